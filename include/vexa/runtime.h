@@ -1,0 +1,24 @@
+// How a host gets objects: by class id or by name, from the platform library, from a loaded raster library, or from the
+// one that is registered (see the README for a host in thirty lines).
+#pragma once
+
+#include <vexa/automation.h>
+
+namespace vexa {
+
+// The creation function of the framework. `context` says where the object may live; all objects live in the process here,
+// so it is accepted and not looked at. Callers pass 23.
+HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t context, const Guid& id, void** out);
+
+HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId);
+HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId);
+
+// Loads the raster library at `path`; its classes can then be created whether they are registered or not.
+HRESULT LoadServer(const char* path);
+// Unloads the servers that say that nothing of theirs is alive.
+HRESULT FreeUnusedServers();
+
+HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out);  // S_FALSE and null when there is none; takes it off the thread
+HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info);
+
+}  // namespace vexa

@@ -1,0 +1,88 @@
+#include "platform/com/activation.h"
+
+#include "platform/com/class_entry.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <mutex>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+std::mutex serversLock;
+std::vector<ClassLookup>& servers() {
+    static auto& all = *new std::vector<ClassLookup>;  // libraries detach after our own static objects are gone
+    return all;
+}
+
+Ref<IClassFactory> findFactory(const Guid& classId) {
+    Ref<IClassFactory> factory;
+    if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
+    std::vector<ClassLookup> lookups;
+    {
+        std::lock_guard lock(serversLock);
+        lookups = servers();
+    }
+    for (ClassLookup lookup : lookups)
+        if (succeeded(lookup(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
+    return factory;
+}
+
+}  // namespace
+
+void attachServer(ClassLookup lookup) {
+    std::lock_guard lock(serversLock);
+    servers().push_back(lookup);
+}
+
+void detachServer(ClassLookup lookup) {
+    std::lock_guard lock(serversLock);
+    std::erase(servers(), lookup);
+}
+
+HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const Guid& id, void** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return guarded([&] {
+        const Ref<IClassFactory> factory = findFactory(classId);
+        if (!factory) fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) + " is known.");
+        return factory->CreateInstance(outer, id, out);
+    });
+}
+
+std::string toText(const Guid& id) {
+    char text[39];
+    const auto& d = id.data4;
+    std::snprintf(text, sizeof text, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", id.data1, id.data2, id.data3,
+                  d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+    return text;
+}
+
+bool parseGuid(std::string_view text, Guid& id) {
+    if (text.size() == 38 && text.front() == '{' && text.back() == '}') text = text.substr(1, 36);
+    if (text.size() != 36) return false;
+    uint8_t bytes[16];
+    size_t count = 0;
+    for (size_t i = 0; i < 36;) {
+        if (i == 8 || i == 13 || i == 18 || i == 23) {
+            if (text[i++] != '-') return false;
+            continue;
+        }
+        unsigned value = 0;
+        for (int k = 0; k < 2; ++k, ++i) {
+            const char c = text[i];
+            if (c >= '0' && c <= '9') value = value * 16 + (c - '0');
+            else if ((c | 32) >= 'a' && (c | 32) <= 'f') value = value * 16 + ((c | 32) - 'a' + 10);
+            else return false;
+        }
+        bytes[count++] = static_cast<uint8_t>(value);
+    }
+    id.data1 = static_cast<uint32_t>(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    id.data2 = static_cast<uint16_t>(bytes[4] << 8 | bytes[5]);
+    id.data3 = static_cast<uint16_t>(bytes[6] << 8 | bytes[7]);
+    std::copy(bytes + 8, bytes + 16, id.data4.begin());
+    return true;
+}
+
+}  // namespace vexa

@@ -1,0 +1,153 @@
+// REGISTER_CLASS(T) in T's own .cpp makes T creatable by its class id. The entry is the class factory too.
+//
+// What T says of itself, beside `clsid` and `className`:
+//   static constexpr bool perThread = true;      each thread gets one object of its own, the same at every creation
+//   static constexpr bool freeThreaded = true;   registered as usable from every thread
+//   static constexpr Guid category{...};         a component category that it belongs to
+//
+// There is no central list: an object file that is linked brings its classes. (Link object files, not archives: the linker
+// drops what nobody names.)
+#pragma once
+
+#include "platform/com/object.h"
+#include "platform/com/thread_exit.h"
+
+#include <unordered_map>
+
+#pragma GCC visibility push(hidden)
+namespace vexa {
+
+class ClassEntry final : public IClassFactory, public ISingleton {
+public:
+    struct Facts {
+        Guid clsid;
+        const char* name;
+        ObjectBase* (*make)();
+        bool perThread = false;
+        bool freeThreaded = false;
+        Guid category{};
+        IClassFactory* ownFactory = nullptr;  // for the class whose one object is its own factory
+    };
+
+    explicit ClassEntry(const Facts& facts) : facts_(facts) {
+        auto& classes = thisModule.classes;
+        size_t slot = facts.clsid.data1 % classes.size();
+        while (classes[slot]) slot = (slot + 1) % classes.size();
+        classes[slot] = this;
+    }
+
+    static ClassEntry* find(const Guid& clsid) {
+        const auto& classes = thisModule.classes;
+        size_t slot = clsid.data1 % classes.size();
+        while (classes[slot] && classes[slot]->facts_.clsid != clsid) slot = (slot + 1) % classes.size();
+        return classes[slot];
+    }
+
+    const Facts& facts() const { return facts_; }
+    IClassFactory& factory() { return facts_.ownFactory ? *facts_.ownFactory : *this; }
+
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        if (!out) return E_POINTER;
+        if (id == IUnknown::iid || id == IClassFactory::iid) *out = static_cast<IClassFactory*>(this);
+        else if (id == ISingleton::iid && facts_.perThread) *out = static_cast<ISingleton*>(this);
+        else *out = nullptr;
+        if (!*out) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    }
+    // The entry lives as long as the library; the count only answers those who look at it.
+    ULONG AddRef() override { return ++references_; }
+    ULONG Release() override { return --references_; }
+
+    HRESULT CreateInstance(IUnknown* outer, const Guid& id, void** out) override {
+        return vexa::guarded([&] { return facts_.perThread ? shareInstance(outer, id, out) : newInstance(outer, id, out); });
+    }
+    HRESULT LockServer(BOOL lock) override {
+        thisModule.live += lock ? 1 : -1;
+        return S_OK;
+    }
+    HRESULT ReleaseThreadInstance() override {
+        if (ThreadInstances* all = threadInstances)
+            if (auto found = all->find(this); found != all->end() && found->second.object->references() == found->second.fresh)
+                drop(*all, found);
+        return S_OK;
+    }
+
+private:
+    struct Instance {
+        ObjectBase* object;
+        uint32_t fresh;  // its count when nobody but this table held it
+    };
+    using ThreadInstances = std::unordered_map<const ClassEntry*, Instance>;
+
+    HRESULT newInstance(IUnknown* outer, const Guid& id, void** out) {
+        if (!out) return E_POINTER;
+        if (outer && id != IUnknown::iid) return CLASS_E_NOAGGREGATION;
+        ObjectBase* object = facts_.make();
+        if (outer) {
+            object->aggregate(outer);
+            *out = object->inner();  // with the reference it was born with
+            return S_OK;
+        }
+        const HRESULT result = object->inner()->QueryInterface(id, out);
+        object->inner()->Release();
+        return result;
+    }
+
+    HRESULT shareInstance(IUnknown* outer, const Guid& id, void** out) {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        if (outer) return CLASS_E_NOAGGREGATION;
+        if (threadInstances)
+            if (auto found = threadInstances->find(this); found != threadInstances->end())
+                return found->second.object->inner()->QueryInterface(id, out);
+
+        ObjectBase* made = facts_.make();
+        auto object = Ref<IUnknown>::attach(made->inner());
+        const Instance instance{made, made->references()};
+        const HRESULT result = object->QueryInterface(id, out);
+        if (failed(result)) return result;
+        if (!threadInstances) {
+            threadInstances = new ThreadInstances;
+            atThreadExit(&releaseAll, nullptr);
+        }
+        threadInstances->emplace(this, instance);
+        object.detach();
+        return result;
+    }
+
+    static void drop(ThreadInstances& all, ThreadInstances::iterator which) {
+        IUnknown* object = which->second.object->inner();
+        all.erase(which);
+        if (all.empty()) {  // nothing of the library stays with the thread, so that it can be unloaded
+            forgetThreadExit(&releaseAll, nullptr);
+            delete std::exchange(threadInstances, nullptr);
+        }
+        object->Release();  // last: a dying object may ask for others
+    }
+    static void releaseAll(void*) {
+        while (threadInstances) drop(*threadInstances, threadInstances->begin());
+    }
+
+    // A plain pointer: a thread-local object with a destructor would keep the library loaded until its thread ends.
+    static inline thread_local ThreadInstances* threadInstances = nullptr;
+
+    Facts facts_;
+    std::atomic<uint32_t> references_ = 1;
+};
+
+template<class T>
+ClassEntry::Facts factsOf() {
+    ClassEntry::Facts facts{.clsid = T::clsid, .name = T::className, .make = []() -> ObjectBase* { return new T; }};
+    if constexpr (requires { T::perThread; }) facts.perThread = T::perThread;
+    if constexpr (requires { T::freeThreaded; }) facts.freeThreaded = T::freeThreaded;
+    if constexpr (requires { T::category; }) facts.category = T::category;
+    return facts;
+}
+
+#define VEXA_JOIN2(a, b) a##b
+#define VEXA_JOIN(a, b) VEXA_JOIN2(a, b)
+#define REGISTER_CLASS(T) static ::vexa::ClassEntry VEXA_JOIN(classEntry, __LINE__){::vexa::factsOf<T>()}
+
+}  // namespace vexa
+#pragma GCC visibility pop

@@ -1,0 +1,105 @@
+#include "platform/com/error.h"
+
+#include "platform/com/object.h"
+#include "platform/com/text.h"
+
+namespace vexa {
+namespace {
+
+struct Story {
+    HRESULT code = S_OK;
+    std::string text, source, helpFile;
+    Guid interfaceId;
+};
+
+class ErrorInfo final : public Object<ErrorInfo, IErrorInfo> {
+public:
+    explicit ErrorInfo(Story story) : story(std::move(story)) {}
+    HRESULT GetGUID(Guid* id) override {
+        if (!id) return E_POINTER;
+        *id = story.interfaceId;
+        return S_OK;
+    }
+    HRESULT GetSource(BSTR* out) override { return copy(story.source, out); }
+    HRESULT GetDescription(BSTR* out) override { return copy(story.text, out); }
+    HRESULT GetHelpFile(BSTR* out) override { return copy(story.helpFile, out); }
+    HRESULT GetHelpContext(uint32_t* context) override {
+        if (!context) return E_POINTER;
+        *context = 0;
+        return S_OK;
+    }
+
+    const Story story;
+
+private:
+    HRESULT copy(const std::string& text, BSTR* out) {
+        if (!out) return E_POINTER;
+        return guarded([&] { *out = Bstr(text).detach(); });
+    }
+};
+
+// The text stays plain until somebody asks for the object; a host's own object takes its place.
+thread_local Story story;
+thread_local Ref<IErrorInfo> given;
+
+}  // namespace
+
+void setErrorText(HRESULT code, const std::string& text, const ErrorSource& source) noexcept {
+    try {
+        given = nullptr;
+        story = {};
+        if (text.empty()) return;
+        story = {.code = code, .text = text, .interfaceId = source.interfaceId};
+        if (source.program) story.source = std::string("\"") + source.program + (source.className ? "." : "") +
+                                           (source.className ? source.className : "") + '"';
+        if (source.helpFile) story.helpFile = std::string("\"") + source.helpFile + '"';
+    } catch (...) {
+        story.code = S_OK;  // no memory for the story: the code alone must do
+    }
+}
+
+std::string errorTextOf(HRESULT code) { return story.code == code ? story.text : std::string(); }
+
+HRESULT check(HRESULT result, const char* text) {
+    if (failed(result)) fail(result, text ? text : errorTextOf(result));
+    return result;
+}
+
+HRESULT currentFailure(const ErrorSource& source) noexcept {
+    const auto tell = [&](HRESULT code, const char* text) {
+        try {
+            setErrorText(code, text, source);
+        } catch (...) {
+        }
+        return code;
+    };
+    try {
+        throw;
+    } catch (const Failure& failure) {
+        return tell(failure.code(), failure.what());
+    } catch (const std::bad_alloc&) {
+        return tell(E_OUTOFMEMORY, "");
+    } catch (const std::exception& other) {
+        return tell(E_FAIL, other.what());
+    } catch (...) {
+        return tell(E_FAIL, "");
+    }
+}
+
+HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
+    story = {};
+    given = Ref(info);
+    return S_OK;
+}
+
+HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return guarded([&] {
+        if (!given && !story.text.empty()) given = make<ErrorInfo>(std::exchange(story, {}));
+        *out = given.detach();
+        return *out ? S_OK : S_FALSE;
+    });
+}
+
+}  // namespace vexa
