@@ -1,0 +1,154 @@
+#pragma once
+// The cells of one block.
+//
+// They lie in one address space, row by row, so a neighbour is a fixed number of places away. A frame of closed cells
+// surrounds the block: loops look at neighbours without asking whether there are any. Cells are read in tiles, each when
+// it is first needed, and only tiles that changed are written back.
+//
+//     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
+//     a value              the accumulated cost so far
+//     notReached           the largest number: open, but nothing has come here yet
+//     unread   +infinity   stands beside a tile that has been read, in one that has not: ask for LoadAround
+//
+// So "is there anything to gain from going there?" is one comparison: the neighbour's value is greater than the offer.
+
+#include "distance_engine/frame/cell_plane.h"
+#include "distance_engine/frame/host.h"
+#include "distance_engine/frame/settings.h"
+
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <unordered_map>
+#include <vector>
+
+namespace vexa::fmm {
+
+/// Place of a cell in the planes of its block. Cells in reading order have rising indices.
+using CellIndex = std::int64_t;
+
+inline constexpr double closed = -std::numeric_limits<double>::infinity();
+inline constexpr double unread = std::numeric_limits<double>::infinity();
+
+/// What the loops need of every cell they look at, four to a cache line.
+struct Cell {
+    double value;  // see above
+    float cost;  // 1 without a cost raster
+    std::uint32_t source;  // its place in the SourceTable; 0: none
+};
+
+/// The sources that a block has met. Cells name them by a short number, which saves looking up their characteristics.
+class SourceTable {
+public:
+    struct Source {
+        std::int64_t id;
+        const SourceCharacteristicsEntry* characteristics;
+    };
+    explicit SourceTable(const DistanceSettings& settings);
+    std::uint32_t numberOf(std::int64_t id);
+    const Source& operator[](std::uint32_t number) const { return sources_[number]; }
+
+private:
+    const DistanceSettings& settings_;
+    std::vector<Source> sources_;  // the first stands for "none" and has the default characteristics
+    std::unordered_map<std::int64_t, std::uint32_t> numbers_;
+    std::uint32_t last_ = 0;
+};
+
+/// Centre of a cell in metres from the centre of the earth.
+struct GeocentricPoint {
+    double x, y, z;
+};
+
+class Tiles {
+public:
+    /// Where the cells come from when they are first needed: the input rasters, or the state that an earlier run left.
+    enum class Origin { inputs, state };
+
+    /// Cells that a loop may look at beyond the one it works on. The frame around the block is as wide.
+    static constexpr int reach = 5;
+
+    /// Reads nothing yet. `block` is the block with its margins; what lies outside the raster is left out. The settings
+    /// and the host must outlive the cells.
+    Tiles(const DistanceSettings& settings, Host& host, const Box& block, Origin origin);
+    Tiles(const Tiles&) = delete;
+    Tiles& operator=(const Tiles&) = delete;
+
+    const DistanceSettings& settings() const { return settings_; }
+    Host& host() const { return host_; }
+    const Box& block() const { return block_; }  // as given
+    const Box& box() const { return box_; }  // the cells that are held
+    /// The block spans a raster around the world: its outer columns exist twice.
+    bool wraps() const { return wraps_; }
+
+    CellIndex size() const { return size_; }  // places in a plane, the frame included
+    CellIndex indexOf(int column, int row) const {
+        return (CellIndex{row} - box_.row + reach) * stride_ + (column - box_.column) + reach;
+    }
+    Position positionOf(CellIndex cell) const {
+        return {static_cast<int>(cell % stride_) - reach + box_.column,
+                static_cast<int>(cell / stride_) - reach + box_.row};
+    }
+    CellIndex stride() const { return stride_; }  // from a cell to the one below it
+    /// From a cell to its neighbour in each direction.
+    const std::array<CellIndex, directions>& steps() const { return steps_; }
+    /// The other copy of a cell on a block that wraps, or -1.
+    CellIndex twinOf(CellIndex cell) const;
+
+    // The planes. Those without a use in this run are false.
+    CellPlane<Cell> cells;
+    CellPlane<double> surface, horizontal, vertical;  // heights in map units on planar runs, in metres on the spheroid
+    CellPlane<std::uint8_t> destination;
+    CellPlane<GeocentricPoint> surfacePoint, verticalPoint;  // geodesic runs: at the heights of the two rasters, or 0
+    CellPlane<std::uint64_t> sourceLocation;  // see packLocation
+    CellPlane<float> localDirection;  // back to where the value came from, above 0 to 360
+    CellPlane<std::uint8_t> backLink;  // network distance: see backLink()
+    CellPlane<double> growth;  // product of the growth of the costs since the source
+
+    SourceTable sources;
+
+    /// For planes of one's own beside these, of `size()` cells.
+    const CellMemory& memory() const { return memory_; }
+
+    /// Reads the tiles that lie within `reach` cells of a cell. Cheap when they have been read before.
+    void LoadAround(CellIndex cell, int reach);
+    void LoadBox(const Box& box);
+    /// Must be called for every cell whose results change.
+    void markChanged(CellIndex cell) { changed_[cell >> changedShift] = 1; }
+    /// Hands every tile that changed to the host.
+    void FlushDirtyTiles();
+
+    /// The lasting state of some of the cells, read first if need be; for neighbours and for the host.
+    StatePixels state(const Box& box);
+
+    /// Sources on cells without data were passed over.
+    bool sourcesDropped() const { return sourcesDropped_; }
+    /// Open cells and destinations among the tiles that have been read.
+    std::int64_t validCells() const { return validCells_; }
+    std::int64_t destinationCells() const { return destinationCells_; }
+
+private:
+    static constexpr int changedShift = 8;
+
+    Box tileBox(int tileColumn, int tileRow) const;
+    void loadTile(int tileColumn, int tileRow);
+    void putState(const StatePixels& state);
+    void closeFrame();
+    void fence(const Box& tile);
+
+    const DistanceSettings& settings_;
+    Host& host_;
+    Box block_, box_;
+    Origin origin_;
+    bool wraps_;
+    CellIndex stride_, size_;
+    std::array<CellIndex, directions> steps_;
+    CellMemory memory_;
+    Box tileRange_;  // tiles by column and row
+    std::vector<std::uint8_t> loaded_;  // a tile each
+    CellPlane<std::uint8_t> changed_;  // a stretch of cells each
+    bool sourcesDropped_ = false;
+    std::int64_t validCells_ = 0, destinationCells_ = 0;
+};
+
+}  // namespace vexa::fmm

@@ -1,0 +1,159 @@
+#pragma once
+// The laws by which a direction raster or a slope makes a move dearer, cheaper or impossible.
+//
+// A horizontal law sees the angle between the move and the direction that the cell holds (0 to 180 degrees); a vertical
+// law sees the rise and the run of the move, both in map units. Each gives the number by which the cost is multiplied;
+// +infinity forbids the move. Limits themselves are allowed everywhere, except where a rule says "below".
+//
+// The laws are plain values without state, so that the loops can be compiled for the one in use: visit the variant once
+// a run and hand the law to a template. Every operation is rounded on its own (the build forbids contraction), except
+// where std::fma stands.
+
+#include "distance_engine/frame/factor_table.h"
+
+#include <cmath>
+#include <concepts>
+#include <limits>
+#include <variant>
+
+namespace vexa::fmm {
+
+inline constexpr double impossible = std::numeric_limits<double>::infinity();
+inline constexpr double degreesPerRadian = 57.29577951308232;
+inline constexpr double radiansPerDegree = 0.017453292519943295;
+
+template <class Law>
+concept AngleLaw = requires(const Law law, double angle) { { law(angle) } -> std::same_as<double>; };
+template <class Law>
+concept SlopeLaw = requires(const Law law, double rise, double run) { { law(rise, run) } -> std::same_as<double>; };
+
+/// Angle between a cell's direction and the azimuth of a move. A direction beyond 360 is not brought back first.
+inline double relativeAngle(double direction, double azimuth) {
+    const double apart = std::abs(direction - azimuth);
+    return apart < 180 ? apart : 360 - apart;
+}
+
+/// The factor of a cell for a move in a given azimuth; a negative direction means that the cell has none.
+template <AngleLaw Law>
+double EvaluateHorizontalFactor(const Law& law, double direction, double azimuth) {
+    return direction < 0 ? 1.0 : law(relativeAngle(direction, azimuth));
+}
+
+// --- horizontal laws -------------------------------------------------------------------------------------------------
+
+struct HfNone {
+    double operator()(double) const { return 1.0; }
+};
+
+struct HfBinary {
+    double zeroFactor, cutAngle;
+    double operator()(double angle) const { return angle > cutAngle ? impossible : zeroFactor; }
+};
+
+struct HfForward {
+    double zeroFactor, sideFactor;
+    double operator()(double angle) const { return angle < 45 ? zeroFactor : angle < 90 ? sideFactor : impossible; }
+};
+
+struct HfLinear {
+    double zeroFactor, cutAngle, coefficient;
+    double operator()(double angle) const {
+        const double factor = angle * coefficient + zeroFactor;
+        return !(angle > cutAngle) && factor > 0 ? factor : impossible;
+    }
+};
+
+struct HfInverseLinear {
+    double zeroFactor, cutAngle, coefficient;
+    double operator()(double angle) const {
+        const double divisor = std::fma(angle, coefficient, zeroFactor);
+        return !(angle > cutAngle) && divisor > 0 ? 1.0 / divisor : impossible;
+    }
+};
+
+struct HfTable {
+    TableFactorFunctionUniform table;  // over the angle in degrees, 0 to 180
+    double operator()(double angle) const { return table.ValueAt(angle); }
+};
+
+using HorizontalFactor = std::variant<HfNone, HfBinary, HfForward, HfLinear, HfInverseLinear, HfTable>;
+
+// --- vertical laws ---------------------------------------------------------------------------------------------------
+
+struct VfNone {
+    double operator()(double, double) const { return 1.0; }
+};
+
+/// Allowed slopes, as tangents: comparing quotients spares the arc tangent, and a rise equal to the run is exactly 1.
+struct SlopeCut {
+    double tanLowAngle, tanHighAngle;
+    bool forbids(double slope) const { return slope < tanLowAngle || slope > tanHighAngle; }
+};
+
+struct VfBinary {
+    SlopeCut cut;
+    double zeroFactor;
+    double operator()(double rise, double run) const { return cut.forbids(rise / run) ? impossible : zeroFactor; }
+};
+
+/// The four laws that are linear in the slope angle (radians). The cut always looks at the signed angle, also where the
+/// factor is the same uphill and downhill.
+template <bool symmetric, bool inverse>
+struct VfLinearLaw {
+    double lowAngle, highAngle, zeroFactor, coefficient;
+    double operator()(double rise, double run) const {
+        const double angle = std::atan2(rise, run);
+        if (angle < lowAngle || angle > highAngle)
+            return impossible;
+        const double factor = (symmetric ? std::abs(angle) : angle) * coefficient + zeroFactor;
+        return factor > 0 ? (inverse ? 1.0 / factor : factor) : impossible;
+    }
+};
+using VfLinear = VfLinearLaw<false, false>;
+using VfInverseLinear = VfLinearLaw<false, true>;
+using VfSymLinear = VfLinearLaw<true, false>;
+using VfSymInverseLinear = VfLinearLaw<true, true>;
+
+struct VfTable {
+    TableFactorFunctionUniform table;  // over the sine of the slope angle, -1 to 1
+    double operator()(double rise, double run) const {
+        return table.ValueAt(rise / std::sqrt(run * run + rise * rise));
+    }
+};
+
+/// Downhill a power of the cosine, uphill a power of the secant, from one table over 0 to 2 with level ground at 1.
+struct VfCosSec {
+    TableFactorFunctionUniform table;
+    double operator()(double rise, double run) const {
+        const double cosine = run / std::sqrt(rise * rise + run * run);
+        const double factor = table.ValueAt(rise < 0 ? cosine : 2 - cosine);
+        return factor > 0 ? factor : impossible;
+    }
+};
+
+/// Walking time: slowest pace on steep ground, fastest on a descent of one in twenty.
+struct VfHikingTime {
+    SlopeCut cut;
+    double timeScale;
+    double operator()(double rise, double run) const {
+        const double slope = rise / run;
+        return cut.forbids(slope) ? impossible : std::exp(3.5 * std::abs(slope + 0.05)) * timeScale;
+    }
+};
+
+/// The mean of the times there and back.
+struct VfBidirHikingTime {
+    SlopeCut cut;
+    double timeScale;
+    double operator()(double rise, double run) const {
+        const double slope = rise / run;
+        if (cut.forbids(slope))
+            return impossible;
+        return (std::exp(3.5 * std::abs(0.05 - slope)) + std::exp(3.5 * std::abs(slope + 0.05))) * timeScale;
+    }
+};
+
+using VerticalFactor = std::variant<VfNone, VfBinary, VfLinear, VfInverseLinear, VfTable, VfSymLinear, VfSymInverseLinear,
+                                    VfCosSec, VfHikingTime, VfBidirHikingTime>;
+
+}  // namespace vexa::fmm
