@@ -22,7 +22,7 @@ struct IStream : IUnknown {
 
 // Answered by streams that belong to a document of a certain version; one that doesn't is of the current version.
 struct IDocumentVersion : IUnknown {
-    static constexpr Guid iid{"DDCAD65E-6E6B-4A45-8B0B-64A4A5D1C7F0"};
+    static constexpr Guid iid{"0C2C8DE1-5A3B-4B0E-9D5E-52D9E1F0A6C4"};
     virtual HRESULT get_DocumentVersion(vexaQuorinVersion* version) = 0;
     virtual HRESULT put_DocumentVersion(vexaQuorinVersion version) = 0;
 };
@@ -54,5 +54,46 @@ struct IDocumentVersionSupport : IUnknown {
     virtual HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) = 0;
     virtual HRESULT ConvertToSupportedObject(vexaQuorinVersion version, IUnknown** object) = 0;
 };
+
+// The same operations under a second id; what answers one answers both.
+struct IDocumentVersionSupportGEN : IDocumentVersionSupport {
+    using Base = IDocumentVersionSupport;
+    static constexpr Guid iid{"BB75DA81-8DFE-4122-A9C2-86F07C539AD5"};
+};
+
+// Bytes in memory: a stream that also gives and takes them whole. Class BlobStream.
+struct IBlobStream : IStream {
+    using Base = IStream;
+    static constexpr Guid iid{"BC92995F-E736-11D0-9A93-080009EC734B"};
+    virtual HRESULT GetBuffer(const uint8_t** bytes, uint32_t* count) = 0;  // valid until the blob changes
+    virtual HRESULT SetBuffer(const uint8_t* bytes, uint32_t count) = 0;    // copies them; the position is the start
+    virtual HRESULT LoadFromFile(BSTR path) = 0;
+    virtual HRESULT SaveToFile(BSTR path) = 0;
+};
+
+// Whole objects in a stream, each behind its class id. Class ObjectStream.
+struct IObjectStream : IStream {
+    using Base = IStream;
+    static constexpr Guid iid{"18A45BA7-1266-11D1-86AD-0000F8751720"};
+    virtual HRESULT get_Stream(IStream** stream) = 0;
+    virtual HRESULT putref_Stream(IStream* stream) = 0;
+    virtual HRESULT SaveObject(IUnknown* object) = 0;
+    virtual HRESULT LoadObject(const Guid& id, IUnknown* outer, void** object) = 0;
+};
+
+// Class FileStream.
+struct IFileStream : IStream {
+    using Base = IStream;
+    static constexpr Guid iid{"381D1AA2-C06F-11D2-9F82-00C04F8ED211"};
+    enum Mode : int32_t { Reading = 1, Writing = 2 };
+    virtual HRESULT Open(BSTR path, int32_t mode) = 0;
+    virtual HRESULT Close() = 0;  // reports what a late write could not do
+};
+
+namespace classes {
+inline constexpr Guid BlobStream{"BC929960-E736-11D0-9A93-080009EC734B"};
+inline constexpr Guid ObjectStream{"043731D0-A7CF-11D1-8BD1-080009EE4E41"};
+inline constexpr Guid FileStream{"381D1AA1-C06F-11D2-9F82-00C04F8ED211"};
+}  // namespace classes
 
 }  // namespace vexa

@@ -11,41 +11,55 @@ namespace vexa {
 namespace {
 
 std::mutex serversLock;
-std::vector<ClassLookup>& servers() {
-    static auto& all = *new std::vector<ClassLookup>;  // libraries detach after our own static objects are gone
+struct Server {
+    ClassLookup classes;
+    TypeLookup types;
+};
+std::vector<Server>& servers() {
+    static auto& all = *new std::vector<Server>;  // libraries detach after our own static objects are gone
     return all;
 }
 
-Ref<IClassFactory> findFactory(const Guid& classId) {
-    Ref<IClassFactory> factory;
-    if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
-    std::vector<ClassLookup> lookups;
-    {
-        std::lock_guard lock(serversLock);
-        lookups = servers();
-    }
-    for (ClassLookup lookup : lookups)
-        if (succeeded(lookup(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
-    return factory;
+std::vector<Server> serversNow() {
+    std::lock_guard lock(serversLock);
+    return servers();
 }
 
 }  // namespace
 
-void attachServer(ClassLookup lookup) {
-    std::lock_guard lock(serversLock);
-    servers().push_back(lookup);
+Ref<IClassFactory> loadedClass(const Guid& classId) {
+    Ref<IClassFactory> factory;
+    if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
+    for (const Server& server : serversNow())
+        if (succeeded(server.classes(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
+    return factory;
 }
 
-void detachServer(ClassLookup lookup) {
+Ref<IUnknown> newOfType(std::string_view typeName) {
+    IClassFactory* factory = ClassEntry::findType(typeName);
+    for (const Server& server : serversNow())
+        if (!factory && server.types) factory = server.types(typeName);
+    if (!factory) fail(E_FAIL, "The type " + std::string(typeName) + " isn't known.");
+    Ref<IUnknown> object;
+    check(factory->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())));
+    return object;
+}
+
+void attachServer(ClassLookup classes, TypeLookup types) {
     std::lock_guard lock(serversLock);
-    std::erase(servers(), lookup);
+    servers().push_back({classes, types});
+}
+
+void detachServer(ClassLookup classes) {
+    std::lock_guard lock(serversLock);
+    std::erase_if(servers(), [&](const Server& server) { return server.classes == classes; });
 }
 
 HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const Guid& id, void** out) {
     if (!out) return E_POINTER;
     *out = nullptr;
     return guarded([&] {
-        const Ref<IClassFactory> factory = findFactory(classId);
+        const Ref<IClassFactory> factory = loadedClass(classId);
         if (!factory) fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) + " is known.");
         return factory->CreateInstance(outer, id, out);
     });

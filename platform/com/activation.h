@@ -12,8 +12,14 @@
 namespace vexa {
 
 using ClassLookup = HRESULT (*)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
-void attachServer(ClassLookup lookup);
-void detachServer(ClassLookup lookup);
+using TypeLookup = IClassFactory* (*)(std::string_view typeName);  // by the name in XML and JSON; ClassEntry::findType
+void attachServer(ClassLookup classes, TypeLookup types);
+void detachServer(ClassLookup classes);
+
+// The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make such.
+Ref<IClassFactory> loadedClass(const Guid& classId);
+// A new object of the type that a text form names; raises E_FAIL when no loaded library has it.
+Ref<IUnknown> newOfType(std::string_view typeName);
 
 // A new object by class id, asked for interface I; raises what the creation answers.
 template<class I>

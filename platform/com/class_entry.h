@@ -4,6 +4,7 @@
 //   static constexpr bool perThread = true;      each thread gets one object of its own, the same at every creation
 //   static constexpr bool freeThreaded = true;   registered as usable from every thread
 //   static constexpr Guid category{...};         a component category that it belongs to
+//   static constexpr auto typeName = "...";      its name in XML and JSON texts, where that isn't the class name
 //
 // There is no central list: an object file that is linked brings its classes. (Link object files, not archives: the linker
 // drops what nobody names.)
@@ -12,6 +13,7 @@
 #include "platform/com/object.h"
 #include "platform/com/thread_exit.h"
 
+#include <string_view>
 #include <unordered_map>
 
 #pragma GCC visibility push(hidden)
@@ -26,6 +28,7 @@ public:
         bool perThread = false;
         bool freeThreaded = false;
         Guid category{};
+        const char* typeName = nullptr;  // in XML and JSON
         IClassFactory* ownFactory = nullptr;  // for the class whose one object is its own factory
     };
 
@@ -41,6 +44,12 @@ public:
         size_t slot = clsid.data1 % classes.size();
         while (classes[slot] && classes[slot]->facts_.clsid != clsid) slot = (slot + 1) % classes.size();
         return classes[slot];
+    }
+
+    static IClassFactory* findType(std::string_view typeName) {
+        for (ClassEntry* entry : thisModule.classes)
+            if (entry && typeName == entry->facts_.typeName) return &entry->factory();
+        return nullptr;
     }
 
     const Facts& facts() const { return facts_; }
@@ -142,6 +151,8 @@ ClassEntry::Facts factsOf() {
     if constexpr (requires { T::perThread; }) facts.perThread = T::perThread;
     if constexpr (requires { T::freeThreaded; }) facts.freeThreaded = T::freeThreaded;
     if constexpr (requires { T::category; }) facts.category = T::category;
+    if constexpr (requires { T::typeName; }) facts.typeName = T::typeName;
+    else facts.typeName = T::className;
     return facts;
 }
 

@@ -158,6 +158,8 @@ protected:
     void* answer(const Guid& id) override {
         if constexpr (requires { Self::hides(id); })
             if (Self::hides(id)) return nullptr;
+        if constexpr (requires { Self::clsid; })
+            if (id == Self::clsid) return static_cast<Self*>(this);  // for `implementation` alone
         return anyPart(static_cast<Self*>(this), id, Answers<Parts...>{});
     }
     Guid thisClass() const override {
@@ -180,6 +182,15 @@ protected:
 template<class T, class... Args>
 Ref<T> make(Args&&... args) {
     return Ref<T>::attach(new T(std::forward<Args>(args)...));
+}
+
+// The object itself behind an interface, when it is a T of this library; else null. Our own classes talk to each other through
+// this in plain C++ instead of asking getter by getter.
+template<class T, class I>
+Ref<T> implementation(I* object) {
+    Ref<T> behind;
+    if (object) object->QueryInterface(T::clsid, reinterpret_cast<void**>(behind.out()));
+    return behind;
 }
 
 }  // namespace vexa

@@ -1,0 +1,427 @@
+#include "platform/core/json.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/depth.h"
+#include "platform/core/numbers.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// The way from an interface that a caller holds to the value behind it.
+struct IJsonValue : IUnknown {
+    static constexpr Guid iid{"D0B5D7C2-4D40-4D0F-9B4C-0A6B8E7A2F11"};
+    virtual Json& json() = 0;
+};
+
+// Bytes that are no UTF-8 can't stand in JSON; they are shown as such.
+std::string textOf(const Json& json) { return json.dump(-1, ' ', false, Json::error_handler_t::replace); }
+
+Json fromNumber(double value) { return std::isfinite(value) ? Json(value) : Json(numberText(value)); }
+
+Json fromVariant(const VARIANT& value);
+void toVariant(const Json& json, VARIANT* value);
+
+template<class Lead>
+struct JsonValue : Lead, IJsonValue {
+    using Interfaces = Answers<Lead, IJsonValue>;
+    Json& json() override { return value; }
+    HRESULT ToString(BSTR* text) override {
+        return guarded([&] { return give(text, textOf(value)); });
+    }
+    HRESULT get_Count(int32_t* count) override { return give(count, value.size()); }
+    Json value;
+};
+
+class JSONArray final : public Object<JSONArray, JsonValue<IJSONArray>> {
+public:
+    static constexpr Guid clsid = classes::JSONArray;
+    static constexpr auto className = "JSONArray";
+    explicit JSONArray(Json array = Json::array()) { value = std::move(array); }
+
+    HRESULT ParseString(BSTR text) override {
+        return guarded([&] {
+            Json parsed = parseJson(bstrToUtf8(text));
+            if (!parsed.is_array()) fail(E_FAIL, "The JSON text is no array.");
+            value = std::move(parsed);
+        });
+    }
+    HRESULT GetValue(int32_t index, VARIANT* out) override {
+        if (!out) return E_POINTER;
+        if (index < 0 || static_cast<size_t>(index) >= value.size()) return E_INVALIDARG;
+        return guarded([&] { toVariant(value[static_cast<size_t>(index)], out); });
+    }
+    HRESULT AddValue(const VARIANT* item) override {
+        if (!item) return E_POINTER;
+        return guarded([&] { value.push_back(fromVariant(*item)); });
+    }
+    HRESULT AddObject(IJSONObject* item) override {
+        return guarded([&] { value.push_back(jsonOf(item)); });
+    }
+    HRESULT AddArray(IJSONArray* item) override {
+        return guarded([&] { value.push_back(jsonOf(item)); });
+    }
+};
+REGISTER_CLASS(JSONArray);
+
+class JSONObject final : public Object<JSONObject, JsonValue<IJSONObject>> {
+public:
+    static constexpr Guid clsid = classes::JSONObject;
+    static constexpr auto className = "JSONObject";
+    explicit JSONObject(Json object = Json::object()) { value = std::move(object); }
+
+    HRESULT ParseString(BSTR text) override {
+        return guarded([&] {
+            Json parsed = parseJson(bstrToUtf8(text));
+            if (!parsed.is_object()) fail(E_FAIL, "The JSON text is no object.");
+            value = std::move(parsed);
+        });
+    }
+    HRESULT GetMember(int32_t index, BSTR* name, VARIANT* out) override {
+        if (index < 0 || static_cast<size_t>(index) >= value.size()) return E_INVALIDARG;
+        const auto member = std::next(value.begin(), index);
+        return guarded([&] {
+            if (name) *name = Bstr(member.key()).detach();
+            if (out) toVariant(*member, out);
+        });
+    }
+
+    HRESULT GetValue(BSTR name, VARIANT* out, VARIANT_BOOL* found) override {
+        return read(name, out, found, [](const Json&) { return true; }, [&](const Json& member) { toVariant(member, out); });
+    }
+    HRESULT GetBoolean(BSTR name, VARIANT_BOOL* out, VARIANT_BOOL* found) override {
+        return read(name, out, found, &Json::is_boolean, [&](const Json& member) { give(out, member.get<bool>()); });
+    }
+    HRESULT GetLong(BSTR name, int32_t* out, VARIANT_BOOL* found) override {
+        return read(name, out, found, &Json::is_number, [&](const Json& member) {
+            const double number = member.get<double>();
+            if (!(number >= INT32_MIN && number <= INT32_MAX)) fail(DISP_E_OVERFLOW, "The number doesn't fit 32 bits.");
+            *out = static_cast<int32_t>(number);
+        });
+    }
+    HRESULT GetDouble(BSTR name, double* out, VARIANT_BOOL* found) override {
+        return read(name, out, found, [](const Json&) { return true; },
+                    [&](const Json& member) { *out = member.is_string() ? parseNumber(member.get<std::string>()) : member.get<double>(); });
+    }
+    HRESULT GetString(BSTR name, BSTR* out, VARIANT_BOOL* found) override {
+        return read(name, out, found, &Json::is_string, [&](const Json& member) { give(out, member.get<std::string>()); });
+    }
+    HRESULT GetObject(BSTR name, IJSONObject** out, VARIANT_BOOL* found) override {
+        return read(name, out, found, &Json::is_object, [&](const Json& member) { give(out, newJsonObject(member)); });
+    }
+    HRESULT GetArray(BSTR name, IJSONArray** out, VARIANT_BOOL* found) override {
+        return read(name, out, found, &Json::is_array, [&](const Json& member) { give(out, newJsonArray(member)); });
+    }
+
+    HRESULT SetValue(BSTR name, const VARIANT* item) override {
+        if (!item) return E_POINTER;
+        return write(name, [&] { return fromVariant(*item); });
+    }
+    HRESULT SetBoolean(BSTR name, VARIANT_BOOL item) override { return write(name, [&] { return Json(item != 0); }); }
+    HRESULT SetLong(BSTR name, int32_t item) override { return write(name, [&] { return Json(item); }); }
+    HRESULT SetDouble(BSTR name, double item) override {
+        return write(name, [&] { return fromNumber(item); });
+    }
+    HRESULT SetString(BSTR name, BSTR item) override { return write(name, [&] { return Json(bstrToUtf8(item)); }); }
+    HRESULT SetObject(BSTR name, IJSONObject* item) override { return write(name, [&] { return jsonOf(item); }); }
+    HRESULT SetArray(BSTR name, IJSONArray* item) override { return write(name, [&] { return jsonOf(item); }); }
+    HRESULT Remove(BSTR name) override {
+        return guarded([&] { return value.erase(bstrToUtf8(name)) > 0 ? S_OK : S_FALSE; });
+    }
+
+private:
+    template<class Out, class Is, class Take>
+    HRESULT read(BSTR name, Out* out, VARIANT_BOOL* found, Is is, Take take) {
+        if (found) *found = VARIANT_FALSE;
+        if (!out) return E_POINTER;
+        return guarded([&] {
+            const auto member = value.find(bstrToUtf8(name));
+            if (member == value.end()) return S_FALSE;
+            if (!std::invoke(is, *member)) fail(DISP_E_TYPEMISMATCH, "The member " + member.key() + " is of another kind.");
+            take(*member);
+            if (found) *found = VARIANT_TRUE;
+            return S_OK;
+        });
+    }
+    template<class Make>
+    HRESULT write(BSTR name, Make make) {
+        return guarded([&] { value[bstrToUtf8(name)] = make(); });
+    }
+};
+REGISTER_CLASS(JSONObject);
+
+class JSONObjectConverter final : public Object<JSONObjectConverter, IObjectJSONConverter> {
+public:
+    static constexpr Guid clsid = classes::JSONObjectConverter;
+    static constexpr auto className = "JSONObjectConverter";
+
+    HRESULT WriteObject(IJSONObject* target, BSTR name, IUnknown* object) override {
+        return guarded([&] {
+            Json json = Json::object();
+            JsonElement(json).setObject(object);
+            jsonOf(target)[bstrToUtf8(name)] = std::move(json);
+        });
+    }
+    HRESULT ReadObject(IJSONObject* source, BSTR name, BSTR defaultType, IUnknown** object) override {
+        if (!object) return E_POINTER;
+        return guarded([&] {
+            Json& json = jsonOf(source);
+            const auto member = json.find(bstrToUtf8(name));
+            if (member == json.end() || member->is_null()) return S_FALSE;
+            return give(object, JsonElement(*member).object(bstrToUtf8(defaultType)));
+        });
+    }
+    HRESULT ToJSONObject(IUnknown* object, IJSONObject** json) override {
+        return guarded([&] {
+            Json value = Json::object();
+            JsonElement(value).setObject(object);
+            return give(json, newJsonObject(std::move(value)));
+        });
+    }
+    HRESULT FromJSONObject(IJSONObject* json, BSTR defaultType, IUnknown** object) override {
+        return guarded([&] { return give(object, JsonElement(jsonOf(json)).object(bstrToUtf8(defaultType))); });
+    }
+};
+REGISTER_CLASS(JSONObjectConverter);
+
+Json fromVariant(const VARIANT& value) {
+    switch (value.vt) {
+        case VT_EMPTY:
+        case VT_NULL: return nullptr;
+        case VT_BOOL: return value.boolean != 0;
+        case VT_BSTR: return bstrToUtf8(value.text);
+        case VT_UNKNOWN: {
+            if (!value.unknown) return nullptr;
+            if (const auto json = queryAs<IJsonValue>(value.unknown)) return json->json();
+            Json object = Json::object();
+            JsonElement(object).setObject(value.unknown);
+            return object;
+        }
+        case VT_I1: return value.i1;
+        case VT_UI1: return value.u1;
+        case VT_I2: return value.i2;
+        case VT_UI2: return value.u2;
+        case VT_I4:
+        case VT_INT:
+        case VT_ERROR: return value.i4;
+        case VT_UI4:
+        case VT_UINT: return value.u4;
+        case VT_I8: return value.i8;
+        case VT_UI8: return value.u8;
+        case VT_R4: return fromNumber(value.r4);
+        case VT_R8:
+        case VT_DATE: return fromNumber(value.r8);
+        default: fail(DISP_E_TYPEMISMATCH, "The value has no JSON form.");
+    }
+}
+
+void toVariant(const Json& json, VARIANT* value) {
+    VARIANT made;
+    if (json.is_boolean()) {
+        made.vt = VT_BOOL;
+        made.boolean = json.get<bool>() ? VARIANT_TRUE : VARIANT_FALSE;
+    } else if (json.is_number_integer()) {
+        made.vt = VT_I8;
+        made.i8 = json.get<int64_t>();
+        if (made.i8 >= INT32_MIN && made.i8 <= INT32_MAX) {
+            made.vt = VT_I4;
+            made.i4 = json.get<int32_t>();
+        }
+    } else if (json.is_number()) {
+        made.vt = VT_R8;
+        made.r8 = json.get<double>();
+    } else if (json.is_string()) {
+        made.vt = VT_BSTR;
+        made.text = Bstr(json.get<std::string>()).detach();
+    } else if (json.is_object() || json.is_array()) {
+        made.vt = VT_UNKNOWN;
+        made.unknown = json.is_object() ? static_cast<IUnknown*>(newJsonObject(json).detach())
+                                        : static_cast<IUnknown*>(newJsonArray(json).detach());
+    } else {
+        made.vt = VT_NULL;
+    }
+    *value = made;
+}
+
+template<class I>
+Json& behind(I* object) {
+    const auto value = queryAs<IJsonValue>(object);
+    if (!value) fail(object ? E_INVALIDARG : E_POINTER);
+    return value->json();
+}
+
+template<class T>
+void setList(Json& json, std::string_view name, std::span<const T> values) {
+    Json& list = json[asJsonName(name)] = Json::array();
+    for (const T& value : values) {
+        if constexpr (std::is_same_v<T, double>) list.push_back(fromNumber(value));
+        else list.push_back(value);
+    }
+}
+
+double numberOf(const Json& json) { return json.is_string() ? parseNumber(json.get<std::string>()) : json.get<double>(); }
+
+const Json* member(const Json& json, std::string_view name) {
+    if (!json.is_object()) return nullptr;
+    const auto found = json.find(asJsonName(name));
+    return found == json.end() || found->is_null() ? nullptr : &*found;
+}
+
+template<class T, class Take>
+bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
+    const Json* list = member(json, name);
+    if (!list) return false;
+    if (!list->is_array()) fail(E_FAIL, "The member " + asJsonName(name) + " is no array.");
+    std::vector<T> read;
+    for (const Json& item : *list) read.push_back(take(item));
+    values = std::move(read);
+    return true;
+}
+
+template<class T>
+bool getPlain(const Json& json, std::string_view name, T& value) {
+    const Json* found = member(json, name);
+    if (found) value = found->get<T>();
+    return found != nullptr;
+}
+
+}  // namespace
+
+std::string asJsonName(std::string_view name) {
+    std::string text(name);
+    if (!text.empty() && text[0] >= 'A' && text[0] <= 'Z') text[0] = static_cast<char>(text[0] + 32);
+    return text;
+}
+
+Json parseJson(std::string_view text) {
+    const auto shallow = [](int depth, nlohmann::detail::parse_event_t, Json&) {
+        if (depth > 256) fail(E_FAIL, "The JSON text nests too deeply.");
+        return true;
+    };
+    return Json::parse(text, shallow);
+}
+
+Json& jsonOf(IJSONObject* object) { return behind(object); }
+Json& jsonOf(IJSONArray* array) { return behind(array); }
+Ref<IJSONObject> newJsonObject(Json value) { return make<JSONObject>(std::move(value)); }
+Ref<IJSONArray> newJsonArray(Json value) { return make<JSONArray>(std::move(value)); }
+
+std::string JsonElement::typeName() const {
+    std::string type;
+    getPlain(*json_, "type", type);
+    return type;
+}
+void JsonElement::setTypeName(std::string_view type) { (*json_)["type"] = type; }
+
+void JsonElement::set(std::string_view name, bool value) { (*json_)[asJsonName(name)] = value; }
+void JsonElement::set(std::string_view name, int64_t value) { (*json_)[asJsonName(name)] = value; }
+void JsonElement::set(std::string_view name, double value) {
+    (*json_)[asJsonName(name)] = fromNumber(value);
+}
+void JsonElement::set(std::string_view name, std::string_view text) { (*json_)[asJsonName(name)] = text; }
+void JsonElement::set(std::string_view name, std::span<const double> numbers) { setList(*json_, name, numbers); }
+void JsonElement::set(std::string_view name, std::span<const int64_t> numbers) { setList(*json_, name, numbers); }
+void JsonElement::set(std::string_view name, std::span<const std::string> texts) { setList(*json_, name, texts); }
+void JsonElement::set(std::string_view name, IUnknown* object) {
+    if (!object) return;
+    Json json = Json::object();
+    JsonElement(json).setObject(object);
+    (*json_)[asJsonName(name)] = std::move(json);
+}
+JsonElement JsonElement::add(std::string_view name) {
+    Json& list = (*json_)[asJsonName(name)];
+    return JsonElement(list.emplace_back(Json::object()));
+}
+
+bool JsonElement::get(std::string_view name, bool& value) const { return getPlain(*json_, name, value); }
+bool JsonElement::get(std::string_view name, int64_t& value) const { return getPlain(*json_, name, value); }
+bool JsonElement::get(std::string_view name, std::string& text) const { return getPlain(*json_, name, text); }
+bool JsonElement::get(std::string_view name, double& value) const {
+    const Json* found = member(*json_, name);
+    if (found) value = numberOf(*found);
+    return found != nullptr;
+}
+bool JsonElement::get(std::string_view name, std::vector<double>& numbers) const {
+    return getList(*json_, name, numbers, numberOf);
+}
+bool JsonElement::get(std::string_view name, std::vector<int64_t>& numbers) const {
+    return getList(*json_, name, numbers, [](const Json& item) { return item.get<int64_t>(); });
+}
+bool JsonElement::get(std::string_view name, std::vector<std::string>& texts) const {
+    return getList(*json_, name, texts, [](const Json& item) { return item.get<std::string>(); });
+}
+bool JsonElement::get(std::string_view name, Ref<IUnknown>& object, std::string_view defaultType) const {
+    const Json* found = member(*json_, name);
+    if (found) object = JsonElement(const_cast<Json&>(*found)).object(defaultType);
+    return found != nullptr;
+}
+std::vector<JsonElement> JsonElement::children(std::string_view name) const {
+    std::vector<JsonElement> all;
+    if (const Json* list = member(*json_, name); list && list->is_array())
+        for (const Json& item : *list) all.emplace_back(const_cast<Json&>(item));
+    return all;
+}
+
+void JsonElement::setObject(IUnknown* object) {
+    const Deeper here;
+    if (const auto array = queryAs<IJSONArraySerialize>(object)) {
+        const Ref<IJSONArray> made = newJsonArray(Json::array());
+        check(array->SerializeJSONArray(nullptr, made.get()));
+        *json_ = std::move(jsonOf(made.get()));
+        return;
+    }
+    const auto form = queryAs<IJSONObjectSerialize>(object);
+    if (!form) fail(E_FAIL, "The object has no JSON form.");
+    const Ref<IJSONObject> made = newJsonObject(Json::object());
+    if (const auto typed = form.query<IJSONRasterSerialize>()) {
+        Bstr type;
+        check(typed->get_TypeName(type.out()));
+        JsonElement(jsonOf(made.get())).setTypeName(type.str());
+    }
+    check(form->SerializeJSONObject(nullptr, made.get()));
+    *json_ = std::move(jsonOf(made.get()));
+}
+
+Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {
+    const Deeper here;
+    if (json_->is_array()) {
+        const Ref<IUnknown> object = newOfType(defaultType);
+        const auto array = object.query<IJSONArraySerialize>();
+        if (!array) fail(E_FAIL, "The type " + std::string(defaultType) + " isn't written as a JSON array.");
+        check(array->DeserializeJSONArray(nullptr, newJsonArray(*json_).get()));
+        return object;
+    }
+    const std::string own = typeName();
+    const Ref<IUnknown> object = newOfType(own.empty() ? defaultType : std::string_view(own));
+    const auto form = object.query<IJSONObjectSerialize>();
+    if (!form) fail(E_FAIL, "The type " + own + " has no JSON form.");
+    check(form->DeserializeJSONObject(nullptr, newJsonObject(*json_).get()));
+    return object;
+}
+
+std::string toJson(IUnknown* object) {
+    Json json = Json::object();
+    JsonElement(json).setObject(object);
+    return textOf(json);
+}
+
+Ref<IUnknown> fromJson(std::string_view text, std::string_view defaultType) {
+    Json json = parseJson(text);
+    return JsonElement(json).object(defaultType);
+}
+
+HRESULT ToJSON(IUnknown* object, BSTR* text) {
+    if (!object || !text) return E_POINTER;
+    return guarded([&] { return give(text, toJson(object)); });
+}
+HRESULT FromJSON(BSTR text, IUnknown** object) {
+    if (!object) return E_POINTER;
+    return guarded([&] { return give(object, fromJson(bstrToUtf8(text))); });
+}
+
+}  // namespace vexa

@@ -1,0 +1,67 @@
+// JsonElement is one JSON object; it has the operations of XmlElement (xml.h), so that one field list serves both. Names are
+// those of the XML form and start with a small letter in the text ("PixelType" becomes "pixelType"). Numbers read back
+// exactly; those that JSON can't hold (not a number, infinite) are texts.
+#pragma once
+
+#include <vexa/text_forms.h>
+
+#include "platform/com/ref.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+#include <span>
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+using Json = nlohmann::ordered_json;
+
+class JsonElement {
+public:
+    explicit JsonElement(Json& value) : json_(&value) {}
+    vexaQuorinVersion version() const { return currentDocumentVersion; }
+    Json& json() const { return *json_; }
+
+    std::string typeName() const;
+    void setTypeName(std::string_view type);
+
+    void set(std::string_view name, bool value);
+    void set(std::string_view name, int64_t value);
+    void set(std::string_view name, double value);
+    void set(std::string_view name, std::string_view text);
+    void set(std::string_view name, std::span<const double> numbers);
+    void set(std::string_view name, std::span<const int64_t> numbers);
+    void set(std::string_view name, std::span<const std::string> texts);
+    void set(std::string_view name, IUnknown* object);
+    JsonElement add(std::string_view name);  // a further object in the array of this name
+
+    bool get(std::string_view name, bool& value) const;
+    bool get(std::string_view name, int64_t& value) const;
+    bool get(std::string_view name, double& value) const;
+    bool get(std::string_view name, std::string& text) const;
+    bool get(std::string_view name, std::vector<double>& numbers) const;
+    bool get(std::string_view name, std::vector<int64_t>& numbers) const;
+    bool get(std::string_view name, std::vector<std::string>& texts) const;
+    bool get(std::string_view name, Ref<IUnknown>& object, std::string_view defaultType = {}) const;
+    std::vector<JsonElement> children(std::string_view name) const;
+
+    Ref<IUnknown> object(std::string_view defaultType = {}) const;
+    void setObject(IUnknown* object);
+
+private:
+    Json* json_;
+};
+
+// The values behind the objects that hosts hold; both are made by class id too.
+Json& jsonOf(IJSONObject* object);
+Json& jsonOf(IJSONArray* array);
+Ref<IJSONObject> newJsonObject(Json value);
+Ref<IJSONArray> newJsonArray(Json value);
+
+std::string toJson(IUnknown* object);
+Ref<IUnknown> fromJson(std::string_view text, std::string_view defaultType = {});
+Json parseJson(std::string_view text);  // refuses what nests too deeply
+std::string asJsonName(std::string_view name);
+
+}  // namespace vexa

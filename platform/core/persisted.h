@@ -1,0 +1,229 @@
+// The interfaces of persisted classes, answered from a field list (fields.h):
+//
+//     class GammaFilter final : public Object<GammaFilter, BasicFilter<IGammaFilter2>, Persisted<GammaFilter>> {
+//     public:
+//         struct State { ...; void fields(auto& a) { ... } };
+//         static constexpr Versions versions{-1, -1, -1, 1};
+//         State state;
+//         ...
+//
+// Persisted<Self> answers IPersistStream, IClone and IDocumentVersionSupport; PersistedInText<Self> adds the XML and JSON
+// forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer.
+//
+// Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes nothing.
+// What a class may add:
+//   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise)
+//   void State::check()                refuses (by `fail`) what was read but can't be
+//   void stateChanged()                drops what the class had derived from the old state
+//   bool changed = false;              the class says itself whether it has to be stored; otherwise it always has
+#pragma once
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/fields.h"
+
+namespace vexa {
+
+template<class Self>
+struct PersistedState {
+    using State = typename Self::State;
+
+    static void save(const State& state, IStream* stream, bool clearDirty) {
+        StreamWriter out(stream, clearDirty);
+        const int version = Self::versions.at(documentVersionOf(stream));
+        if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
+        out.put(static_cast<VersionWord>(version));
+        StreamSaver saver{out, version};
+        const_cast<State&>(state).fields(saver);  // one list for both ways; the saver only reads
+    }
+    static State load(IStream* stream, State fresh) {
+        StreamReader in(stream);
+        const int version = in.get<VersionWord>();
+        if (version > Self::versions.newest())
+            fail(E_FAIL, std::string("The stored ") + Self::className + " is of a newer version than is known here.");
+        StreamLoader loader{in, version};
+        fresh.fields(loader);
+        return checked(std::move(fresh));
+    }
+    template<class Element>
+    static void write(const State& state, Element element) {
+        const int version = Self::versions.at(element.version());
+        if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
+        TextSaver<Element> saver{element, version};
+        const_cast<State&>(state).fields(saver);
+    }
+    template<class Element>
+    static State read(Element element, State fresh) {
+        TextLoader<Element> loader{element, Self::versions.newest()};
+        fresh.fields(loader);
+        return checked(std::move(fresh));
+    }
+    // Equal states have equal bytes.
+    static std::vector<uint8_t> bytesOf(const State& state) {
+        const Ref<IBlobStream> memory = newMemoryStream();
+        save(state, memory.get(), false);
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        vexa::check(memory->GetBuffer(&bytes, &count));
+        return {bytes, bytes + count};
+    }
+    static State separated(State copy) {
+        Separator separator;
+        copy.fields(separator);
+        return copy;
+    }
+    static void take(Self& self, State state) {
+        self.state = std::move(state);
+        if constexpr (requires { self.stateChanged(); }) self.stateChanged();
+    }
+
+private:
+    template<class T> struct Word { using type = int16_t; };
+    template<class T> requires requires { typename T::VersionWord; }
+    struct Word<T> { using type = typename T::VersionWord; };
+    using VersionWord = typename Word<Self>::type;
+
+    static State checked(State state) {
+        if constexpr (requires { state.check(); }) state.check();
+        return state;
+    }
+};
+
+template<class Self>
+struct StreamForm : IPersistStream {
+    using Interfaces = Answers<IPersistStream>;
+
+    HRESULT GetClassID(Guid* classId) override { return give(classId, Self::clsid); }
+    HRESULT IsDirty() override {
+        if constexpr (requires(Self& s) { s.changed; }) return self().changed ? S_OK : S_FALSE;
+        return S_OK;
+    }
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] {
+            PersistedState<Self>::take(self(), PersistedState<Self>::load(stream, {}));
+            setChanged(false);
+        });
+    }
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        return guarded([&] {
+            PersistedState<Self>::save(self().state, stream, clearDirty);
+            if (clearDirty) setChanged(false);
+        });
+    }
+    HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+    void setChanged(bool changed) {
+        if constexpr (requires(Self& s) { s.changed; }) self().changed = changed;
+    }
+};
+
+template<class Self>
+struct CloneForm : IClone {
+    using Interfaces = Answers<IClone>;
+
+    HRESULT Clone(IClone** copy) override {
+        if (!copy) return E_INVALIDARG;
+        *copy = nullptr;
+        return guarded([&] {
+            Ref<Self> made = make<Self>();
+            PersistedState<Self>::take(*made, PersistedState<Self>::separated(self().state));
+            *copy = made.detach();
+        });
+    }
+    HRESULT Assign(IClone* source) override {
+        if (!source) return E_INVALIDARG;
+        return guarded([&] {
+            const Ref<Self> other = implementation<Self>(source);
+            if (!other) fail(E_FAIL, std::string("Only another ") + Self::className + " can be assigned.");
+            PersistedState<Self>::take(self(), PersistedState<Self>::separated(other->state));
+            if constexpr (requires(Self& s) { s.changed; }) self().changed = true;
+        });
+    }
+    // Equal is what has the same stored form.
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        *equal = VARIANT_FALSE;
+        return guarded([&] {
+            const Ref<Self> same = implementation<Self>(other);
+            if (same) give(equal, PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
+        });
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+        if (!identical) return E_POINTER;
+        const bool same = other && sameObject(static_cast<IClone*>(this), other);
+        give(identical, same);
+        return same ? S_OK : S_FALSE;
+    }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+template<class Self>
+struct VersionForm : IDocumentVersionSupportGEN {
+    using Interfaces = Answers<IDocumentVersionSupportGEN>;
+
+    HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
+        return give(supported, Self::versions.supports(version));
+    }
+    HRESULT ConvertToSupportedObject(vexaQuorinVersion, IUnknown** object) override {
+        return give(object, Ref<IUnknown>());
+    }
+};
+
+template<class Self>
+struct XmlForm : IXMLSerialize, IXMLVersionSupport {
+    using Interfaces = Answers<IXMLSerialize, IXMLVersionSupport>;
+
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        if (!data) return E_POINTER;
+        return guarded([&] {
+            data->element().setTypeName(factsOf<Self>().typeName);
+            PersistedState<Self>::write(self().state, data->element());
+        });
+    }
+    HRESULT Deserialize(IXMLSerializeData* data) override {
+        if (!data) return E_POINTER;
+        return guarded([&] { PersistedState<Self>::take(self(), PersistedState<Self>::read(data->element(), self().state)); });
+    }
+    HRESULT get_MinNamespaceSupported(BSTR* name) override {
+        return give(name, namespaceOf(Self::versions.firstDocument()));
+    }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+template<class Self>
+struct JsonForm : IJSONRasterSerialize {
+    using Interfaces = Answers<IJSONRasterSerialize>;
+
+    HRESULT SerializeJSONObject(IPropertySet*, IJSONObject* object) override {
+        if (!object) return E_INVALIDARG;
+        return guarded([&] { PersistedState<Self>::write(self().state, JsonElement(jsonOf(object))); });
+    }
+    HRESULT DeserializeJSONObject(IPropertySet*, IJSONObject* object) override {
+        if (!object) return E_INVALIDARG;
+        return guarded([&] {
+            PersistedState<Self>::take(self(), PersistedState<Self>::read(JsonElement(jsonOf(object)), self().state));
+        });
+    }
+    HRESULT get_TypeName(BSTR* name) override { return give(name, factsOf<Self>().typeName); }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+template<class Self>
+struct Persisted : StreamForm<Self>, CloneForm<Self>, VersionForm<Self> {
+    using Interfaces = Answers<StreamForm<Self>, CloneForm<Self>, VersionForm<Self>>;
+};
+
+template<class Self>
+struct PersistedInText : Persisted<Self>, XmlForm<Self>, JsonForm<Self> {
+    using Interfaces = Answers<Persisted<Self>, XmlForm<Self>, JsonForm<Self>>;
+};
+
+}  // namespace vexa

@@ -1,0 +1,193 @@
+// Three classes of the kinds that the system is full of: a transform with a shared base and fields that came with later
+// versions, a filter, and an object that holds others.
+#include "platform/core/persisted.h"
+
+#include "platform/core/persisted_check.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <cmath>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+struct IProbe : IUnknown {
+    static constexpr Guid iid{"00000000-0000-0000-0000-000000000011"};
+    virtual HRESULT get_Name(BSTR* out) = 0;
+};
+
+struct BasicState {
+    std::string name;
+    double minimum = -std::numeric_limits<double>::infinity();
+    void fields(auto& a) {
+        a("Name", name, {.since = 3});
+        a("MinimumZ", minimum);
+    }
+};
+
+class Transform final : public Object<Transform, IProbe, PersistedInText<Transform>> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000C1"};
+    static constexpr auto className = "Transform";
+    static constexpr Versions versions{-1, -1, 1, 1, 2, 3};
+    using VersionWord = int32_t;
+
+    enum class Kind : int32_t { plain, curved };
+    struct State : BasicState {
+        std::array<double, 3> centre{1, 2.5, std::numeric_limits<double>::quiet_NaN()};
+        std::vector<double> terms;
+        std::vector<int32_t> bands;
+        Kind kind = Kind::curved;
+        bool exact = true;
+        void fields(auto& a) {
+            BasicState::fields(a);
+            a("Centre", centre);
+            a("Terms", terms);
+            a("Bands", bands, {.since = 2});
+            a("Kind", kind);
+            a("Exact", as<int16_t>(exact));
+        }
+        void check() const {
+            if (kind != Kind::plain && kind != Kind::curved) fail(E_FAIL, "no such kind");
+        }
+    };
+    State state;
+    HRESULT get_Name(BSTR* out) override { return give(out, state.name); }
+};
+REGISTER_CLASS(Transform);
+
+class Holder final : public Object<Holder, PersistedInText<Holder>> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000C2"};
+    static constexpr auto className = "Holder";
+    static constexpr Versions versions = Versions::from(4);
+    struct Entry {
+        std::string title;
+        float weight = 0;
+        void fields(auto& a) {
+            a("Title", title);
+            a("Weight", weight);
+        }
+    };
+    struct State {
+        Ref<IProbe> first, none;
+        Ref<IProbe> common;
+        std::vector<Ref<IProbe>> more;
+        std::vector<Entry> entries;
+        void fields(auto& a) {
+            a("First", first);
+            a("None", none);
+            a("Common", common, {.shared = true});
+            a("More", more);
+            a("Entries", entries);
+        }
+    };
+    State state;
+    bool changed = false;
+};
+REGISTER_CLASS(Holder);
+
+Ref<Transform> sample(const char* name) {
+    Ref<Transform> made = make<Transform>();
+    made->state.name = name;
+    made->state.terms = {0.1, 1e300, -0.0};
+    made->state.bands = {3, 2, 1};
+    return made;
+}
+
+TEST(Persisted, SurvivesEveryForm) {
+    checkPersisted(Ref<IProbe>(sample("a <name> & \"more\" \xC3\xA9 ")));
+
+    const Ref<Holder> holder = make<Holder>();
+    holder->state.first = sample("first");
+    holder->state.common = sample("common");
+    holder->state.more = {sample("x"), sample("y")};
+    holder->state.entries = {{"one", 1.5f}, {"two", 2}};
+    checkPersisted(Ref<IPersistStream>(holder));
+
+    Ref<IClone> copy;
+    ASSERT_EQ(holder->Clone(copy.out()), S_OK);
+    const auto& state = implementation<Holder>(copy.get())->state;
+    EXPECT_EQ(state.common, holder->state.common);
+    EXPECT_NE(state.first, holder->state.first);
+    EXPECT_NE(state.more[1], holder->state.more[1]);
+}
+
+TEST(Persisted, FollowsTheVersionOfTheDocument) {
+    const Ref<Transform> transform = sample("kept");
+    struct { vexaQuorinVersion document; int version; const char* name; size_t bands; } cases[] = {
+        {0, -1, "", 0}, {1, -1, "", 0}, {2, 1, "", 0}, {4, 2, "", 3}, {5, 3, "kept", 3}, {330, 3, "kept", 3}};
+    for (const auto& [document, version, name, bands] : cases) {
+        VARIANT_BOOL supported = VARIANT_TRUE;
+        transform->IsSupportedAtVersion(document, &supported);
+        EXPECT_EQ(supported != 0, version > 0) << document;
+        const Ref<IBlobStream> memory = newMemoryStream(document);
+        uint64_t size = 0;
+        if (version < 0) {
+            EXPECT_EQ(transform->Save(memory.get(), 0), E_FAIL);
+            memory->GetSize(&size);
+            EXPECT_EQ(size, 0u) << "nothing may be written";
+            continue;
+        }
+        ASSERT_EQ(transform->Save(memory.get(), 0), S_OK);
+        memory->Seek(0, IStream::FromStart, nullptr);
+        const Ref<Transform> loaded = make<Transform>();
+        ASSERT_EQ(loaded->Load(memory.get()), S_OK);
+        EXPECT_EQ(loaded->state.name, name);
+        EXPECT_EQ(loaded->state.bands.size(), bands);
+    }
+}
+
+TEST(Persisted, KeepsItsStateWhenReadingFails) {
+    const Ref<Transform> transform = sample("whole");
+    const Ref<IBlobStream> memory = newMemoryStream();
+    StreamWriter out(memory.get());
+    out.put(int32_t{3});
+    out.text("half");
+    memory->Seek(0, IStream::FromStart, nullptr);
+    EXPECT_EQ(transform->Load(memory.get()), E_FAIL);
+    EXPECT_EQ(transform->state.name, "whole");
+    EXPECT_EQ(transform->Load(nullptr), E_POINTER);
+
+    const Ref<IUnknown> fromText = fromJson(R"({"type":"Transform","name":"n","kind":1})");
+    EXPECT_EQ(implementation<Transform>(fromText.get())->state.name, "n");
+    EXPECT_THROW(fromJson(R"({"type":"Transform","kind":7})"), Failure);
+    EXPECT_THROW(fromJson(R"({"type":"Unheard"})"), Failure);
+    EXPECT_THROW(fromXml("<a"), Failure);
+    std::string deep(100000, '[');
+    EXPECT_ANY_THROW(parseJson(deep));
+}
+
+TEST(Persisted, ComparesAndAssigns) {
+    const Ref<Transform> one = sample("one"), two = sample("two");
+    VARIANT_BOOL equal = VARIANT_TRUE;
+    EXPECT_EQ(one->IsEqual(two.get(), &equal), S_OK);
+    EXPECT_EQ(equal, VARIANT_FALSE);
+    EXPECT_EQ(one->Assign(two.get()), S_OK);
+    one->IsEqual(two.get(), &equal);
+    EXPECT_EQ(equal, VARIANT_TRUE);
+    EXPECT_EQ(one->Assign(make<Holder>().get()), E_FAIL);
+    EXPECT_EQ(one->Assign(nullptr), E_INVALIDARG);
+    EXPECT_EQ(one->IsIdentical(two.get(), &equal), S_FALSE);
+    EXPECT_EQ(one->IsIdentical(one.get(), &equal), S_OK);
+}
+
+TEST(Record, RefusesWhatNestsWithoutEnd) {
+    Ref<Holder> outer = make<Holder>();
+    const std::vector<uint8_t> record = recordOf(Ref<IPersistStream>(outer).get());
+    EXPECT_TRUE(fromRecord(record));
+    std::vector<uint8_t> unknown = record;
+    unknown[0] ^= 0xFF;
+    EXPECT_FALSE(fromRecord(unknown));
+    std::vector<uint8_t> endless;
+    for (int i = 0; i < 100000; ++i) {
+        endless.insert(endless.end(), record.begin(), record.begin() + 16);
+        endless.insert(endless.end(), {0, 0, 0, 0, 1, 0});
+    }
+    EXPECT_FALSE(fromRecord(endless));
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,38 @@
+// Objects inside streams. A record is the 16-byte class id, the length of the object's data as a 32-bit number (0 when it
+// isn't known) and the data that the object's own IPersistStream wrote; a null object is an empty id.
+//
+// Reading one is safe with any bytes: only classes of the loaded libraries are made, only those that are meant to be stored,
+// none reads past its record, and records stand in records at most 64 deep.
+#pragma once
+
+#include <vexa/persist.h>
+
+#include "platform/com/error.h"
+#include "platform/com/ref.h"
+
+namespace vexa {
+
+// A failed save leaves the stream as it was.
+void SaveObject(IUnknown* object, IStream* stream, bool clearDirty = false);
+Ref<IUnknown> LoadAnyObject(IStream* stream);
+
+template<class I>
+Ref<I> LoadObject(IStream* stream) {
+    const Ref<IUnknown> object = LoadAnyObject(stream);
+    Ref<I> wanted = object.query<I>();
+    if (object && !wanted) fail(E_NOINTERFACE, "The stored object is of another kind than expected here.");
+    return wanted;
+}
+
+// An empty stream in memory, for a document of the given version.
+Ref<IBlobStream> newMemoryStream(vexaQuorinVersion version = currentDocumentVersion);
+vexaQuorinVersion documentVersionOf(IStream* stream);
+
+// A copy by the object's own IClone, else by storing and loading it. Null gives null.
+Ref<IUnknown> copyOfObject(IUnknown* object);
+template<class I>
+Ref<I> copyOf(const Ref<I>& object) {
+    return copyOfObject(object.get()).template query<I>();
+}
+
+}  // namespace vexa

@@ -1,0 +1,62 @@
+// XmlElement is the place in an XML document where one object stands; JsonElement (json.h) has the same operations, so that
+// one field list serves both. A getter answers false, and leaves its result alone, when there is no such child.
+//
+// An object's element names its type (xsi:type), its fields are child elements. The document's version is in its namespace.
+#pragma once
+
+#include <vexa/text_forms.h>
+
+#include "platform/com/ref.h"
+
+#include <span>
+#include <string>
+#include <vector>
+
+namespace pugi { struct xml_node_struct; }
+
+namespace vexa {
+
+class XmlElement {
+public:
+    XmlElement(pugi::xml_node_struct* node, vexaQuorinVersion version) : node_(node), version_(version) {}
+    vexaQuorinVersion version() const { return version_; }
+
+    std::string typeName() const;
+    void setTypeName(std::string_view type);
+
+    void set(std::string_view name, bool value);
+    void set(std::string_view name, int64_t value);
+    void set(std::string_view name, double value);
+    void set(std::string_view name, std::string_view text);
+    void set(std::string_view name, std::span<const double> numbers);
+    void set(std::string_view name, std::span<const int64_t> numbers);
+    void set(std::string_view name, std::span<const std::string> texts);
+    void set(std::string_view name, IUnknown* object);  // which must have an XML form; null writes nothing
+    XmlElement add(std::string_view name);              // a further child of this name
+
+    bool get(std::string_view name, bool& value) const;
+    bool get(std::string_view name, int64_t& value) const;
+    bool get(std::string_view name, double& value) const;
+    bool get(std::string_view name, std::string& text) const;
+    bool get(std::string_view name, std::vector<double>& numbers) const;
+    bool get(std::string_view name, std::vector<int64_t>& numbers) const;
+    bool get(std::string_view name, std::vector<std::string>& texts) const;
+    bool get(std::string_view name, Ref<IUnknown>& object, std::string_view defaultType = {}) const;
+    std::vector<XmlElement> children(std::string_view name = {}) const;  // all of them without a name
+
+    // This very element as an object.
+    Ref<IUnknown> object(std::string_view defaultType = {}) const;
+    void setObject(IUnknown* object);
+
+private:
+    pugi::xml_node_struct* node_;
+    vexaQuorinVersion version_;
+};
+
+std::string toXml(IUnknown* object, vexaQuorinVersion version = currentDocumentVersion);
+Ref<IUnknown> fromXml(std::string_view text);
+
+// "urn:vexa:document:0004": texts in the order of the versions.
+std::string namespaceOf(vexaQuorinVersion version);
+
+}  // namespace vexa
