@@ -1,0 +1,79 @@
+#include <vexa/compressed_object.h>
+
+#include "platform/core/persisted.h"
+
+#include <zlib.h>
+
+namespace vexa {
+namespace {
+
+class CompressedObject final
+    : public Object<CompressedObject, ICompressedObject, StreamForm<CompressedObject>, VersionForm<CompressedObject>> {
+public:
+    static constexpr Guid clsid = classes::CompressedObject;
+    static constexpr auto className = "CompressedObject";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, -1, -1, -1, 2};
+
+    struct State {
+        std::vector<uint8_t> data;   // a zlib stream, or the record itself where that is shorter
+        uint32_t recordLength = 0;
+        bool compressed = false;
+        void fields(auto& a) {
+            if (a.version < 2) compressed = true;  // the first version knew nothing else
+            a("Compressed", compressed, {.since = 2});
+            a("RecordLength", recordLength);
+            a("Data", data);
+        }
+    };
+    State state;
+
+    HRESULT SetObject(IUnknown* object) override {
+        if (!object) return E_POINTER;
+        return guarded([&] {
+            Ref<IBlobStream> record = queryAs<IBlobStream>(object);  // a blob is taken to hold a record already
+            if (!record) {
+                record = newMemoryStream();
+                SaveObject(object, record.get());  // the object isn't clean by this: its own document hasn't been stored
+            }
+            const uint8_t* bytes = nullptr;
+            uint32_t count = 0;
+            check(record->GetBuffer(&bytes, &count));
+
+            State fresh{.recordLength = count, .compressed = true};
+            uLongf length = compressBound(count);
+            fresh.data.resize(length);
+            if (compress2(fresh.data.data(), &length, bytes, count, Z_BEST_COMPRESSION) != Z_OK) fail(E_OUTOFMEMORY);
+            fresh.data.resize(length);
+            if (count < length) {
+                fresh.data.assign(bytes, bytes + count);
+                fresh.compressed = false;
+            }
+            fresh.data.shrink_to_fit();
+            state = std::move(fresh);
+        });
+    }
+
+    HRESULT GetObject(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&] {
+            std::vector<uint8_t> record = state.data;
+            if (state.compressed) {
+                constexpr size_t bestRatio = 1032;  // zlib can't do better, so a longer record is a damaged one
+                if (state.recordLength / bestRatio > state.data.size()) fail(E_OUTOFMEMORY, "The compressed object is damaged.");
+                record.resize(state.recordLength);
+                uLongf length = state.recordLength;
+                if (uncompress(record.data(), &length, state.data.data(), state.data.size()) != Z_OK)
+                    fail(E_OUTOFMEMORY, "The compressed object is damaged.");
+                record.resize(length);
+            }
+            const Ref<IBlobStream> memory = newMemoryStream();
+            check(memory->SetBuffer(record.data(), static_cast<uint32_t>(record.size())));
+            return give(object, LoadAnyObject(memory.get()));
+        });
+    }
+};
+REGISTER_CLASS(CompressedObject);
+
+}  // namespace
+}  // namespace vexa
