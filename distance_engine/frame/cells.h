@@ -3,12 +3,11 @@
 //
 // They lie in one address space, row by row, so a neighbour is a fixed number of places away. A frame of closed cells
 // surrounds the block: loops look at neighbours without asking whether there are any. Cells are read in tiles, each when
-// it is first needed, and only tiles that changed are written back.
+// it is first needed (a loop says where it is about to look), and only tiles that changed are written back.
 //
 //     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
 //     a value              the accumulated cost so far
 //     notReached           the largest number: open, but nothing has come here yet
-//     unread   +infinity   stands beside a tile that has been read, in one that has not: ask for LoadAround
 //
 // So "is there anything to gain from going there?" is one comparison: the neighbour's value is greater than the offer.
 
@@ -20,6 +19,7 @@
 #include <cstdint>
 #include <limits>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace vexa::fmm {
@@ -28,7 +28,6 @@ namespace vexa::fmm {
 using CellIndex = std::int64_t;
 
 inline constexpr double closed = -std::numeric_limits<double>::infinity();
-inline constexpr double unread = std::numeric_limits<double>::infinity();
 
 /// What the loops need of every cell they look at, four to a cache line.
 struct Cell {
@@ -45,6 +44,7 @@ public:
         const SourceCharacteristicsEntry* characteristics;
     };
     explicit SourceTable(const DistanceSettings& settings);
+    /// The number of a source, given to it when it is first asked for.
     std::uint32_t numberOf(std::int64_t id);
     const Source& operator[](std::uint32_t number) const { return sources_[number]; }
 
@@ -110,11 +110,23 @@ public:
     /// For planes of one's own beside these, of `size()` cells.
     const CellMemory& memory() const { return memory_; }
 
-    /// Reads the tiles that lie within `reach` cells of a cell. Cheap when they have been read before.
-    void LoadAround(CellIndex cell, int reach);
+    /// Reads the tiles that lie within some cells of a cell, before a loop looks there.
+    void LoadAround(CellIndex cell, int cells) {
+        if (unreadTiles_ > 0) {
+            const Position p = positionOf(cell);
+            LoadBox(Box{p.column, p.row, 1, 1}.grown(cells));
+        }
+    }
     void LoadBox(const Box& box);
     /// Must be called for every cell whose results change.
-    void markChanged(CellIndex cell) { changed_[cell >> changedShift] = 1; }
+    void markChanged(CellIndex cell) {
+        std::uint8_t& stretch = stretches_[cell >> stretchShift];
+        stretch |= changed;
+        if (stretch & nearNeighbour)
+            countChange(cell);
+    }
+    /// Changes since the last call that a neighbouring block can see, by its side: see RunReport.
+    std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
     /// Hands every tile that changed to the host.
     void FlushDirtyTiles();
 
@@ -128,13 +140,20 @@ public:
     std::int64_t destinationCells() const { return destinationCells_; }
 
 private:
-    static constexpr int changedShift = 8;
+    // Changes are noted for stretches of 256 places, so that a loop need not know the tile of a cell.
+    static constexpr int stretchShift = 8;
+    static constexpr std::uint8_t changed = 1, nearNeighbour = 2;
+    enum class TileState : std::uint8_t { unread, clean, dirty };
 
     Box tileBox(int tileColumn, int tileRow) const;
-    void loadTile(int tileColumn, int tileRow);
-    void putState(const StatePixels& state);
+    TileState& tileAt(int tileColumn, int tileRow) { return tileStates_[tiles_.at(tileColumn, tileRow)]; }
     void closeFrame();
-    void fence(const Box& tile);
+    void watchNeighbours();
+    void countChange(CellIndex cell);
+    bool anyChange(const Box& tile) const;
+    void ReadEngineInputs(const Box& tile);
+    void putState(const StatePixels& state);
+    void placeOnSpheroid(const Box& tile);
 
     const DistanceSettings& settings_;
     Host& host_;
@@ -144,9 +163,12 @@ private:
     CellIndex stride_, size_;
     std::array<CellIndex, directions> steps_;
     CellMemory memory_;
-    Box tileRange_;  // tiles by column and row
-    std::vector<std::uint8_t> loaded_;  // a tile each
-    CellPlane<std::uint8_t> changed_;  // a stretch of cells each
+    Position tileOrigin_;  // corner of tile (0, 0)
+    Box tiles_;  // the tiles that the held cells need, by tile column and row
+    std::vector<TileState> tileStates_;
+    std::int64_t unreadTiles_ = 0;
+    CellPlane<std::uint8_t> stretches_;
+    std::array<std::int64_t, 8> changes_{};
     bool sourcesDropped_ = false;
     std::int64_t validCells_ = 0, destinationCells_ = 0;
 };

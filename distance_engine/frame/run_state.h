@@ -62,7 +62,8 @@ public:
     bool PopCheapest() {
         while (!queue.empty()) {
             const CellQueue::Entry top = queue.top();
-            if (tiles.cells[top.cell].value != top.value) {  // improved since it was pushed
+            // Improved since it was pushed, or pushed twice with the same value: then it comes twice in a row.
+            if (tiles.cells[top.cell].value != top.value || top.cell == cell) {
                 queue.pop();
                 continue;
             }

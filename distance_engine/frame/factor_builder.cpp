@@ -1,0 +1,111 @@
+#include "distance_engine/frame/factor_builder.h"
+
+#include <cmath>
+#include <fstream>
+#include <sstream>
+
+namespace vexa::fmm {
+
+namespace {
+
+// Numbers of the texts in the host's message catalogue.
+enum { cannotOpen = 10773, badLine = 10774, anglesFall = 10775, angleOutside = 10776 };
+
+double sine(double degrees) { return std::sin(degrees * radiansPerDegree); }
+double arcSine(double sine) { return std::asin(sine) * degreesPerRadian; }
+
+SlopeCut slopeCut(const FactorDescription& d) {
+    return {std::tan(d.low * radiansPerDegree), std::tan(d.hi * radiansPerDegree)};
+}
+
+template <class Law>
+Law linearLaw(const FactorDescription& d) {
+    return {d.low * radiansPerDegree, d.hi * radiansPerDegree, d.zero, d.coefficient * degreesPerRadian};
+}
+
+/// The abscissa of the cosine and secant law: 0 straight down, 1 level, 2 straight up.
+double steepness(double degrees) {
+    const double cosine = std::cos(degrees * radiansPerDegree);
+    return degrees < 0 ? cosine : 2 - cosine;
+}
+
+VfCosSec cosineAndSecant(const FactorDescription& d) {
+    const auto factor = [cosPow = d.cosPow, secPow = d.secPow](double x) {
+        return x <= 1 ? std::pow(x, cosPow) : std::pow(2 - x, -secPow);
+    };
+    const TableFactorFunctionUniform::Stretch allowed{steepness(d.low), steepness(d.hi), factor};
+    return {TableFactorFunctionUniform(0, 2, {&allowed, 1})};
+}
+
+/// "angle factor", with blanks or one other character between them; what follows is a remark.
+bool parse(const std::string& line, FactorPoint& point) {
+    std::istringstream plain(line);
+    if (plain >> point.angle >> point.factor)
+        return true;
+    std::istringstream separated(line);
+    char separator;
+    return static_cast<bool>(separated >> point.angle >> separator >> point.factor);
+}
+
+}  // namespace
+
+HorizontalFactor CreateHorizontalFactor(const FactorDescription& d) {
+    switch (d.kind) {
+        case 0: return HfNone{};
+        case 1: return HfBinary{d.zero, d.cut};
+        case 2: return HfForward{d.zero, d.side};
+        case 3: return HfLinear{d.zero, d.cut, d.coefficient};
+        case 4: return HfInverseLinear{d.zero, d.cut, d.coefficient};
+        case 5: {
+            const auto same = [](double angle) { return angle; };
+            return HfTable{{0, 180, stretchesBetween(ReadFactorTable(d.path, 0, 180), same, same)}};
+        }
+    }
+    throw std::invalid_argument("unknown kind of horizontal factor: " + std::to_string(d.kind));
+}
+
+VerticalFactor CreateVerticalFactor(const FactorDescription& d, double metresPerUnit) {
+    switch (d.kind) {
+        case 0: return VfNone{};
+        case 1: return VfBinary{slopeCut(d), d.zero};
+        case 2: return linearLaw<VfLinear>(d);
+        case 3: return linearLaw<VfInverseLinear>(d);
+        case 4: return VfTable{{-1, 1, stretchesBetween(ReadFactorTable(d.path, -90, 90), arcSine, sine)}};
+        case 5: return linearLaw<VfSymLinear>(d);
+        case 6: return linearLaw<VfSymInverseLinear>(d);
+        case 7:
+        case 8:
+        case 9:
+        case 10: return cosineAndSecant(d);
+        // Hours for one map unit at 6 km/h; the mean of two times halves it once more.
+        case 11: return VfHikingTime{slopeCut(d), metresPerUnit * (1.0 / 6000)};
+        case 12: return VfBidirHikingTime{slopeCut(d), metresPerUnit * (1.0 / 12000)};
+    }
+    throw std::invalid_argument("unknown kind of vertical factor: " + std::to_string(d.kind));
+}
+
+std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngle, double maxAngle) {
+    std::ifstream file(path);
+    if (!file)
+        throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
+    std::vector<FactorPoint> points;
+    for (std::string line; std::getline(file, line);) {
+        if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' || line[0] == '\0')
+            continue;
+        FactorPoint point;
+        if (!parse(line, point))
+            throw BellmanException(badLine, "not an angle and a factor: " + line);
+        if (point.angle < minAngle || point.angle > maxAngle)
+            throw BellmanException(angleOutside, "angle outside the range of the table: " + line);
+        if (!points.empty() && point.angle < points.back().angle)
+            throw BellmanException(anglesFall, "angles must not fall: " + line);
+        if (point.factor < 0)
+            point.factor = impossible;
+        points.push_back(point);
+    }
+    if (file.bad())
+        throw BellmanException(cannotOpen, "cannot read the factor table " + path, path);
+    return points;
+}
+
+}  // namespace vexa::fmm

@@ -1,0 +1,116 @@
+// From the input rasters to the cells of a block that nothing has reached yet, except for the sources themselves.
+
+#include "distance_engine/frame/cells.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa::fmm {
+
+namespace {
+
+/// The number of a source raster's cell, as a source id. What no integer can hold becomes the nearest that can.
+std::int64_t sourceIdOf(double value) {
+    return unpackSourceId(packSourceId(static_cast<std::int64_t>(std::clamp(value, -0x1p61, 0x1p61 - 0x1p9))));
+}
+
+/// Reads one input and closes the cells where it has no data. NaN is no data, whatever the mask says.
+class InputReader {
+public:
+    InputReader(Host& host, const Box& box) : open(box.cells(), true), host_(host), box_(box) {}
+
+    std::vector<std::uint8_t> open;  // data in every needed input so far
+
+    const InputPixels& read(Input input) {
+        host_.readInput(input, box_, pixels_);
+        for (std::size_t i = 0; i < pixels_.valid.size(); ++i)
+            pixels_.valid[i] &= !std::isnan(pixels_.values[i]);
+        return pixels_;
+    }
+
+    /// Returns the values times `scale`, for a plane that every open cell needs.
+    const InputPixels& readNeeded(Input input, double scale = 1) {
+        read(input);
+        for (std::size_t i = 0; i < open.size(); ++i) {
+            open[i] &= pixels_.valid[i];
+            pixels_.values[i] *= scale;
+        }
+        return pixels_;
+    }
+
+private:
+    Host& host_;
+    const Box& box_;
+    InputPixels pixels_;
+};
+
+}  // namespace
+
+void Tiles::ReadEngineInputs(const Box& tile) {
+    InputReader reader(host_, tile);
+    const auto forEach = [&](auto use) {
+        std::int64_t i = 0;
+        for (int row = tile.row; row < tile.endRow(); ++row)
+            for (int column = tile.column; column < tile.endColumn(); ++column, ++i)
+                use(indexOf(column, row), i, Position{column, row});
+    };
+
+    // Which cells are sources, and whose.
+    InputPixels found = reader.read(Input::source);
+    if (settings_.inputs.value)
+        found.values = reader.read(Input::value).values;
+    const auto idOf = [&](std::int64_t i) -> std::optional<std::int64_t> {
+        if (!found.valid[i] || std::isnan(found.values[i]))
+            return {};
+        const std::int64_t id = sourceIdOf(found.values[i]);
+        if (settings_.inputs.value || !settings_.sourceIds)
+            return id;
+        const auto known = settings_.sourceIds->find(id);
+        return known == settings_.sourceIds->end() ? std::nullopt : std::optional(known->second);
+    };
+
+    if (settings_.inputs.cost) {
+        const InputPixels& costs = reader.readNeeded(Input::cost);
+        forEach([&](CellIndex cell, std::int64_t i, Position) {
+            cells[cell].cost = static_cast<float>(costs.values[i]);
+            sourcesDropped_ |= found.valid[i] && !costs.valid[i];
+            found.valid[i] &= costs.valid[i];
+        });
+    } else {
+        forEach([&](CellIndex cell, std::int64_t, Position) { cells[cell].cost = 1; });
+    }
+
+    const auto readPlane = [&](Input input, const CellPlane<double>& plane, double scale) {
+        if (plane) {
+            const InputPixels& pixels = reader.readNeeded(input, scale);
+            forEach([&](CellIndex cell, std::int64_t i, Position) { plane[cell] = pixels.values[i]; });
+        }
+    };
+    const double perMetre = settings_.geodesic ? 1 : 1 / settings_.metresPerUnit;
+    readPlane(Input::surface, surface, settings_.surfaceMetresPerUnit * perMetre);
+    readPlane(Input::horizontal, horizontal, 1);
+    readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
+
+    forEach([&](CellIndex cell, std::int64_t i, Position at) {
+        cells[cell].value = reader.open[i] ? notReached : closed;
+        cells[cell].source = 0;
+        const std::optional<std::int64_t> id = idOf(i);
+        if (!id || !reader.open[i])
+            return;
+        cells[cell].source = sources.numberOf(*id);
+        cells[cell].value = sources[cells[cell].source].characteristics->startCost;
+        if (sourceLocation)
+            sourceLocation[cell] = packLocation(at);
+        if (growth)
+            growth[cell] = 1;
+    });
+
+    if (destination) {
+        const InputPixels& wanted = reader.read(Input::destinations);
+        forEach([&](CellIndex cell, std::int64_t i, Position) {
+            destination[cell] = wanted.valid[i] && reader.open[i] && cells[cell].source == 0;
+        });
+    }
+}
+
+}  // namespace vexa::fmm

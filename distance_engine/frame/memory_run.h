@@ -1,0 +1,238 @@
+#pragma once
+// For tests and benchmarks: a whole distance accumulation over rasters in memory, cut into blocks of any size, as an
+// operation would drive it.
+
+#include "distance_engine/frame/engine.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace vexa::fmm {
+
+/// Values row by row; an empty mask means that all are valid.
+struct MemoryRaster {
+    std::vector<double> values;
+    std::vector<std::uint8_t> valid;
+};
+
+/// A request with its rasters. The settings say which of them are bound.
+struct DistanceCase {
+    DistanceSettings settings;
+    std::map<Input, MemoryRaster> inputs;
+
+    void bind(Input input, MemoryRaster raster) {
+        BoundInputs& bound = settings.inputs;
+        switch (input) {
+            case Input::source: break;
+            case Input::value: bound.value = true; break;
+            case Input::cost: bound.cost = true; break;
+            case Input::surface: bound.surface = true; break;
+            case Input::horizontal: bound.horizontal = true; break;
+            case Input::vertical: bound.vertical = true; break;
+            case Input::destinations: bound.destinations = true; break;
+        }
+        inputs[input] = std::move(raster);
+    }
+};
+
+/// The results, band by band over the whole raster; cells of NoData hold `noData`.
+struct DistanceResults {
+    static constexpr double noData = -9999;
+    std::map<Output, std::vector<std::vector<double>>> bands;
+    bool valueWarning = false, sourcesDropped = false;
+    int runs = 0;  // of blocks
+
+    const std::vector<double>& distance() const { return bands.at(Output::distance)[0]; }
+};
+
+/// How the raster is cut, and how blocks are held between their runs.
+struct BlockCut {
+    int width = 1 << 30, height = 1 << 30;
+    bool flushed = false;  // every step reads the state that the last one left, tile by tile
+    int threads = 1;  // blocks at once
+};
+
+/// The host of one block.
+class MemoryHost : public Host {
+public:
+    MemoryHost(const DistanceCase& request, DistanceResults& results) : request_(request), results_(results) {}
+
+    void readInput(Input input, const Box& box, InputPixels& pixels) override {
+        const MemoryRaster& raster = request_.inputs.at(input);
+        const Box& all = request_.settings.raster;
+        pixels.values.assign(box.cells(), 0);
+        pixels.valid.assign(box.cells(), 0);
+        std::int64_t i = 0;
+        for (int row = box.row; row < box.endRow(); ++row)
+            for (int c = box.column; c < box.endColumn(); ++c, ++i) {
+                const int column = request_.settings.wrapAround ? (c + all.width) % all.width : c;
+                if (!all.contains(column, row))
+                    continue;
+                const std::int64_t from = all.at(column, row);
+                pixels.values[i] = raster.values[from];
+                pixels.valid[i] = raster.valid.empty() || raster.valid[from];
+            }
+    }
+
+    void saveState(const StatePixels& state) override { states_[{state.box.row, state.box.column}] = state; }
+    void loadState(const Box& box, StatePixels& state) override {
+        state = states_.at({box.row, box.column});  // a block always asks for the same tiles
+        ++tilesLoaded;
+    }
+
+    void writeOutput(Output output, const Box& box, const OutputPixels& pixels) override {
+        for (std::size_t b = 0; b < pixels.bands.size(); ++b)
+            std::visit([&](const auto& band) {
+                std::int64_t i = 0;
+                for (int row = box.row; row < box.endRow(); ++row)
+                    for (int column = box.column; column < box.endColumn(); ++column, ++i)
+                        results_.bands[output][b][request_.settings.raster.at(column, row)] =
+                            pixels.valid[i] ? static_cast<double>(band[i]) : DistanceResults::noData;
+            }, pixels.bands[b]);
+    }
+
+    int tilesLoaded = 0;
+
+private:
+    const DistanceCase& request_;
+    DistanceResults& results_;
+    std::map<std::pair<int, int>, StatePixels> states_;
+};
+
+/// Runs blocks until none changes any more, and writes all results.
+class BlockDriver {
+public:
+    BlockDriver(const DistanceCase& request, const BlockCut& cut) : request_(request), cut_(cut) {
+        DistanceSettings& settings = request_.settings;
+        const Box& raster = settings.raster;
+        cut_.width = std::min(cut.width, raster.width);
+        cut_.height = std::min(cut.height, raster.height);
+        columns_ = (raster.width + cut_.width - 1) / cut_.width;
+        rows_ = (raster.height + cut_.height - 1) / cut_.height;
+        settings.singleBlock = columns_ * rows_ == 1;
+        for (int r = 0; r < rows_; ++r)
+            for (int c = 0; c < columns_; ++c) {
+                const Box core = intersection(raster, {c * cut_.width, r * cut_.height, cut_.width, cut_.height});
+                blocks_.push_back(std::make_unique<Block>(core.grown(settings.margin), request_, results_));
+            }
+        const WantedOutputs& out = settings.outputs;
+        const auto bands = [&](Output output, bool wanted, int count) {
+            if (wanted)
+                results_.bands[output].assign(count, std::vector<double>(raster.cells(), DistanceResults::noData));
+        };
+        bands(Output::distance, out.distance, 1 + out.localDirectionAsBand);
+        bands(Output::localDirection, out.localDirection, 1);
+        bands(Output::allocation, out.allocation, 1 + 2 * out.sourceLocationAsBand);
+        bands(Output::globalDirection, out.globalDirection, 1);
+        bands(Output::sourceLocation, out.sourceLocation, 2);
+        bands(Output::backlink, out.backlink, 1);
+    }
+
+    DistanceResults run() {
+        forAll([&](int b) {
+            open(b, Tiles::Origin::inputs);
+            CreateEngineBlock(*blocks_[b]->tiles);
+            const std::lock_guard lock(mutex_);
+            results_.sourcesDropped |= blocks_[b]->tiles->sourcesDropped();
+        });
+        for (bool first = true; first || anyNews(); first = false) {
+            for (auto& block : blocks_)
+                block->inbox.swap(block->news), block->news.clear();
+            forAll([&](int b) { runBlock(b, first); });
+        }
+        forAll([&](int b) {
+            open(b, Tiles::Origin::state);
+            WriteEngineOutputs(*blocks_[b]->tiles);
+        });
+        return std::move(results_);
+    }
+
+private:
+    struct Block {
+        Block(const Box& box, const DistanceCase& request, DistanceResults& results) : box(box), host(request, results) {}
+        Box box;
+        MemoryHost host;
+        std::unique_ptr<Tiles> tiles;
+        std::vector<StatePixels> inbox, news;  // changed strips of its neighbours: for this round, for the next
+    };
+
+    /// The cells of a block: those still in memory, or new ones that read what was left.
+    void open(int b, Tiles::Origin origin) {
+        Block& block = *blocks_[b];
+        if (block.tiles && !cut_.flushed)
+            return;
+        if (block.tiles)
+            block.tiles->FlushDirtyTiles();
+        block.tiles = std::make_unique<Tiles>(request_.settings, block.host, block.box, origin);
+    }
+
+    void runBlock(int b, bool first) {
+        Block& block = *blocks_[b];
+        if (!first && block.inbox.empty())
+            return;
+        open(b, Tiles::Origin::state);
+        std::vector<const StatePixels*> neighbours;
+        for (const StatePixels& strip : block.inbox)
+            neighbours.push_back(&strip);
+        const RunReport report = RunDistance(*block.tiles, {first, neighbours, {}});
+        static constexpr int toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
+        const Box box = block.tiles->box();
+        const int strip = 2 * request_.settings.margin;
+        for (int side = 0; side < 8; ++side) {
+            if (report.changes[side] == 0)
+                continue;
+            int column = b % columns_ + toColumn[side];
+            const int row = b / columns_ + toRow[side];
+            if (request_.settings.wrapAround)
+                column = (column + columns_) % columns_;
+            if (column < 0 || column >= columns_ || row < 0 || row >= rows_)
+                continue;
+            Box part = box;
+            if (toColumn[side] != 0)
+                part.width = std::min(strip, box.width), part.column += toColumn[side] > 0 ? box.width - part.width : 0;
+            if (toRow[side] != 0)
+                part.height = std::min(strip, box.height), part.row += toRow[side] > 0 ? box.height - part.height : 0;
+            StatePixels news = block.tiles->state(part);
+            const std::lock_guard lock(mutex_);
+            blocks_[row * columns_ + column]->news.push_back(std::move(news));
+        }
+        const std::lock_guard lock(mutex_);
+        results_.valueWarning |= report.valueWarning;
+        ++results_.runs;
+    }
+
+    bool anyNews() const {
+        return std::any_of(blocks_.begin(), blocks_.end(), [](const auto& block) { return !block->news.empty(); });
+    }
+
+    template <class Work>
+    void forAll(Work work) {
+        std::atomic<std::size_t> next = 0;
+        const auto worker = [&] {
+            for (std::size_t b = next++; b < blocks_.size(); b = next++)
+                work(static_cast<int>(b));
+        };
+        std::vector<std::jthread> others;
+        for (int t = 1; t < cut_.threads; ++t)
+            others.emplace_back(worker);
+        worker();
+    }
+
+    DistanceCase request_;
+    BlockCut cut_;
+    int columns_, rows_;
+    DistanceResults results_;
+    std::vector<std::unique_ptr<Block>> blocks_;
+    std::mutex mutex_;
+};
+
+inline DistanceResults runDistance(const DistanceCase& request, const BlockCut& cut = {}) {
+    return BlockDriver(request, cut).run();
+}
+
+}  // namespace vexa::fmm

@@ -1,0 +1,68 @@
+#include "distance_engine/frame/seeds.h"
+
+namespace vexa::fmm {
+
+std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neighbours, CellQueue& queue) {
+    std::int64_t count = 0;
+    const auto takeOver = [&](const StatePixels& theirs, int shift) {
+        Box placed = theirs.box;
+        placed.column += shift;
+        const Box common = intersection(tiles.box(), placed);
+        tiles.LoadBox(common);
+        for (int row = common.row; row < common.endRow(); ++row)
+            for (int column = common.column; column < common.endColumn(); ++column) {
+                const CellIndex cell = tiles.indexOf(column, row);
+                const std::int64_t i = placed.at(column, row);
+                if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value))
+                    continue;
+                tiles.cells[cell].value = theirs.value[i];
+                tiles.cells[cell].source = tiles.sources.numberOf(unpackSourceId(theirs.sourceId[i]));
+                if (tiles.sourceLocation)
+                    tiles.sourceLocation[cell] = theirs.sourceLocation[i];
+                if (tiles.localDirection)
+                    tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
+                if (tiles.backLink)
+                    tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
+                if (tiles.growth)
+                    tiles.growth[cell] = theirs.growth[i];
+                tiles.markChanged(cell);
+                queue.push(theirs.value[i], cell);
+                ++count;
+            }
+    };
+    for (const StatePixels* neighbour : neighbours) {
+        takeOver(*neighbour, 0);
+        if (tiles.settings().wrapAround) {
+            takeOver(*neighbour, -tiles.settings().raster.width);
+            takeOver(*neighbour, tiles.settings().raster.width);
+        }
+    }
+    return count;
+}
+
+void seedReached(Tiles& tiles, const Box& wanted, CellQueue& queue) {
+    const Box box = intersection(wanted, tiles.box());
+    tiles.LoadBox(box);
+    for (int row = box.row; row < box.endRow(); ++row)
+        for (CellIndex cell = tiles.indexOf(box.column, row), end = cell + box.width; cell < end; ++cell) {
+            const Cell& reached = tiles.cells[cell];
+            if (reached.source != 0 && reached.value != closed && reached.value < notReached)
+                queue.push(reached.value, cell);
+        }
+}
+
+std::vector<Box> seamsOf(const Tiles& tiles, std::optional<Position> centre) {
+    const int margin = tiles.settings().margin;
+    const Box inner = tiles.block().grown(-margin), core = inner.grown(-margin);
+    std::vector<Box> seams = SubtractBoxInto(inner, core);
+    if (centre) {
+        const Box along = intersection(core, {core.column, centre->row - margin, core.width, 2 * margin});
+        const Box across = intersection(core, {centre->column - margin, core.row, 2 * margin, core.height});
+        seams.push_back(along);
+        for (const Box& part : SubtractBoxInto(across, along))
+            seams.push_back(part);
+    }
+    return seams;
+}
+
+}  // namespace vexa::fmm
