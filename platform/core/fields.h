@@ -88,6 +88,8 @@ struct StreamSaver {
             out.object(value.get());
         } else if constexpr (std::is_same_v<T, std::string>) {
             out.text(value);
+        } else if constexpr (std::is_same_v<T, Variant>) {
+            out.variant(value);
         } else if constexpr (Number<T>) {
             out.put(value);
         } else {
@@ -136,6 +138,8 @@ struct StreamLoader {
             value = loadRef(value);
         } else if constexpr (std::is_same_v<T, std::string>) {
             value = in.text();
+        } else if constexpr (std::is_same_v<T, Variant>) {
+            value = in.variant();
         } else if constexpr (std::is_same_v<T, bool>) {
             value = in.get<uint8_t>() != 0;
         } else if constexpr (Number<T>) {

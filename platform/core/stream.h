@@ -5,6 +5,7 @@
 // record.h) and refuses counts that can't be true before anything is allocated for them.
 #pragma once
 
+#include "platform/com/variant.h"
 #include "platform/core/record.h"
 
 #include <bit>
@@ -29,6 +30,7 @@ public:
     template<Plain T> void put(const T& value) { bytes(&value, sizeof value); }
     void text(std::string_view text);
     void object(IUnknown* object) { SaveObject(object, stream_, clearDirty_); }
+    void variant(const VARIANT& value);  // its type as 16 bits, then the value; an array with its bounds
 
     IStream* stream() const { return stream_; }
 
@@ -51,6 +53,7 @@ public:
     }
     std::string text();
     template<class I> Ref<I> object() { return LoadObject<I>(stream_); }
+    Variant variant();
 
     // A 32-bit count of things that take at least `bytesEach`, refused when there can't be so many.
     size_t count(size_t bytesEach) { return checked(get<int32_t>(), bytesEach); }

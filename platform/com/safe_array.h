@@ -1,0 +1,63 @@
+// SafeArray owns an array that crosses interfaces, and gives typed access to its elements. The functions of automation.h
+// are implemented beside it.
+#pragma once
+
+#include <vexa/automation.h>
+
+#include "platform/com/error.h"
+
+#include <span>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+
+template<class T> inline constexpr VARTYPE vartypeOf = VT_EMPTY;
+template<> inline constexpr VARTYPE vartypeOf<int8_t> = VT_I1;
+template<> inline constexpr VARTYPE vartypeOf<uint8_t> = VT_UI1;
+template<> inline constexpr VARTYPE vartypeOf<int16_t> = VT_I2;
+template<> inline constexpr VARTYPE vartypeOf<uint16_t> = VT_UI2;
+template<> inline constexpr VARTYPE vartypeOf<int32_t> = VT_I4;
+template<> inline constexpr VARTYPE vartypeOf<uint32_t> = VT_UI4;
+template<> inline constexpr VARTYPE vartypeOf<int64_t> = VT_I8;
+template<> inline constexpr VARTYPE vartypeOf<uint64_t> = VT_UI8;
+template<> inline constexpr VARTYPE vartypeOf<float> = VT_R4;
+template<> inline constexpr VARTYPE vartypeOf<double> = VT_R8;
+
+uint32_t sizeOfVartype(VARTYPE type);          // of one element; 0 for a type that no array can hold
+size_t elementCount(const SAFEARRAY* array);   // over all dimensions
+
+class SafeArray {
+public:
+    SafeArray() = default;
+    explicit SafeArray(SAFEARRAY* owned) : array_(owned) {}
+    SafeArray(SafeArray&& other) noexcept : array_(other.detach()) {}
+    SafeArray& operator=(SafeArray&& other) noexcept { std::swap(array_, other.array_); return *this; }
+    ~SafeArray() { SafeArrayDestroy(array_); }
+
+    // A vector that starts at 0.
+    template<class T>
+    static SafeArray of(std::span<const T> values) {
+        SafeArray made(SafeArrayCreateVector(vartypeOf<T>, 0, static_cast<uint32_t>(values.size())));
+        if (!made.array_) fail(E_OUTOFMEMORY);
+        std::copy(values.begin(), values.end(), static_cast<T*>(made.array_->data));
+        return made;
+    }
+
+    SAFEARRAY* get() const { return array_; }
+    SAFEARRAY* detach() { return std::exchange(array_, nullptr); }
+    explicit operator bool() const { return array_ != nullptr; }
+
+private:
+    SAFEARRAY* array_ = nullptr;
+};
+
+// All elements of an array that holds exactly this type, in the order of its memory; raises DISP_E_TYPEMISMATCH otherwise.
+template<class T>
+std::span<T> elementsOf(const SAFEARRAY* array) {
+    if (!array) return {};
+    if (array->type != vartypeOf<T>) fail(DISP_E_TYPEMISMATCH, "The array holds another type of elements.");
+    return {static_cast<T*>(array->data), elementCount(array)};
+}
+
+}  // namespace vexa
