@@ -17,7 +17,7 @@
 // The order is that of the stream form. XML and JSON find their elements by name (in JSON it starts with a small letter) and
 // leave a field alone that isn't there. Where one form differs the list may ask: a.reading, a.stream, a.text, a.version.
 // A type of your own becomes storable by a `fields` of its own, or by `storeValue` and `loadValue` beside it (and
-// `storeText`, `loadText` for XML and JSON).
+// `storeText`, `loadText` for XML and JSON). Plain structs go into streams as they lie in memory.
 #pragma once
 
 #include "platform/core/json.h"
@@ -46,6 +46,72 @@ struct As {
 };
 template<class Wire, class T>
 As<Wire, T> as(T& value) { return {value}; }
+
+// A value of any type in a text: its type code beside it, so that it comes back as the same.
+template<class Element>
+void storeText(Element& element, const char* name, const Variant& value) {
+    Element place = element.add(name);
+    place.set("Kind", static_cast<int64_t>(value.type()));
+    const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
+    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+    if (value.empty()) return;
+    if (kind == VT_VARIANT) for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
+    else if (kind == VT_UNKNOWN && value.isArray()) fail(E_FAIL, "An array of objects has no text form; use an Array object.");
+    else if (kind == VT_UNKNOWN) place.set("Object", value.object().get());
+    else if (kind == VT_BSTR && value.isArray()) {
+        std::vector<std::string> texts;
+        for (size_t i = 0; i < countOf(value.get()); ++i) texts.push_back(elementOf(value.get(), i).text());
+        place.set("Texts", std::span<const std::string>(texts));
+    } else if (kind == VT_BSTR) place.set("Text", std::string_view(value.text()));
+    else if (kind == VT_UI8) place.set("Text", std::string_view(value.text()));
+    else if (value.isArray() && real) place.set("Numbers", std::span<const double>(value.list<double>()));
+    else if (value.isArray()) place.set("Numbers", std::span<const int64_t>(value.list<int64_t>()));
+    else if (real) place.set("Number", value.as<double>());
+    else place.set("Number", value.as<int64_t>());
+}
+
+template<class Element>
+Variant textValue(const Element& place) {
+    int64_t code = VT_EMPTY;
+    place.get("Kind", code);
+    const auto type = static_cast<VARTYPE>(code), kind = static_cast<VARTYPE>(code & ~VT_ARRAY);
+    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+    const auto arrayOf = [&](const auto& values) {
+        SafeArray array(SafeArrayCreateVector(kind, 0, static_cast<uint32_t>(values.size())));
+        if (!array) fail(E_FAIL, "The stored value is of an unknown type.");
+        for (size_t i = 0; i < values.size(); ++i) {
+            VARIANT item = Variant(values[i]).to(kind).detach();
+            std::memcpy(static_cast<uint8_t*>(array.get()->data) + i * array.get()->elementSize, &item.i8, array.get()->elementSize);
+        }
+        return Variant(std::move(array));
+    };
+    std::string text;
+    double number = 0;
+    int64_t whole = 0;
+    Ref<IUnknown> object;
+    std::vector<std::string> texts;
+    std::vector<double> numbers;
+    std::vector<int64_t> wholes;
+    if (type == VT_EMPTY || type == VT_NULL) return {};
+    if (kind == VT_VARIANT) {
+        const std::vector<Element> items = place.children("Items");
+        SafeArray array(SafeArrayCreateVector(VT_VARIANT, 0, static_cast<uint32_t>(items.size())));
+        for (size_t i = 0; i < items.size(); ++i) static_cast<VARIANT*>(array.get()->data)[i] = textValue(items[i]).detach();
+        return Variant(std::move(array));
+    }
+    if (kind == VT_UNKNOWN) return place.get("Object", object), Variant(object);
+    if (place.get("Texts", texts)) return arrayOf(texts);
+    if (place.get("Text", text)) return Variant(text).to(type);
+    if (type & VT_ARRAY) return real ? (place.get("Numbers", numbers), arrayOf(numbers)) : (place.get("Numbers", wholes), arrayOf(wholes));
+    return real ? (place.get("Number", number), Variant(number).to(type)) : (place.get("Number", whole), Variant(whole).to(type));
+}
+
+template<class Element>
+bool loadText(const Element& element, const char* name, Variant& value) {
+    const std::vector<Element> found = element.children(name);
+    if (!found.empty()) value = textValue(found.front());
+    return !found.empty();
+}
 
 // What a field list meets when it is only asked whether it is one.
 struct FieldProbe {
@@ -90,7 +156,7 @@ struct StreamSaver {
             out.text(value);
         } else if constexpr (std::is_same_v<T, Variant>) {
             out.variant(value);
-        } else if constexpr (Number<T>) {
+        } else if constexpr (Plain<T>) {
             out.put(value);
         } else {
             storeValue(out, value);
@@ -142,7 +208,7 @@ struct StreamLoader {
             value = in.variant();
         } else if constexpr (std::is_same_v<T, bool>) {
             value = in.get<uint8_t>() != 0;
-        } else if constexpr (Number<T>) {
+        } else if constexpr (Plain<T>) {
             value = in.get<T>();
         } else {
             loadValue(in, value);
@@ -281,6 +347,8 @@ private:
             if constexpr (Fielded<typename T::value_type>) {
                 TextLoader inner{item, version};
                 values.emplace_back().fields(inner);
+            } else if constexpr (std::is_same_v<typename T::value_type, Variant>) {
+                values.push_back(textValue(item));
             } else {
                 values.push_back(refOf<typename T::value_type>(item.object(type)));
             }
@@ -317,9 +385,11 @@ struct Separator {
             value.fields(*this);
         } else if constexpr (isRef<T>) {
             value = copyOf(value);
+        } else if constexpr (std::is_same_v<T, Variant>) {
+            if (const Ref<IUnknown> object = value.object()) value = copyOfObject(object.get());
         } else if constexpr (isList<T> || isRow<T>) {
             using Item = std::remove_cvref_t<decltype(*std::begin(value))>;
-            if constexpr (isRef<Item> || Fielded<Item>) for (auto& item : value) separate(item);
+            if constexpr (isRef<Item> || Fielded<Item> || std::is_same_v<Item, Variant>) for (auto& item : value) separate(item);
         }
     }
 };

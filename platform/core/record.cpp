@@ -123,6 +123,7 @@ Ref<IUnknown> copyOfObject(IUnknown* object) {
         check(cloning->Clone(copy.out()));
         return copy;
     }
+    if (!queryAs<IPersistStream>(object)) return Ref(object);
     const Ref<IBlobStream> memory = newMemoryStream();
     SaveObject(object, memory.get());
     moveTo(memory.get(), 0);

@@ -28,7 +28,8 @@ Ref<I> LoadObject(IStream* stream) {
 Ref<IBlobStream> newMemoryStream(vexaQuorinVersion version = currentDocumentVersion);
 vexaQuorinVersion documentVersionOf(IStream* stream);
 
-// A copy by the object's own IClone, else by storing and loading it. Null gives null.
+// A copy by the object's own IClone, else by storing and loading it; one that can do neither (an open dataset) is handed
+// back itself. Null gives null.
 Ref<IUnknown> copyOfObject(IUnknown* object);
 template<class I>
 Ref<I> copyOf(const Ref<I>& object) {

@@ -1,0 +1,106 @@
+// Ordered, persisted collections of objects. A class of them is its names:
+//
+//     class GCPSets final : public Object<GCPSets, Collection<GCPSets, IGCPSets, IGCPSet>> {
+//     public:
+//         static constexpr Guid clsid{"7C429CF9-BEE4-4262-BB71-F6C52745ECCA"};
+//         static constexpr auto className = "GCPSets";
+//         static constexpr auto elementName = "GCPSet";            // of an element in XML
+//         static constexpr auto typeName = "ArrayOfGCPSet";
+//         static constexpr Versions versions = Versions::from(9);
+//     };
+//
+// Its interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count append). Null is an
+// element like others in memory and in streams; texts leave it out.
+#pragma once
+
+#include <vexa/collection.h>
+
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+
+template<class Self, class ICollection, class IElement>
+struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl {
+    using Interfaces = Answers<ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl>;
+
+    struct State {
+        std::vector<Ref<IElement>> items;
+        void fields(auto& a) { a(Self::elementName, items, {.type = Self::elementName}); }
+    };
+    State state;
+    bool changed = false;
+
+    HRESULT get_Count(int32_t* count) override { return give(count, state.items.size()); }
+    HRESULT get_Element(int32_t index, IElement** element) override { return elementAt(index, element); }
+    HRESULT Remove(int32_t index) override {
+        if (!has(index)) return E_INVALIDARG;
+        return change([&](auto& items) { items.erase(items.begin() + index); });
+    }
+    HRESULT RemoveAll() override {
+        return change([](auto& items) { items.clear(); });
+    }
+    HRESULT Add(IElement* element) override { return Insert(-1, element); }
+    HRESULT Insert(int32_t index, IElement* element) override {
+        const auto count = static_cast<int32_t>(state.items.size());
+        if (index < -1 || index > count) return E_INVALIDARG;
+        return change([&](auto& items) { items.insert(items.begin() + (index < 0 ? count : index), Ref(element)); });
+    }
+
+    HRESULT get_Element(int32_t index, IUnknown** element) override { return elementAt(index, element); }
+    HRESULT Remove(IUnknown* element) override {
+        if (!element) return E_POINTER;
+        for (size_t i = 0; i < state.items.size(); ++i)
+            if (state.items[i] && sameObject(state.items[i].get(), element)) return Remove(static_cast<int32_t>(i));
+        return S_FALSE;
+    }
+    HRESULT Add(IUnknown* element) override {
+        const auto wanted = queryAs<IElement>(element);
+        return element && !wanted ? E_NOINTERFACE : Add(wanted.get());
+    }
+
+    HRESULT SerializeJSONArray(IPropertySet*, IJSONArray* array) override {
+        if (!array) return E_POINTER;
+        return guarded([&] {
+            for (const Ref<IElement>& item : state.items)
+                if (item) JsonElement(jsonOf(array).emplace_back(Json::object())).setObject(item.get());
+        });
+    }
+    HRESULT DeserializeJSONArray(IPropertySet* options, IJSONArray* array) override {
+        if (!array) return E_POINTER;
+        return guarded([&] {
+            const bool mayMiss = option(options, "IgnoreMissingArrayElements");
+            State fresh;
+            for (Json& value : jsonOf(array)) {
+                try {
+                    auto element = JsonElement(value).object(Self::elementName).template query<IElement>();
+                    if (!element) fail(E_FAIL, "The stored object is of another kind than expected here.");
+                    fresh.items.push_back(std::move(element));
+                } catch (const std::exception&) {
+                    if (!mayMiss) throw;
+                }
+            }
+            state = std::move(fresh);
+            changed = true;
+        });
+    }
+
+private:
+    bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.items.size(); }
+    template<class I>
+    HRESULT elementAt(int32_t index, I** element) {
+        if (!element) return E_POINTER;
+        return has(index) ? give(element, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+    }
+    template<class Change>
+    HRESULT change(Change&& work) {
+        return guarded([&] {
+            work(state.items);
+            changed = true;
+        });
+    }
+};
+
+}  // namespace vexa

@@ -1,0 +1,245 @@
+#include "platform/core/containers.h"
+
+#include "platform/core/persisted.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr Versions always{1};
+
+// What an array keeps of a value, and how it takes and gives it.
+template<class In> struct Kept { using type = In; };
+template<> struct Kept<BSTR> { using type = std::string; };
+template<> struct Kept<VARIANT> { using type = Variant; };
+template<> struct Kept<IUnknown*> { using type = Ref<IUnknown>; };
+
+std::string keep(BSTR text) { return bstrToUtf8(text); }
+Variant keep(const VARIANT& value) { return Variant(value); }
+Ref<IUnknown> keep(IUnknown* object) { return Ref(object); }
+template<Number T> T keep(T value) { return value; }
+
+HRESULT hand(VARIANT* out, const Variant& value) {
+    *out = {};
+    return VariantCopy(out, &value.get());
+}
+template<class Out, class Value> HRESULT hand(Out* out, const Value& value) { return give(out, value); }
+
+template<class Self, class ISomeArray, class In>
+struct Sequence : ISomeArray, PersistedInText<Self> {
+    using Interfaces = Answers<ISomeArray, PersistedInText<Self>>;
+    static constexpr Versions versions = always;
+
+    struct State {
+        std::vector<typename Kept<In>::type> items;
+        void fields(auto& a) { a(Self::itemName, items); }
+    };
+    State state;
+
+    HRESULT get_Count(int32_t* count) override { return give(count, state.items.size()); }
+    HRESULT get_Element(int32_t index, In* value) override {
+        if (!value) return E_POINTER;
+        return has(index) ? hand(value, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+    }
+    HRESULT put_Element(int32_t index, In value) override {
+        if (!has(index)) return E_INVALIDARG;
+        return guarded([&] { state.items[static_cast<size_t>(index)] = keep(value); });
+    }
+    HRESULT Add(In value) override {
+        return guarded([&] { state.items.push_back(keep(value)); });
+    }
+    HRESULT Insert(int32_t index, In value) override {
+        if (!has(index) && static_cast<size_t>(index) != state.items.size()) return E_INVALIDARG;
+        return guarded([&] { state.items.insert(state.items.begin() + index, keep(value)); });
+    }
+    HRESULT Remove(int32_t index) override {
+        if (!has(index)) return E_INVALIDARG;
+        state.items.erase(state.items.begin() + index);
+        return S_OK;
+    }
+    HRESULT RemoveAll() override {
+        state.items.clear();
+        return S_OK;
+    }
+
+private:
+    bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.items.size(); }
+};
+
+#define VEXA_ARRAY_CLASS(Name, Interface, In, item)                                     \
+    class Name final : public Object<Name, Sequence<Name, Interface, In>> {             \
+    public:                                                                             \
+        static constexpr Guid clsid = classes::Name;                                    \
+        static constexpr auto className = #Name;                                        \
+        static constexpr auto itemName = item;                                          \
+    };                                                                                  \
+    REGISTER_CLASS(Name)
+
+VEXA_ARRAY_CLASS(Array, IArray, IUnknown*, "Items");
+VEXA_ARRAY_CLASS(ArgumentArray, IArray, IUnknown*, "Items");
+VEXA_ARRAY_CLASS(UnknownArray, IUnknownArray, IUnknown*, "Items");
+VEXA_ARRAY_CLASS(StringArray, IStringArray, BSTR, "Strings");
+VEXA_ARRAY_CLASS(LongArray, ILongArray, int32_t, "Ints");
+VEXA_ARRAY_CLASS(DoubleArray, IDoubleArray, double, "Doubles");
+VEXA_ARRAY_CLASS(VariantArray, IVariantArray, VARIANT, "Values");
+
+class PropertySet final : public Object<PropertySet, IPropertySet2, PersistedInText<PropertySet>> {
+public:
+    static constexpr Guid clsid = classes::PropertySet;
+    static constexpr auto className = "PropertySet";
+    static constexpr Versions versions = always;
+
+    struct Property {
+        std::string name;
+        Variant value;
+        void fields(auto& a) {
+            a("Name", name);
+            a("Value", value);
+        }
+    };
+    struct State {
+        std::vector<Property> properties;
+        void fields(auto& a) { a("Properties", properties); }
+    };
+    State state;
+
+    const Variant* find(std::string_view name) const {
+        for (const Property& property : state.properties)
+            if (equalNoCase(property.name, name)) return &property.value;
+        return nullptr;
+    }
+    void set(std::string_view name, Variant value) {
+        if (const Variant* found = find(name)) const_cast<Variant&>(*found) = std::move(value);
+        else state.properties.push_back({std::string(name), std::move(value)});
+    }
+
+    HRESULT get_Count(int32_t* count) override { return give(count, state.properties.size()); }
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        *value = {};
+        return vexa::guarded([&] {
+            const Variant* found = find(bstrToUtf8(name));
+            return found ? VariantCopy(value, &found->get()) : E_FAIL;
+        });
+    }
+    HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
+        if (!names || !values) return E_POINTER;
+        return guarded([&] {
+            const auto count = static_cast<uint32_t>(state.properties.size());
+            SafeArray allNames(SafeArrayCreateVector(VT_BSTR, 0, count)), allValues(SafeArrayCreateVector(VT_VARIANT, 0, count));
+            if (!allNames || !allValues) fail(E_OUTOFMEMORY);
+            for (uint32_t i = 0; i < count; ++i) {
+                static_cast<BSTR*>(allNames.get()->data)[i] = Bstr(state.properties[i].name).detach();
+                static_cast<VARIANT*>(allValues.get()->data)[i] = Variant(state.properties[i].value).detach();
+            }
+            *names = Variant(std::move(allNames)).detach();
+            *values = Variant(std::move(allValues)).detach();
+        });
+    }
+    HRESULT SetProperty(BSTR name, VARIANT value) override {
+        return guarded([&] { set(bstrToUtf8(name), Variant(value)); });
+    }
+    HRESULT SetProperties(VARIANT names, VARIANT values) override {
+        return guarded([&] {
+            const size_t count = countOf(names);
+            if (countOf(values) != count) fail(E_INVALIDARG, "There must be as many values as names.");
+            for (size_t i = 0; i < count; ++i) set(elementOf(names, i).text(), elementOf(values, i));
+        });
+    }
+    HRESULT RemoveProperty(BSTR name) override {
+        return guarded([&] {
+            const std::string wanted = bstrToUtf8(name);
+            const size_t removed = std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
+            return removed > 0 ? S_OK : S_FALSE;
+        });
+    }
+
+    // Two sets are equal when they hold the same properties, in whatever order.
+    HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        *equal = VARIANT_FALSE;
+        return guarded([&] {
+            const Ref<PropertySet> same = implementation<PropertySet>(other);
+            if (same && same->state.properties.size() == state.properties.size())
+                give(equal, std::all_of(state.properties.begin(), state.properties.end(), [&](const Property& property) {
+                         const Variant* found = same->find(property.name);
+                         return found && equalValues(*found, property.value);
+                     }));
+        });
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+        const auto set = queryAs<IPropertySet>(other);
+        return IsEqual(set.get(), equal);
+    }
+
+private:
+    static bool equalValues(const Variant& a, const Variant& b) {
+        if (a == b) return true;
+        const auto one = a.object<IClone>(), two = b.object<IClone>();
+        VARIANT_BOOL equal = VARIANT_FALSE;
+        if (one && two) check(one->IsEqual(two.get(), &equal));
+        return equal != VARIANT_FALSE;
+    }
+};
+REGISTER_CLASS(PropertySet);
+
+class UID final : public Object<UID, IUID, Persisted<UID>> {
+public:
+    static constexpr Guid clsid = classes::UID;
+    static constexpr auto className = "UID";
+    static constexpr Versions versions = always;
+    struct State {
+        Guid value;
+        void fields(auto& a) { a("Value", value, {.forms = inStream}); }
+    };
+    State state;
+    HRESULT get_Value(Guid* value) override { return give(value, state.value); }
+    HRESULT put_Value(const Guid& value) override {
+        state.value = value;
+        return S_OK;
+    }
+};
+REGISTER_CLASS(UID);
+
+template<class Class, class I, class T>
+Ref<I> filled(std::span<const T> values) {
+    const Ref<Class> made = make<Class>();
+    made->state.items.assign(values.begin(), values.end());
+    return made;
+}
+
+template<class Class, class I>
+auto itemsOf(I* array) {
+    const Ref<Class> behind = implementation<Class>(array);
+    if (array && !behind) fail(E_INVALIDARG, "The array is of another kind.");
+    return behind ? behind->state.items : decltype(behind->state.items){};
+}
+
+}  // namespace
+
+Ref<IPropertySet> newPropertySet() { return make<PropertySet>(); }
+
+std::optional<Variant> findProperty(IPropertySet* set, std::string_view name) {
+    const Ref<PropertySet> behind = implementation<PropertySet>(set);
+    const Variant* found = behind ? behind->find(name) : nullptr;
+    return found ? std::optional(*found) : std::nullopt;
+}
+Variant property(IPropertySet* set, std::string_view name) { return findProperty(set, name).value_or(Variant()); }
+void setProperty(IPropertySet* set, std::string_view name, const Variant& value) {
+    check(set ? set->SetProperty(Bstr(name), value.get()) : E_POINTER);
+}
+bool option(IPropertySet* set, std::string_view name, bool otherwise) {
+    const Variant value = property(set, name);
+    return value.empty() ? otherwise : value.as<bool>();
+}
+
+Ref<IDoubleArray> newDoubleArray(std::span<const double> values) { return filled<DoubleArray, IDoubleArray>(values); }
+Ref<ILongArray> newLongArray(std::span<const int32_t> values) { return filled<LongArray, ILongArray>(values); }
+Ref<IStringArray> newStringArray(std::span<const std::string> values) { return filled<StringArray, IStringArray>(values); }
+Ref<IArray> newArray() { return make<Array>(); }
+std::vector<double> valuesOf(IDoubleArray* array) { return itemsOf<DoubleArray>(array); }
+std::vector<int32_t> valuesOf(ILongArray* array) { return itemsOf<LongArray>(array); }
+std::vector<std::string> valuesOf(IStringArray* array) { return itemsOf<StringArray>(array); }
+
+}  // namespace vexa

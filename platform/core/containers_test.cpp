@@ -1,0 +1,88 @@
+#include "platform/core/containers.h"
+
+#include "platform/com/activation.h"
+#include "platform/core/persisted_check.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+Ref<IPropertySet> sample() {
+    const Ref<IPropertySet> inner = newPropertySet();
+    setProperty(inner.get(), "Depth", uint64_t{1} << 63);
+    const Ref<IArray> objects = newArray();
+    objects->Add(newDoubleArray(std::vector{0.1, 1e300}).get());
+    objects->Add(nullptr);
+    SafeArray mixed(SafeArrayCreateVector(VT_VARIANT, 0, 2));
+    static_cast<VARIANT*>(mixed.get()->data)[0] = Variant("one").detach();
+    static_cast<VARIANT*>(mixed.get()->data)[1] = Variant(std::vector<float>{0.5f}).detach();
+
+    const Ref<IPropertySet> set = newPropertySet();
+    setProperty(set.get(), "Name", "caf\xC3\xA9");
+    setProperty(set.get(), "Scale", 0.1);
+    setProperty(set.get(), "Flag", true);
+    setProperty(set.get(), "Nothing", Variant());
+    setProperty(set.get(), "Null", Ref<IUnknown>());
+    setProperty(set.get(), "Texts", Variant(std::vector<int16_t>{-1, 2}));
+    setProperty(set.get(), "Inner", inner);
+    setProperty(set.get(), "Objects", objects);
+    setProperty(set.get(), "Mixed", Variant(std::move(mixed)));
+    return set;
+}
+
+TEST(PropertySet, KeepsAllThatItHolds) {
+    const Ref<IPropertySet> set = sample();
+    EXPECT_EQ(property(set.get(), "name").text(), "caf\xC3\xA9");
+    EXPECT_EQ(property<double>(set.get(), "SCALE", 0), 0.1);
+    EXPECT_EQ(property<int32_t>(set.get(), "Missing", 7), 7);
+    EXPECT_TRUE(findProperty(set.get(), "Nothing"));
+    EXPECT_FALSE(findProperty(set.get(), "Missing"));
+    VARIANT value;
+    EXPECT_EQ(set->GetProperty(Bstr("Missing"), &value), E_FAIL);
+    EXPECT_EQ(value.vt, VT_EMPTY);
+    checkPersisted(set);
+}
+
+TEST(PropertySet, ComparesByContentAndCopiesDeeply) {
+    const Ref<IPropertySet> one = sample();
+    Ref<IClone> cloned;
+    ASSERT_EQ(one.query<IClone>()->Clone(cloned.out()), S_OK);
+    const auto two = cloned.query<IPropertySet2>();
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    two->IsEqual(one.get(), &equal);
+    EXPECT_TRUE(equal);
+    setProperty(property(two.get(), "Inner").object<IPropertySet>().get(), "Depth", 1);
+    EXPECT_EQ(property(property(one.get(), "Inner").object<IPropertySet>().get(), "Depth").as<uint64_t>(), uint64_t{1} << 63);
+    two->IsEqual(one.get(), &equal);
+    EXPECT_FALSE(equal);
+    EXPECT_EQ(two->RemoveProperty(Bstr("inner")), S_OK);
+    EXPECT_EQ(two->RemoveProperty(Bstr("inner")), S_FALSE);
+}
+
+TEST(PropertySet, GivesAndTakesAllAtOnce) {
+    Variant names, values;
+    const Ref<IPropertySet> one = sample(), two = newPropertySet();
+    ASSERT_EQ(one->GetAllProperties(names.out(), values.out()), S_OK);
+    EXPECT_EQ(elementOf(names.get(), 1).text(), "Scale");
+    ASSERT_EQ(two->SetProperties(names.get(), values.get()), S_OK);
+    EXPECT_EQ(recordOf(one.get()), recordOf(two.get()));
+    EXPECT_EQ(two->SetProperties(names.get(), Variant(1).get()), E_INVALIDARG);
+}
+
+TEST(Arrays, AnswerByIndexAndPersist) {
+    const Ref<IStringArray> texts = newStringArray(std::vector<std::string>{"a", "c"});
+    EXPECT_EQ(texts->Insert(1, Bstr("b")), S_OK);
+    EXPECT_EQ(texts->Insert(4, Bstr("x")), E_INVALIDARG);
+    EXPECT_EQ(texts->Remove(-1), E_INVALIDARG);
+    EXPECT_EQ(valuesOf(texts.get()), (std::vector<std::string>{"a", "b", "c"}));
+    Bstr text;
+    EXPECT_EQ(texts->get_Element(3, text.out()), E_INVALIDARG);
+    checkPersisted(texts);
+    checkPersisted(newLongArray(std::vector{1, -2}));
+    checkPersisted(create<IVariantArray>(classes::VariantArray));
+    EXPECT_EQ(valuesOf(static_cast<IDoubleArray*>(nullptr)).size(), 0u);
+}
+
+}  // namespace
+}  // namespace vexa
