@@ -1,0 +1,60 @@
+#include "platform/raster_core/bit_mask.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// 8 bits from any place on, the first in the highest; `count` tells how many of them exist.
+uint8_t take(const uint8_t* bits, size_t from, size_t count) {
+    const size_t shift = from & 7;
+    unsigned two = static_cast<unsigned>(bits[from >> 3]) << 8;
+    if (shift + count > 8) two |= bits[(from >> 3) + 1];
+    return static_cast<uint8_t>(two >> (8 - shift));
+}
+
+void merge(uint8_t& target, uint8_t value, uint8_t where) { target = static_cast<uint8_t>((target & ~where) | (value & where)); }
+
+}  // namespace
+
+void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) const {
+    if (count == 0) return;
+    if (const size_t head = to & 7) {  // up to the next whole byte of the target
+        const size_t bits = std::min(count, 8 - head);
+        const auto where = static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits)));
+        merge(bits_[to >> 3], static_cast<uint8_t>(take(source.bits_, from, bits) >> head), where);
+        to += bits, from += bits, count -= bits;
+    }
+    const size_t whole = count / 8, shift = from & 7;
+    uint8_t* target = bits_ + (to >> 3);
+    const uint8_t* bytes = source.bits_ + (from >> 3);
+    if (shift == 0) {
+        std::memcpy(target, bytes, whole);
+    } else {
+        size_t i = 0;
+        for (; i + 8 < whole; i += 8) {  // nine source bytes give eight
+            uint64_t word;
+            std::memcpy(&word, bytes + i, 8);
+            word = __builtin_bswap64(word) << shift | bytes[i + 8] >> (8 - shift);
+            word = __builtin_bswap64(word);
+            std::memcpy(target + i, &word, 8);
+        }
+        for (; i < whole; ++i) target[i] = static_cast<uint8_t>(bytes[i] << shift | bytes[i + 1] >> (8 - shift));
+    }
+    if (const size_t tail = count & 7)
+        merge(target[whole], take(source.bits_, from + whole * 8, tail), static_cast<uint8_t>(0xFF << (8 - tail)));
+}
+
+void BitMask::fill(size_t from, size_t count, bool valid) const {
+    const uint8_t value = valid ? 0xFF : 0;
+    if (count == 0) return;
+    if (const size_t head = from & 7) {
+        const size_t bits = std::min(count, 8 - head);
+        merge(bits_[from >> 3], value, static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits))));
+        from += bits, count -= bits;
+    }
+    std::memset(bits_ + (from >> 3), value, count / 8);
+    if (const size_t tail = count & 7) merge(bits_[(from + count) >> 3], value, static_cast<uint8_t>(0xFF << (8 - tail)));
+}
+
+}  // namespace vexa

@@ -1,0 +1,97 @@
+// The validity of a plane's pixels: one bit each, set for a valid pixel, the first pixel in the highest bit of the first byte.
+// BitMask is a view of such bits, which belong to a block. It works 64 pixels at a time wherever it can; the bits behind the
+// last pixel are never looked at and never matter.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+namespace vexa {
+
+class BitMask {
+public:
+    BitMask() = default;
+    BitMask(uint8_t* bits, size_t count) : bits_(bits), count_(count) {}
+
+    static constexpr size_t bytesFor(size_t pixels) { return (pixels + 7) / 8; }
+
+    size_t size() const { return count_; }
+    uint8_t* data() const { return bits_; }
+
+    bool isValid(size_t i) const { return (bits_[i >> 3] >> (7 - (i & 7))) & 1; }
+    void set(size_t i) const { bits_[i >> 3] |= static_cast<uint8_t>(0x80 >> (i & 7)); }
+    void clear(size_t i) const { bits_[i >> 3] &= static_cast<uint8_t>(~(0x80 >> (i & 7))); }
+    void put(size_t i, bool valid) const { valid ? set(i) : clear(i); }
+
+    // 64 pixels from a multiple of 64 on, the first in the highest bit; pixels behind the end count as invalid.
+    uint64_t word(size_t first) const {
+        uint64_t word = 0;
+        if (first + 64 <= count_) {
+            std::memcpy(&word, bits_ + (first >> 3), 8);
+            return __builtin_bswap64(word);
+        }
+        const size_t left = count_ - first;
+        std::memcpy(&word, bits_ + (first >> 3), bytesFor(left));
+        return __builtin_bswap64(word) & (~uint64_t{0} << (64 - left));
+    }
+    // Stores them again; behind the end nothing is written but the spare bits of the last byte.
+    void putWord(size_t first, uint64_t word) const {
+        word = __builtin_bswap64(word);
+        std::memcpy(bits_ + (first >> 3), &word, first + 64 <= count_ ? 8 : bytesFor(count_ - first));
+    }
+
+    void setAll() const { std::memset(bits_, 0xFF, bytesFor(count_)); }
+    void clearAll() const { std::memset(bits_, 0, bytesFor(count_)); }
+
+    size_t countValid() const {
+        size_t count = 0;
+        for (size_t i = 0; i < count_; i += 64) count += static_cast<size_t>(std::popcount(word(i)));
+        return count;
+    }
+    bool anyValid() const {
+        for (size_t i = 0; i < count_; i += 64)
+            if (word(i)) return true;
+        return false;
+    }
+    bool allValid() const {
+        size_t i = 0;
+        for (; i + 64 <= count_; i += 64)
+            if (~word(i)) return false;
+        return i == count_ || std::popcount(word(i)) == static_cast<int>(count_ - i);
+    }
+    // The first valid pixel at or behind `i`; size() when there is none.
+    size_t nextValid(size_t i) const { return next(i, 0); }
+    size_t nextInvalid(size_t i) const { return next(i, ~uint64_t{0}); }
+
+    // Keeps valid what is valid in both, or in either, or here and not there. The masks are of equal size.
+    void keepCommon(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & b; }); }
+    void add(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a | b; }); }
+    void subtract(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & ~b; }); }
+
+    // Copies `count` bits of another mask from `from` on to `to` on; the two may not overlap.
+    void copy(size_t to, const BitMask& source, size_t from, size_t count) const;
+    void fill(size_t from, size_t count, bool valid) const;
+
+private:
+    size_t next(size_t i, uint64_t flip) const {
+        while (i < count_) {
+            const uint64_t word = (this->word(i & ~size_t{63}) ^ flip) << (i & 63);
+            if (word) {
+                i += static_cast<size_t>(std::countl_zero(word));
+                return i < count_ ? i : count_;
+            }
+            i = (i & ~size_t{63}) + 64;
+        }
+        return count_;
+    }
+    template<class Op> void combine(const BitMask& other, Op op) const {
+        for (size_t i = 0; i < count_; i += 64) putWord(i, op(word(i), other.word(i)));
+    }
+
+    uint8_t* bits_ = nullptr;
+    size_t count_ = 0;
+};
+
+}  // namespace vexa

@@ -1,0 +1,59 @@
+#include "platform/raster_core/convert.h"
+
+namespace vexa {
+namespace {
+
+template<Rounding rounding>
+void convertAll(const Plane& source, const Plane& target) {
+    visitPlane(source, [&](auto from) {
+        visitPlane(target, [&](auto to) {
+            using From = typename decltype(from)::Value;
+            using To = typename decltype(to)::Value;
+            const From* in = from.pixels;
+            To* out = to.pixels;
+            const size_t count = from.size() * static_cast<size_t>(from.elements);
+            for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]);
+        });
+    });
+}
+
+}  // namespace
+
+void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
+    if (source.width != target.width || source.height != target.height) fail(E_INVALIDARG, "The planes differ in size.");
+    std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
+    if (source.type == target.type) {
+        std::memcpy(target.pixels, source.pixels, source.size() * static_cast<size_t>(bytesPerPixel(source.type)));
+        return;
+    }
+    if (isComplex(source.type) && !isComplex(target.type) && elementCount(target.type) == 1) {
+        visitPlane(target, [&](auto to) {
+            double moduli[256];
+            const size_t bytes = static_cast<size_t>(bytesPerPixel(source.type));
+            for (size_t first = 0; first < source.size(); first += std::size(moduli)) {
+                const size_t count = std::min(std::size(moduli), source.size() - first);
+                ComputeAmplitude(static_cast<const uint8_t*>(source.pixels) + first * bytes, moduli, source.type, count);
+                for (size_t i = 0; i < count; ++i) to.pixels[first + i] = stored<decltype(*to.pixels)>(moduli[i]);
+            }
+        });
+        return;
+    }
+    if (source.as<uint8_t>().elements != target.as<uint8_t>().elements)
+        fail(E_NOTIMPL, "Pixels can't be converted between these types.");
+    switch (rounding) {
+        case Rounding::nearest: return convertAll<Rounding::nearest>(source, target);
+        case Rounding::halfUp: return convertAll<Rounding::halfUp>(source, target);
+        case Rounding::cut: return convertAll<Rounding::cut>(source, target);
+    }
+}
+
+void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count) {
+    if (!isComplex(type)) fail(E_INVALID_PIXEL_TYPE, "Only complex pixels have an amplitude.");
+    visitElement(type, [&](auto element) {
+        const auto* parts = static_cast<const typename decltype(element)::type*>(pixels);
+        for (size_t i = 0; i < count; ++i)
+            amplitudes[i] = std::hypot(static_cast<double>(parts[2 * i]), static_cast<double>(parts[2 * i + 1]));
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,74 @@
+#include "platform/raster_core/nodata.h"
+
+#include <cmath>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+// The value as an element of T, if T has it.
+template<class T>
+std::optional<T> exactly(double value, ValueRange range) {
+    if constexpr (std::is_floating_point_v<T>) {
+        if (std::isfinite(value) && !range.holds(value)) return std::nullopt;
+        return static_cast<T>(value);
+    } else {
+        if (!range.holds(value) || std::nearbyint(value) != value) return std::nullopt;
+        return static_cast<T>(value);
+    }
+}
+
+// Which of 8 elements equal the value, the first in the highest bit.
+template<class T>
+uint8_t equalOf8(const T* values, T wanted) {
+    uint8_t equal[8];
+    for (int i = 0; i < 8; ++i) equal[i] = values[i] == wanted;
+    uint64_t bytes;
+    std::memcpy(&bytes, equal, 8);
+    return static_cast<uint8_t>(bytes * 0x8040201008040201u >> 56);  // gathers the lowest bits of the bytes
+}
+
+}  // namespace
+
+void maskNoData(const Plane& plane, double noData) {
+    visitPlane(plane, [&](auto view) {
+        using T = typename decltype(view)::Value;
+        const std::optional<T> wanted = exactly<T>(noData, rangeOf(plane.type));
+        if (!wanted) return;
+        if (view.elements == 1 && *wanted == *wanted) {
+            uint8_t* bits = view.valid.data();
+            const size_t whole = view.size() / 8;
+            for (size_t i = 0; i < whole; ++i) bits[i] &= static_cast<uint8_t>(~equalOf8(view.pixels + i * 8, *wanted));
+            for (size_t i = whole * 8; i < view.size(); ++i)
+                if (view.pixels[i] == *wanted) view.valid.clear(i);
+            return;
+        }
+        const bool searchNaN = *wanted != *wanted;
+        const auto matches = [&](T value) { return searchNaN ? value != value : value == *wanted; };
+        for (size_t i = 0; i < view.size(); ++i) {
+            const T* pixel = view.pixels + i * view.elements;
+            bool all = matches(pixel[0]);
+            // A complex pixel without data has the value in its first part and the same or 0 in its second.
+            for (int e = 1; all && e < view.elements; ++e) all = matches(pixel[e]) || (isComplex(plane.type) && pixel[e] == T{});
+            if (all) view.valid.clear(i);
+        }
+    });
+}
+
+bool fillPlane(const Plane& plane, double value) {
+    return visitPlane(plane, [&](auto view) {
+        using T = typename decltype(view)::Value;
+        const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
+        if (element) std::fill_n(view.pixels, view.size() * static_cast<size_t>(view.elements), *element);
+        return element.has_value();
+    });
+}
+
+std::optional<double> noDataOf(const VARIANT& noData, int32_t plane) {
+    if (countOf(noData) == 0) return std::nullopt;
+    const Variant value = noData.vt & VT_ARRAY ? elementOf(noData, static_cast<size_t>(plane)) : Variant(noData);
+    if (value.empty()) return std::nullopt;
+    return value.as<double>();
+}
+
+}  // namespace vexa

@@ -1,0 +1,21 @@
+// Pixels that a value marks as holding no data. A value that the pixel type can't hold marks none; not-a-number marks
+// itself; a 32-bit float is compared with the value as a 32-bit float, since files give it with more digits.
+#pragma once
+
+#include "platform/com/variant.h"
+#include "platform/raster_core/plane_view.h"
+
+#include <optional>
+
+namespace vexa {
+
+// Clears the validity of the pixels that equal the value; sets none.
+void maskNoData(const Plane& plane, double noData);
+
+// Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.
+bool fillPlane(const Plane& plane, double value);
+
+// The NoData value of a plane out of one value for all planes or an array of them; none when it is empty.
+std::optional<double> noDataOf(const VARIANT& noData, int32_t plane);
+
+}  // namespace vexa
