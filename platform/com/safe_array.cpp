@@ -90,25 +90,29 @@ size_t elementCount(const SAFEARRAY* array) {
     return count;
 }
 
-SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
-    const uint32_t size = sizeOfVartype(type);
-    if (size == 0 || dimensions == 0 || dimensions > mostDimensions || !bounds) return nullptr;
-    size_t bytes = size;
-    for (uint32_t i = 0; i < dimensions; ++i)
-        if (__builtin_mul_overflow(bytes, size_t{bounds[i].count}, &bytes)) return nullptr;
-
+SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data) {
+    if (elementSize == 0 || dimensions == 0 || dimensions > mostDimensions || !bounds) return nullptr;
     auto* array = static_cast<SAFEARRAY*>(std::calloc(1, sizeof(SAFEARRAY) + (dimensions - 1) * sizeof(SAFEARRAYBOUND)));
-    void* data = array ? std::calloc(bytes > 0 ? bytes : 1, 1) : nullptr;
-    if (!data) {
-        std::free(array);
-        return nullptr;
-    }
+    if (!array) return nullptr;
     array->dimensions = static_cast<uint16_t>(dimensions);
-    array->elementSize = size;
+    array->features = data ? FADF_STATIC | FADF_FIXEDSIZE : 0;
+    array->elementSize = elementSize;
     array->type = type;
     array->data = data;
     for (uint32_t i = 0; i < dimensions; ++i) array->bounds[dimensions - 1 - i] = bounds[i];
-    return array;
+    if (data) return array;
+
+    size_t bytes = elementSize;
+    for (uint32_t i = 0; i < dimensions; ++i)
+        if (__builtin_mul_overflow(bytes, size_t{bounds[i].count}, &bytes)) bytes = SIZE_MAX;
+    array->data = bytes < SIZE_MAX ? std::calloc(bytes > 0 ? bytes : 1, 1) : nullptr;
+    if (array->data) return array;
+    std::free(array);
+    return nullptr;
+}
+
+SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
+    return newArrayHeader(type, sizeOfVartype(type), dimensions, bounds, nullptr);
 }
 
 SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lower, uint32_t count) {
@@ -134,7 +138,7 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
     if (!array) return S_OK;
     SAFEARRAYBOUND bounds[mostDimensions];
     for (uint32_t i = 0; i < array->dimensions; ++i) bounds[i] = array->bounds[array->dimensions - 1 - i];
-    SafeArray made(SafeArrayCreate(array->type, array->dimensions, bounds));
+    SafeArray made(newArrayHeader(array->type, array->elementSize, array->dimensions, bounds, nullptr));
     if (!made) return E_OUTOFMEMORY;
     const size_t count = elementCount(array);
     if (!ownsElements(array)) {

@@ -27,6 +27,10 @@ template<> inline constexpr VARTYPE vartypeOf<double> = VT_R8;
 uint32_t sizeOfVartype(VARTYPE type);          // of one element; 0 for a type that no array can hold
 size_t elementCount(const SAFEARRAY* array);   // over all dimensions
 
+// An array over storage that belongs to somebody else (a pixel block), or, without data, over its own; elements may be larger
+// than their type says (a complex pixel).
+SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);
+
 class SafeArray {
 public:
     SafeArray() = default;

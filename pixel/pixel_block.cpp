@@ -1,0 +1,348 @@
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/persisted.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
+#include "pixel/pixel_store.h"
+
+
+namespace vexa {
+namespace {
+
+class PixelBlock final : public Object<PixelBlock, IPixelBlock, IPixelBlock2, IPixelBlock3, IPixelBlock4, IPixelBlock5, IPixelBlockImpl,
+                                       IDraftPixelBlockImpl, IPersistStream, VersionForm<PixelBlock>> {
+public:
+    static constexpr Guid clsid = classes::PixelBlock;
+    static constexpr auto className = "PixelBlock";
+    static constexpr Versions versions = Versions::from(7);
+
+    // Its shape
+    HRESULT get_PlaneCount(int32_t* count) override { return give(count, shape().planes); }
+    HRESULT get_Width(int32_t* width) override { return give(width, shape().width); }
+    HRESULT get_Height(int32_t* height) override { return give(height, shape().height); }
+    HRESULT get_PixelType(int32_t plane, rstPixelType* type) override { return store_.has(plane) ? give(type, shape().type) : S_FALSE; }
+    HRESULT put_PixelType(int32_t, rstPixelType type) override {
+        return type == shape().type ? S_OK : Init(shape().planes, shape().width, shape().height, type);
+    }
+    HRESULT get_BytesPerPixel(int32_t* bytes) override { return give(bytes, bytesPerPixel(shape().type)); }
+
+    // A used block that keeps its layout comes back cleared, with all pixels invalid; one that gets another, all valid.
+    HRESULT Init(int32_t planes, int32_t width, int32_t height, rstPixelType type) override {
+        return guarded([&] {
+            const BlockShape wanted{planes, width, height, type};
+            if (planes < 1 || width < 1 || height < 1) fail(E_INVALIDARG, "A pixel block needs at least one pixel.");
+            if (!isPixelType(type)) fail(E_INVALID_PIXEL_TYPE, "There is no pixel type " + std::to_string(type) + ".");
+            if (wanted == shape()) {
+                check(Clear());
+                return;
+            }
+            take({});  // first, so that two large blocks need not fit into memory at once
+            take(PixelStore(wanted));
+        });
+    }
+    HRESULT InitFrom(IPixelBlock* source, VARIANT noData) override {
+        if (!source) return E_POINTER;
+        return guarded([&] {
+            if (!sameObject(source, static_cast<IPixelBlock*>(this))) {
+                const std::vector<Plane> planes = planesOf(source);
+                check(Init(shapeOf(source).planes, shapeOf(source).width, shapeOf(source).height, shapeOf(source).type));
+                for (int32_t i = 0; i < shape().planes; ++i) {
+                    const Plane& from = planes[static_cast<size_t>(i)];
+                    std::memcpy(store_.bytes(i), from.pixels, store_.pixelBytes());
+                    std::memcpy(store_.mask(i).data(), from.valid.data(), store_.maskBytes());
+                }
+            }
+            if (countOf(noData) > 0) maskPlanes(noData, true);
+        });
+    }
+    HRESULT Clear() override {
+        for (int32_t i = 0; i < shape().planes; ++i) store_.clear(i);
+        if (blockMask_) blockMask().setAll();
+        return S_OK;
+    }
+
+    // Pixels and masks as arrays
+    HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) override { return arrayByRef(pixelArrays_, plane, pixels); }
+    HRESULT get_NoDataMaskByRef(int32_t plane, VARIANT* mask) override { return arrayByRef(maskArrays_, plane, mask); }
+    HRESULT get_PixelData(int32_t plane, VARIANT* pixels) override { return arrayCopy(pixelArrays_, plane, pixels); }
+    HRESULT get_NoDataMask(int32_t plane, VARIANT* mask) override { return arrayCopy(maskArrays_, plane, mask); }
+    HRESULT put_PixelData(int32_t plane, VARIANT pixels) override { return takeArray(pixelArrays_, plane, pixels); }
+    HRESULT put_NoDataMask(int32_t plane, VARIANT mask) override { return takeArray(maskArrays_, plane, mask); }
+    HRESULT get_SafeArray(int32_t plane, VARIANT* pixels) override { return get_PixelData(plane, pixels); }
+    HRESULT put_SafeArray(int32_t plane, VARIANT pixels) override { return put_PixelData(plane, pixels); }
+
+    HRESULT GetVal(int32_t plane, int32_t x, int32_t y, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        *value = {};
+        if (!has(plane, x, y)) return E_INVALIDARG;
+        const size_t index = static_cast<size_t>(y) * shape().width + x;
+        if (!store_.mask(plane).isValid(index)) return S_FALSE;
+        return guarded([&] {
+            const rstPixelType type = shape().type;
+            const auto size = static_cast<size_t>(bytesPerPixel(type));
+            const uint8_t* pixel = store_.bytes(plane) + index * size;
+            if (type > PT_CS32) {
+                *value = Variant(SafeArray::of(std::span(pixel, size))).detach();
+            } else if (isComplex(type)) {
+                value->vt = VT_R8;
+                ComputeAmplitude(pixel, &value->r8, type, 1);
+            } else {
+                value->vt = elementVartype(type);
+                std::memcpy(&value->i8, pixel, size);
+            }
+        });
+    }
+    HRESULT GetNoDataMaskVal(int32_t plane, int32_t x, int32_t y, VARIANT* valid) override {
+        if (!valid) return E_POINTER;
+        if (!has(plane, x, y)) return E_INVALIDARG;
+        *valid = Variant(static_cast<uint8_t>(store_.mask(plane).isValid(static_cast<size_t>(y) * shape().width + x))).detach();
+        return S_OK;
+    }
+
+    // Validity
+    HRESULT HasNoData(int32_t plane, VARIANT_BOOL* any) override {
+        return store_.has(plane) ? answer(any, !store_.mask(plane).allValid()) : E_INVALIDARG;
+    }
+    HRESULT HasNoData(VARIANT_BOOL* any) override {
+        return answer(any, anyPlane([](const BitMask& mask) { return !mask.allValid(); }));
+    }
+    HRESULT HasValidPixels(VARIANT_BOOL* any) override { return answer(any, anyPlane(&BitMask::anyValid)); }
+    HRESULT ClearPlane(int32_t plane) override {
+        if (!store_.has(plane)) return E_INVALIDARG;
+        store_.clear(plane);
+        return S_OK;
+    }
+    HRESULT Mask(VARIANT noData) override {
+        return guarded([&] { maskPlanes(noData, true); });
+    }
+    HRESULT MaskEx(VARIANT noData, VARIANT noData2) override {
+        return guarded([&] {
+            maskPlanes(noData, true);
+            if (countOf(noData2) > 0) maskPlanes(noData2, false);
+        });
+    }
+    HRESULT ClearPlaneToNoData(int32_t plane, VARIANT noData) override {
+        if (!store_.has(plane)) return E_INVALIDARG;
+        return guarded([&] {
+            store_.clear(plane);
+            const std::optional<double> value = noDataOf(noData, plane);
+            if (value && elementType(shape().type) <= PT_F64) fillPlane(store_.plane(plane), *value);
+        });
+    }
+    HRESULT ClearToNoData(VARIANT noData) override {
+        return guarded([&] {
+            for (int32_t i = 0; i < shape().planes; ++i) check(ClearPlaneToNoData(i, noData));
+            if (blockMask_) blockMask().setAll();
+        });
+    }
+    HRESULT get_AnyValidMask(VARIANT* mask) override { return combinedMask(mask, false); }
+    HRESULT get_AllValidMask(VARIANT* mask) override { return combinedMask(mask, true); }
+
+    // The whole block as bytes
+    HRESULT get_Bytes(SAFEARRAY** bytes) override {
+        if (!bytes) return E_POINTER;
+        return guarded([&] {
+            SafeArray all(SafeArrayCreateVector(VT_UI1, 0, byteCount()));
+            if (!all) fail(E_OUTOFMEMORY);
+            for (int32_t i = 0; i < shape().planes; ++i)
+                std::memcpy(static_cast<uint8_t*>(all.get()->data) + static_cast<size_t>(i) * store_.planeBytes(), store_.bytes(i), store_.planeBytes());
+            *bytes = all.detach();
+        });
+    }
+    HRESULT put_Bytes(SAFEARRAY** bytes) override {
+        if (!bytes || !*bytes) return E_INVALIDARG;
+        return guarded([&] {
+            if (elementCount(*bytes) != byteCount() || (*bytes)->elementSize != 1)
+                fail(E_INVALIDARG, "The bytes are of a block of another layout.");
+            for (int32_t i = 0; i < shape().planes; ++i)
+                std::memcpy(store_.bytes(i), static_cast<uint8_t*>((*bytes)->data) + static_cast<size_t>(i) * store_.planeBytes(), store_.planeBytes());
+        });
+    }
+    HRESULT ReinterpretAsInt32() override { return reinterpret(PT_S32); }
+    HRESULT ReinterpretAsFloat32() override { return reinterpret(PT_F32); }
+
+    // A mask for the block as a whole
+    HRESULT get_BlockMaskByRef(VARIANT* mask) override {
+        if (!mask) return E_POINTER;
+        *mask = {};
+        if (!blockMask_) return S_FALSE;
+        mask->vt = VT_BYREF | VT_ARRAY | VT_UI1;
+        mask->arrayRef = &blockMaskHeader_;
+        return S_OK;
+    }
+    HRESULT EnableBlockMask(VARIANT_BOOL enable) override {
+        return guarded([&] {
+            if (!enable) dropBlockMask();
+            if (!enable || blockMask_) return;
+            blockMask_ = SafeArray(SafeArrayCreateVector(VT_UI1, 0, static_cast<uint32_t>(store_.maskBytes())));
+            if (!blockMask_) fail(E_OUTOFMEMORY);
+            blockMaskHeader_ = blockMask_.get();
+            blockMask().setAll();
+        });
+    }
+    HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override { return answer(any, blockMask_ && !blockMask().allValid()); }
+
+    HRESULT putref_AttachedObject(IUnknown* object) override {
+        attached_ = Ref(object);
+        return S_OK;
+    }
+    HRESULT get_AttachedObject(IUnknown** object) override { return give(object, attached_); }
+    HRESULT put_AttachedValue(double value) override {
+        attachedValue_ = value;
+        return S_OK;
+    }
+    HRESULT get_AttachedValue(double* value) override { return give(value, attachedValue_); }
+
+    // Stored: version, shape, then every plane as it lies in memory.
+    HRESULT GetClassID(Guid* classId) override { return give(classId, clsid); }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
+    HRESULT Save(IStream* stream, BOOL) override {
+        return guarded([&] {
+            StreamWriter out(stream);
+            const int version = versions.at(documentVersionOf(stream));
+            if (version < 1) fail(E_FAIL, "A document of this version can't hold a pixel block.");
+            out.put(static_cast<int16_t>(version));
+            out.put(shape().width);
+            out.put(shape().height);
+            out.put(shape().planes);
+            out.put(shape().type);
+            for (int32_t i = 0; i < shape().planes; ++i) out.bytes(store_.bytes(i), store_.planeBytes());
+        });
+    }
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] {
+            StreamReader in(stream);
+            if (in.get<int16_t>() > versions.newest()) fail(E_FAIL, "The stored pixel block is of a newer version than is known here.");
+            BlockShape wanted;
+            wanted.width = in.get<int32_t>();
+            wanted.height = in.get<int32_t>();
+            wanted.planes = in.get<int32_t>();
+            wanted.type = in.get<rstPixelType>();
+            if (wanted.planes == 0) return take({});
+            if (wanted.planes < 0 || wanted.width < 1 || wanted.height < 1 || !isPixelType(wanted.type)) fail(E_FAIL, "The stored pixel block is damaged.");
+            const int64_t pixels = int64_t{wanted.width} * wanted.height, each = bytesPerPixel(wanted.type);
+            if (pixels > INT32_MAX) fail(E_BLOCK_TOO_LARGE, "The stored pixel block is too large.");
+            in.checked(wanted.planes, static_cast<size_t>(pixels * each + (pixels + 7) / 8));
+            PixelStore fresh(wanted);
+            for (int32_t i = 0; i < wanted.planes; ++i) in.bytes(fresh.bytes(i), fresh.planeBytes());
+            take(std::move(fresh));
+        });
+    }
+
+private:
+    const BlockShape& shape() const { return store_.shape(); }
+    bool has(int32_t plane, int32_t x, int32_t y) const {
+        return store_.has(plane) && x >= 0 && y >= 0 && x < shape().width && y < shape().height;
+    }
+
+    // The arrays that callers see are only headers over the store.
+    void take(PixelStore store) {
+        store_ = std::move(store);
+        dropBlockMask();
+        describe();
+    }
+    void describe() {
+        pixelArrays_.clear();
+        maskArrays_.clear();
+        const SAFEARRAYBOUND cells[] = {{static_cast<uint32_t>(shape().width), 0}, {static_cast<uint32_t>(shape().height), 0}};
+        const SAFEARRAYBOUND bytes{static_cast<uint32_t>(store_.maskBytes()), 0};
+        for (int32_t i = 0; i < shape().planes; ++i) {
+            const auto size = static_cast<uint32_t>(bytesPerPixel(shape().type));
+            pixelArrays_.emplace_back(newArrayHeader(elementVartype(shape().type), size, 2, cells, store_.bytes(i)));
+            maskArrays_.emplace_back(newArrayHeader(VT_UI1, 1, 1, &bytes, store_.mask(i).data()));
+            if (!pixelArrays_.back() || !maskArrays_.back()) fail(E_OUTOFMEMORY);
+        }
+        headers_.assign(static_cast<size_t>(shape().planes) * 2, nullptr);
+    }
+
+    using Arrays = std::vector<SafeArray>;
+    HRESULT arrayByRef(const Arrays& arrays, int32_t plane, VARIANT* value) {
+        if (!value) return E_POINTER;
+        *value = {};
+        if (!store_.has(plane)) return E_INVALIDARG;
+        SAFEARRAY*& header = headers_[static_cast<size_t>(plane) * 2 + (&arrays == &maskArrays_)];
+        header = arrays[static_cast<size_t>(plane)].get();
+        value->vt = static_cast<VARTYPE>(VT_BYREF | VT_ARRAY | header->type);
+        value->arrayRef = &header;
+        return S_OK;
+    }
+    HRESULT arrayCopy(const Arrays& arrays, int32_t plane, VARIANT* value) {
+        if (!value) return E_POINTER;
+        *value = {};
+        if (!store_.has(plane)) return E_INVALIDARG;
+        SAFEARRAY* array = arrays[static_cast<size_t>(plane)].get();
+        const HRESULT result = SafeArrayCopy(array, &value->array);
+        if (succeeded(result)) value->vt = static_cast<VARTYPE>(VT_ARRAY | array->type);
+        return result;
+    }
+    HRESULT takeArray(const Arrays& arrays, int32_t plane, const VARIANT& value) {
+        if (!store_.has(plane) || !(value.vt & VT_ARRAY)) return E_INVALIDARG;
+        const SAFEARRAY* given = value.vt & VT_BYREF ? (value.arrayRef ? *value.arrayRef : nullptr) : value.array;
+        if (!given) return E_POINTER;
+        const SAFEARRAY* own = arrays[static_cast<size_t>(plane)].get();
+        if (given->type != own->type || given->elementSize != own->elementSize || given->dimensions != own->dimensions) return E_INVALIDARG;
+        for (uint32_t i = 0; i < own->dimensions; ++i)
+            if (given->bounds[i].count != own->bounds[i].count || given->bounds[i].lower != own->bounds[i].lower) return E_INVALIDARG;
+        std::memmove(own->data, given->data, elementCount(own) * own->elementSize);
+        return S_OK;
+    }
+
+    template<class Test> bool anyPlane(Test test) const {
+        for (int32_t i = 0; i < shape().planes; ++i)
+            if (std::invoke(test, store_.mask(i))) return true;
+        return false;
+    }
+    static HRESULT answer(VARIANT_BOOL* out, bool yes) {
+        const HRESULT result = give(out, yes);
+        return failed(result) ? result : yes ? S_OK : S_FALSE;
+    }
+    void maskPlanes(const VARIANT& noData, bool reset) {
+        for (int32_t i = 0; reset && i < shape().planes; ++i) store_.mask(i).setAll();
+        if (countOf(noData) == 0) return;
+        for (int32_t i = 0; i < shape().planes; ++i) {
+            if ((noData.vt & VT_ARRAY) && static_cast<size_t>(i) >= countOf(noData)) fail(E_FAIL, "There is no NoData value for each plane.");
+            if (const std::optional<double> value = noDataOf(noData, i)) maskNoData(store_.plane(i), *value);
+        }
+    }
+    HRESULT combinedMask(VARIANT* value, bool all) {
+        if (!value) return E_POINTER;
+        *value = {};
+        return guarded([&] {
+            std::vector<uint8_t> bytes(store_.maskBytes(), all ? 0xFF : 0);
+            for (int32_t i = 0; i < shape().planes; ++i) {
+                const uint8_t* mask = store_.mask(i).data();
+                for (size_t k = 0; k < bytes.size(); ++k) bytes[k] = all ? bytes[k] & mask[k] : bytes[k] | mask[k];
+            }
+            *value = Variant(bytes).detach();
+        });
+    }
+    uint32_t byteCount() const {
+        const uint64_t count = uint64_t{store_.planeBytes()} * static_cast<uint64_t>(shape().planes);
+        if (count > UINT32_MAX) fail(E_FAIL, "The pixel block is too large to be handed out as bytes.");
+        return static_cast<uint32_t>(count);
+    }
+    HRESULT reinterpret(rstPixelType type) {
+        return guarded([&] {
+            store_.reinterpret(type);
+            describe();
+        });
+    }
+    BitMask blockMask() const { return {static_cast<uint8_t*>(blockMask_.get()->data), store_.pixelCount()}; }
+    void dropBlockMask() {
+        blockMask_ = {};
+        blockMaskHeader_ = nullptr;
+    }
+
+    PixelStore store_;
+    Arrays pixelArrays_, maskArrays_;
+    std::vector<SAFEARRAY*> headers_;  // what by-reference variants point to
+    SafeArray blockMask_;
+    SAFEARRAY* blockMaskHeader_ = nullptr;
+    Ref<IUnknown> attached_;
+    double attachedValue_ = 0;
+};
+REGISTER_CLASS(PixelBlock);
+
+}  // namespace
+}  // namespace vexa

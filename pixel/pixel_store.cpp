@@ -1,0 +1,32 @@
+#include "pixel/pixel_store.h"
+
+#include <cstdlib>
+
+namespace vexa {
+
+PixelStore::PixelStore(const BlockShape& shape) : shape_(shape) {
+    if (shape.planes < 1 || shape.width < 1 || shape.height < 1) fail(E_INVALIDARG, "A pixel block needs at least one pixel.");
+    const auto bytesEach = static_cast<size_t>(bytesPerPixel(shape.type));
+    if (ExceedsMaxBlockSize(shape.width, shape.height, shape.type)) fail(E_BLOCK_TOO_LARGE, "The pixel block is too large.");
+    pixelBytes_ = pixelCount() * bytesEach;
+    for (int32_t i = 0; i < shape.planes; ++i) {
+        // Large planes come from the system as zero pages, which cost nothing until they are used.
+        auto* plane = static_cast<uint8_t*>(std::calloc(planeBytes() + 8, 1));
+        if (!plane) fail(E_OUTOFMEMORY);
+        planes_.emplace_back(plane);
+        mask(i).setAll();
+    }
+}
+
+void PixelStore::reinterpret(rstPixelType type) {
+    if (planes_.empty() || bytesPerPixel(shape_.type) != bytesPerPixel(type))
+        fail(E_FAIL, "The pixels are of another size than the type that they are to be taken for.");
+    shape_.type = type;
+}
+
+void PixelStore::clear(int32_t plane) {
+    std::memset(bytes(plane), elementType(shape_.type) == PT_U1 ? 1 : 0, pixelBytes_);
+    mask(plane).clearAll();
+}
+
+}  // namespace vexa

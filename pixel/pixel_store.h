@@ -1,0 +1,41 @@
+// The storage of a pixel block, without the object around it: planes of one shape and type, each one allocation that holds the
+// pixels and, behind them, their validity mask. That is also the order of the stored forms, so a plane moves in one copy.
+#pragma once
+
+#include "platform/raster_core/block_planes.h"
+
+#include <memory>
+
+namespace vexa {
+
+class PixelStore {
+public:
+    PixelStore() = default;
+    // Zeros, all valid. Raises E_INVALIDARG, E_INVALID_PIXEL_TYPE or E_BLOCK_TOO_LARGE.
+    explicit PixelStore(const BlockShape& shape);
+
+    const BlockShape& shape() const { return shape_; }
+    void reinterpret(rstPixelType type);  // pixels of 4 bytes as others of 4 bytes
+
+    size_t pixelCount() const { return static_cast<size_t>(shape_.width) * static_cast<size_t>(shape_.height); }
+    size_t pixelBytes() const { return pixelBytes_; }  // of one plane
+    size_t maskBytes() const { return BitMask::bytesFor(pixelCount()); }
+    size_t planeBytes() const { return pixelBytes_ + maskBytes(); }
+
+    bool has(int32_t plane) const { return plane >= 0 && plane < shape_.planes; }
+    uint8_t* bytes(int32_t plane) const { return planes_[static_cast<size_t>(plane)].get(); }
+    BitMask mask(int32_t plane) const { return {bytes(plane) + pixelBytes_, pixelCount()}; }
+    Plane plane(int32_t plane) const { return {bytes(plane), mask(plane), shape_.width, shape_.height, shape_.type}; }
+
+    void clear(int32_t plane);  // zeros (ones in 1-bit planes), all invalid
+
+private:
+    struct Free {
+        void operator()(uint8_t* bytes) const { std::free(bytes); }
+    };
+    BlockShape shape_;
+    size_t pixelBytes_ = 0;
+    std::vector<std::unique_ptr<uint8_t, Free>> planes_;
+};
+
+}  // namespace vexa
