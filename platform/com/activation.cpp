@@ -1,6 +1,7 @@
 #include "platform/com/activation.h"
 
 #include "platform/com/class_entry.h"
+#include "platform/com/servers.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -59,7 +60,8 @@ HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const G
     if (!out) return E_POINTER;
     *out = nullptr;
     return guarded([&] {
-        const Ref<IClassFactory> factory = loadedClass(classId);
+        Ref<IClassFactory> factory = loadedClass(classId);
+        if (!factory && loadServerOf(classId)) factory = loadedClass(classId);
         if (!factory) fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) + " is known.");
         return factory->CreateInstance(outer, id, out);
     });

@@ -1,0 +1,87 @@
+// Libraries of classes that are loaded on demand, and the names under which registered classes are found.
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/servers.h"
+#include "platform/core/settings.h"
+
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+using CanUnload = HRESULT (*)();
+
+std::mutex lock;
+std::vector<void*>& loaded() {
+    static auto& all = *new std::vector<void*>;
+    return all;
+}
+
+std::string registered(const std::string& key) {
+    for (const SettingsScope scope : {SettingsScope::user, SettingsScope::machine}) {
+        const auto tree = readSettings(scope);
+        const SettingsKey* found = tree->find("Classes\\" + key);
+        if (found && found->values.count("")) return found->values.find("")->second;
+    }
+    return {};
+}
+
+}  // namespace
+
+void loadServer(const std::string& path) {
+    void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library) fail(E_FAIL, std::string("The library can't be loaded: ") + dlerror());
+    std::lock_guard guard(lock);
+    if (!dlsym(library, "DllGetClassObject") || std::count(loaded().begin(), loaded().end(), library) > 0) {
+        const bool known = dlsym(library, "DllGetClassObject") != nullptr;
+        dlclose(library);  // once is enough
+        if (!known) fail(E_FAIL, path + " holds no classes.");
+        return;
+    }
+    loaded().push_back(library);
+}
+
+bool loadServerOf(const Guid& classId) {
+    const std::string path = registered("CLSID\\" + toText(classId) + "\\InprocServer32");
+    if (path.empty()) return false;
+    loadServer(path);
+    return true;
+}
+
+HRESULT LoadServer(const char* path) {
+    if (!path) return E_POINTER;
+    return guarded([&] { loadServer(path); });
+}
+
+HRESULT FreeUnusedServers() {
+    return guarded([&] {
+        std::lock_guard guard(lock);
+        std::erase_if(loaded(), [](void* library) {
+            const auto canUnload = reinterpret_cast<CanUnload>(dlsym(library, "DllCanUnloadNow"));
+            return canUnload && canUnload() == S_OK && dlclose(library) == 0;
+        });
+    });
+}
+
+HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
+    if (!progId || !classId) return E_POINTER;
+    return guarded([&] {
+        const std::string name = toUtf8(progId);
+        if (!parseGuid(registered(name + "\\CLSID"), *classId)) fail(CO_E_CLASSSTRING, "No class is registered as " + name + ".");
+    });
+}
+
+HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId) {
+    if (!progId) return E_POINTER;
+    return guarded([&] {
+        const std::string name = registered("CLSID\\" + toText(classId) + "\\ProgID");
+        if (name.empty()) fail(REGDB_E_CLASSNOTREG, "The class " + toText(classId) + " isn't registered.");
+        return give(progId, name);
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,153 @@
+#include "platform/core/file.h"
+
+#include "platform/com/error.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+class Handle {
+public:
+    Handle(const std::string& path, int flags, mode_t mode = 0) : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
+    ~Handle() { if (handle_ >= 0) ::close(handle_); }
+    Handle(const Handle&) = delete;
+    explicit operator bool() const { return handle_ >= 0; }
+    int get() const { return handle_; }
+
+    void write(std::string_view content) {
+        while (!content.empty()) {
+            const ssize_t put = ::write(handle_, content.data(), content.size());
+            if (put < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
+            if (put > 0) content.remove_prefix(static_cast<size_t>(put));
+        }
+    }
+    void finish() {
+        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
+        if (::close(std::exchange(handle_, -1)) != 0) failWithErrno(path_, "can't be written");
+    }
+
+private:
+    std::string path_;
+    int handle_;
+};
+
+// A rename lasts once its folder is on the disk, too.
+void syncFolderOf(const std::string& path) {
+    const std::string folder = std::filesystem::path(path).parent_path().string();
+    const Handle handle(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
+    if (handle) ::fsync(handle.get());
+}
+
+}  // namespace
+
+void failWithErrno(const std::string& path, const char* what) {
+    const int error = errno;
+    const HRESULT code = error == ENOENT || error == ENOTDIR ? STG_E_FILENOTFOUND
+                         : error == EACCES || error == EPERM || error == EROFS ? STG_E_ACCESSDENIED
+                         : error == ENOSPC || error == EFBIG || error == EDQUOT ? STG_E_MEDIUMFULL
+                                                                                : E_FAIL;
+    fail(code, path + " " + what + ": " + std::strerror(error) + ".");
+}
+
+bool fileExists(const std::string& path) {
+    struct stat info;
+    return ::stat(path.c_str(), &info) == 0;
+}
+
+bool readFileIfThere(const std::string& path, std::string& content) {
+    const Handle file(path, O_RDONLY);
+    if (!file && (errno == ENOENT || errno == ENOTDIR)) return false;
+    if (!file) failWithErrno(path, "can't be read");
+    std::string all;
+    char piece[65536];
+    while (const ssize_t got = ::read(file.get(), piece, sizeof piece)) {
+        if (got < 0 && errno != EINTR) failWithErrno(path, "can't be read");
+        if (got > 0) all.append(piece, static_cast<size_t>(got));
+    }
+    content = std::move(all);
+    return true;
+}
+
+std::string readFile(const std::string& path) {
+    std::string content;
+    errno = ENOENT;
+    if (!readFileIfThere(path, content)) failWithErrno(path, "can't be read");
+    return content;
+}
+
+void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
+    const std::string beside = path + "." + std::to_string(::getpid()) + ".part";
+    try {
+        ::unlink(beside.c_str());  // left by a killed process that had the same number
+        Handle file(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
+        if (!file) failWithErrno(path, "can't be written");
+        file.write(content);
+        file.finish();
+        renameFile(beside, path);
+    } catch (...) {
+        ::unlink(beside.c_str());
+        throw;
+    }
+}
+
+void renameFile(const std::string& from, const std::string& to) {
+    if (::rename(from.c_str(), to.c_str()) != 0) failWithErrno(from, "can't be renamed");
+    syncFolderOf(to);
+}
+
+bool renameIfFree(const std::string& from, const std::string& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) {
+        syncFolderOf(to);
+        return true;
+    }
+    if (errno == EEXIST) return false;
+    if (errno != EINVAL) failWithErrno(from, "can't be renamed");
+    // A file system that can't do it in one step: a second link fails when the name is taken.
+    if (::link(from.c_str(), to.c_str()) == 0) {
+        if (::unlink(from.c_str()) != 0) failWithErrno(from, "can't be renamed");
+        return true;
+    }
+    if (errno == EEXIST) return false;
+    failWithErrno(from, "can't be renamed");
+}
+
+void removeFile(const std::string& path) {
+    if (::unlink(path.c_str()) != 0 && errno != ENOENT) failWithErrno(path, "can't be removed");
+}
+
+void makeFolders(const std::string& path, uint32_t mode) {
+    if (path.empty() || fileExists(path)) return;
+    makeFolders(std::filesystem::path(path).parent_path().string(), mode);
+    if (::mkdir(path.c_str(), mode) != 0 && errno != EEXIST) failWithErrno(path, "can't be made");
+}
+
+std::string reserveNameBeside(const std::string& path) {
+    const std::filesystem::path whole(path);
+    const std::string start = (whole.parent_path() / whole.stem()).string(), extension = whole.extension().string();
+    for (int i = 1; i < 10000; ++i) {
+        const std::string name = start + "_" + std::to_string(i) + extension;
+        if (const Handle file(name, O_WRONLY | O_CREAT | O_EXCL, 0644); file) return name;
+        if (errno != EEXIST) failWithErrno(name, "can't be made");
+    }
+    fail(E_FAIL, "There is no free name beside " + path + ".");
+}
+
+FileLock::FileLock(const std::string& path) : handle_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+    if (handle_ < 0) failWithErrno(path, "can't be locked");
+    while (::flock(handle_, LOCK_EX) != 0)
+        if (errno != EINTR) {
+            ::close(handle_);
+            failWithErrno(path, "can't be locked");
+        }
+}
+FileLock::~FileLock() { ::close(handle_); }
+
+}  // namespace vexa
