@@ -10,6 +10,10 @@ namespace vexa {
 // so it is accepted and not looked at. Callers pass 23.
 HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t context, const Guid& id, void** out);
 
+// Calls `visit` for every class that can be created now: those of this library and of the loaded servers.
+using ClassVisitor = void (*)(void* data, const Guid& classId, const char* program, const char* className);
+HRESULT ListClasses(ClassVisitor visit, void* data);
+
 HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId);
 HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId);
 

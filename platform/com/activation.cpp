@@ -12,16 +12,12 @@ namespace vexa {
 namespace {
 
 std::mutex serversLock;
-struct Server {
-    ClassLookup classes;
-    TypeLookup types;
-};
-std::vector<Server>& servers() {
-    static auto& all = *new std::vector<Server>;  // libraries detach after our own static objects are gone
+std::vector<const ClassSource*>& servers() {
+    static auto& all = *new std::vector<const ClassSource*>;  // libraries detach after our own static objects are gone
     return all;
 }
 
-std::vector<Server> serversNow() {
+std::vector<const ClassSource*> serversNow() {
     std::lock_guard lock(serversLock);
     return servers();
 }
@@ -31,29 +27,36 @@ std::vector<Server> serversNow() {
 Ref<IClassFactory> loadedClass(const Guid& classId) {
     Ref<IClassFactory> factory;
     if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
-    for (const Server& server : serversNow())
-        if (succeeded(server.classes(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
+    for (const ClassSource* server : serversNow())
+        if (succeeded(server->find(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
     return factory;
 }
 
 Ref<IUnknown> newOfType(std::string_view typeName) {
     IClassFactory* factory = ClassEntry::findType(typeName);
-    for (const Server& server : serversNow())
-        if (!factory && server.types) factory = server.types(typeName);
+    for (const ClassSource* server : serversNow())
+        if (!factory) factory = server->findType(typeName);
     if (!factory) fail(E_FAIL, "The type " + std::string(typeName) + " isn't known.");
     Ref<IUnknown> object;
     check(factory->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())));
     return object;
 }
 
-void attachServer(ClassLookup classes, TypeLookup types) {
+void attachServer(const ClassSource* source) {
     std::lock_guard lock(serversLock);
-    servers().push_back({classes, types});
+    servers().push_back(source);
+}
+void detachServer(const ClassSource* source) {
+    std::lock_guard lock(serversLock);
+    std::erase(servers(), source);
 }
 
-void detachServer(ClassLookup classes) {
-    std::lock_guard lock(serversLock);
-    std::erase_if(servers(), [&](const Server& server) { return server.classes == classes; });
+HRESULT ListClasses(ClassVisitor visit, void* data) {
+    if (!visit) return E_POINTER;
+    return guarded([&] {
+        ClassEntry::list(visit, data);
+        for (const ClassSource* server : serversNow()) server->list(visit, data);
+    });
 }
 
 HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const Guid& id, void** out) {

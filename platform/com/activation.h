@@ -3,18 +3,22 @@
 #pragma once
 
 #include <vexa/runtime.h>
+#include <vexa/ref.h>
 
 #include "platform/com/error.h"
-#include "platform/com/ref.h"
 
 #include <string>
 
 namespace vexa {
 
-using ClassLookup = HRESULT (*)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
-using TypeLookup = IClassFactory* (*)(std::string_view typeName);  // by the name in XML and JSON; ClassEntry::findType
-void attachServer(ClassLookup classes, TypeLookup types);
-void detachServer(ClassLookup classes);
+// What a library shows of its classes; see attach.h.
+struct ClassSource {
+    HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
+    IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
+    void (*list)(ClassVisitor visit, void* data);
+};
+void attachServer(const ClassSource* source);
+void detachServer(const ClassSource* source);
 
 // The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make such.
 Ref<IClassFactory> loadedClass(const Guid& classId);

@@ -10,14 +10,17 @@ namespace vexa {
 
 class Attached {
 public:
-    Attached() { attachServer(&find, &ClassEntry::findType); }
-    ~Attached() { detachServer(&find); }
+    Attached() { attachServer(&source); }
+    ~Attached() { detachServer(&source); }
     Attached(const Attached&) = delete;
 
     static HRESULT find(const Guid& classId, const Guid& id, void** out) {
         ClassEntry* entry = ClassEntry::find(classId);
         return entry ? entry->factory().QueryInterface(id, out) : CLASS_E_CLASSNOTAVAILABLE;
     }
+
+private:
+    static constexpr ClassSource source{&find, &ClassEntry::findType, &ClassEntry::list};
 };
 
 }  // namespace vexa

@@ -52,6 +52,11 @@ public:
         return nullptr;
     }
 
+    static void list(ClassVisitor visit, void* data) {
+        for (ClassEntry* entry : thisModule.classes)
+            if (entry) visit(data, entry->facts_.clsid, thisModule.programPrefix, entry->facts_.name);
+    }
+
     const Facts& facts() const { return facts_; }
     IClassFactory& factory() { return facts_.ownFactory ? *facts_.ownFactory : *this; }
 

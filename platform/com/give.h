@@ -2,8 +2,9 @@
 //     HRESULT get_Width(int32_t* out) override { return give(out, width_); }
 #pragma once
 
+#include <vexa/ref.h>
+
 #include "platform/com/error.h"
-#include "platform/com/ref.h"
 #include "platform/com/text.h"
 
 #include <concepts>

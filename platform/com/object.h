@@ -22,9 +22,9 @@
 
 #include "platform/com/error.h"
 #include "platform/com/module.h"
-#include "platform/com/ref.h"
 
 #include <vexa/runtime.h>
+#include <vexa/ref.h>
 
 #include <atomic>
 #include <type_traits>

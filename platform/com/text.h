@@ -1,46 +1,9 @@
-// Text is UTF-8 inside the libraries and UTF-16 at interfaces and in stored forms; the two meet here. Bytes that are no
-// UTF-8 (file names may be anything) become lone surrogates U+DC80..U+DCFF and come back as the same bytes.
+// What the libraries need of texts beside <vexa/text.h>.
 #pragma once
 
-#include <vexa/automation.h>
-
-#include <string>
-#include <string_view>
-#include <utility>
+#include <vexa/text.h>
 
 namespace vexa {
-
-std::u16string toUtf16(std::string_view text);
-std::string toUtf8(std::u16string_view text);
-inline std::string toUtf8(const char16_t* text) { return text ? toUtf8(std::u16string_view(text)) : std::string(); }
-// A BSTR counts its own length and may hold zeros.
-inline std::string bstrToUtf8(BSTR text) { return text ? toUtf8(std::u16string_view(text, SysStringLen(text))) : std::string(); }
-
-// Owns a BSTR; `out()` for out-arguments.
-class Bstr {
-public:
-    Bstr() = default;
-    Bstr(std::string_view text) {
-        const std::u16string wide = toUtf16(text);
-        text_ = SysAllocStringLen(wide.data(), static_cast<uint32_t>(wide.size()));
-    }
-    Bstr(const char* text) : Bstr(std::string_view(text)) {}
-    Bstr(const std::string& text) : Bstr(std::string_view(text)) {}
-    Bstr(Bstr&& other) noexcept : text_(other.detach()) {}
-    Bstr& operator=(Bstr&& other) noexcept { std::swap(text_, other.text_); return *this; }
-    ~Bstr() { SysFreeString(text_); }
-
-    operator BSTR() const { return text_; }
-    std::string str() const { return bstrToUtf8(text_); }
-    BSTR detach() { return std::exchange(text_, nullptr); }
-    BSTR* out() {
-        SysFreeString(detach());
-        return &text_;
-    }
-
-private:
-    BSTR text_ = nullptr;
-};
 
 // For keys, extensions and property names: letters A to Z without regard to case, everything else exact.
 bool equalNoCase(std::string_view a, std::string_view b);

@@ -3,7 +3,8 @@
 //     Variant value(2.5);  value.as<int32_t>();  value.text();  value.object<IPoint>();  value.list<double>();
 #pragma once
 
-#include "platform/com/ref.h"
+#include <vexa/ref.h>
+
 #include "platform/com/safe_array.h"
 #include "platform/com/text.h"
 

@@ -4,8 +4,7 @@
 #pragma once
 
 #include <vexa/text_forms.h>
-
-#include "platform/com/ref.h"
+#include <vexa/ref.h>
 
 #include <nlohmann/json_fwd.hpp>
 

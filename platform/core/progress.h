@@ -11,8 +11,7 @@
 
 #include <vexa/events.h>
 #include <vexa/track_cancel.h>
-
-#include "platform/com/ref.h"
+#include <vexa/ref.h>
 
 #include <atomic>
 #include <string_view>

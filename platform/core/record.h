@@ -6,9 +6,9 @@
 #pragma once
 
 #include <vexa/persist.h>
+#include <vexa/ref.h>
 
 #include "platform/com/error.h"
-#include "platform/com/ref.h"
 
 namespace vexa {
 

@@ -5,8 +5,7 @@
 #pragma once
 
 #include <vexa/text_forms.h>
-
-#include "platform/com/ref.h"
+#include <vexa/ref.h>
 
 #include <span>
 #include <string>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <vexa/pixel.h>
+#include <vexa/ref.h>
 
-#include "platform/com/ref.h"
 #include "platform/raster_core/plane_view.h"
 
 #include <vector>

@@ -1,0 +1,49 @@
+// The commands of the host program. Each gets its arguments and prints its answer: lines for people, or one JSON document when
+// --json is among them. What a library answers with a failure is raised with its text.
+#pragma once
+
+#include <vexa/ref.h>
+#include <vexa/runtime.h>
+#include <vexa/text.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace host {
+
+struct Arguments {
+    std::vector<std::string> words;
+    bool json = false;
+};
+
+struct Command {
+    const char* name;
+    const char* usage;
+    const char* purpose;
+    void (*run)(const Arguments&);
+};
+
+void listClasses(const Arguments&);
+void registerLibrary(const Arguments&);
+void unregisterLibrary(const Arguments&);
+void demo(const Arguments&);
+
+class Usage : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Passes a success through; a failure becomes an error with the text that the library left for it.
+void require(vexa::HRESULT result, const std::string& doing);
+
+std::string libraryFile();                    // the raster library beside the program
+std::string quoted(std::string_view text);    // as a JSON text
+
+template<class I>
+vexa::Ref<I> create(const vexa::Guid& classId) {
+    vexa::Ref<I> object;
+    require(vexa::JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())), "creating an object");
+    return object;
+}
+
+}  // namespace host

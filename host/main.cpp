@@ -1,0 +1,48 @@
+// vexa: the raster library for people and scripts. It has no raster logic of its own; everything goes through the library's
+// classes, as in any other host.
+#include "host/command.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <exception>
+
+namespace {
+
+const host::Command commands[] = {
+    {"classes", "", "list the classes that can be created", &host::listClasses},
+    {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
+    {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
+    {"unregister", "", "take them out again", &host::unregisterLibrary},
+};
+
+int help(std::FILE* where) {
+    std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
+    for (const host::Command& command : commands)
+        std::fprintf(where, "  %-34s %s\n", (std::string(command.name) + " " + command.usage).c_str(), command.purpose);
+    return where == stdout ? 0 : 2;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    host::Arguments arguments{{words + 1, words + count}};
+    arguments.json = std::erase(arguments.words, "--json") > 0;
+    if (arguments.words.empty() || arguments.words[0] == "--help") return help(arguments.words.empty() ? stderr : stdout);
+
+    const std::string name = arguments.words[0];
+    arguments.words.erase(arguments.words.begin());
+    const auto* command = std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
+    if (command == std::end(commands)) return help(stderr);
+    try {
+        if (name != "register" && name != "unregister") host::require(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
+        command->run(arguments);
+        return 0;
+    } catch (const host::Usage& wrong) {
+        std::fprintf(stderr, "vexa %s: %s\nusage: vexa %s %s\n", command->name, wrong.what(), command->name, command->usage);
+        return 2;
+    } catch (const std::exception& problem) {
+        std::fprintf(stderr, "vexa %s: %s\n", command->name, problem.what());
+        return 1;
+    }
+}

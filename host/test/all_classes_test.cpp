@@ -1,0 +1,166 @@
+// One test for all classes, now and later: whatever the raster library holds is created here by a host that knows only the
+// interface headers, and must keep the laws by which objects answer for their interfaces.
+#include <vexa/events.h>
+#include <vexa/runtime.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <thread>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+const Guid interfaceIds[] = {
+#include "interface_ids.inc"
+};
+
+struct Class {
+    Guid id;
+    std::string program, name;
+};
+
+std::vector<Class> allClasses() {
+    std::vector<Class> classes;
+    ListClasses([](void* data, const Guid& id, const char* program, const char* name) {
+        static_cast<std::vector<Class>*>(data)->push_back({id, program, name});
+    }, &classes);
+    return classes;
+}
+
+IUnknown* ask(IUnknown* object, const Guid& id) {
+    void* answer = nullptr;
+    const HRESULT result = object->QueryInterface(id, &answer);
+    EXPECT_EQ(succeeded(result), answer != nullptr);
+    return static_cast<IUnknown*>(answer);
+}
+
+// Each interface leads to each other and to one and the same IUnknown, and takes back what it gives.
+void checkLaws(IUnknown* object, IUnknown* identity) {
+    std::vector<IUnknown*> parts;
+    for (const Guid& id : interfaceIds)
+        if (IUnknown* part = id == IUnknown::iid ? nullptr : ask(object, id)) parts.push_back(part);
+    EXPECT_GE(parts.size(), 1u);
+    for (IUnknown* part : parts) {
+        IUnknown* unknown = ask(part, IUnknown::iid);
+        EXPECT_EQ(unknown, identity);
+        if (unknown) unknown->Release();
+        for (const Guid& id : interfaceIds) {
+            if (id == IUnknown::iid) continue;  // from inside an aggregate it leads to the whole
+            IUnknown *here = ask(object, id), *there = ask(part, id);
+            EXPECT_EQ(here, there);
+            if (here) here->Release();
+            if (there) there->Release();
+        }
+    }
+    for (IUnknown* part : parts) part->Release();
+    void* nothing = &parts;
+    EXPECT_EQ(object->QueryInterface(Guid{"FFFFFFFF-0000-0000-0000-0000000000FF"}, &nothing), E_NOINTERFACE);
+    EXPECT_EQ(nothing, nullptr);
+}
+
+// An object that takes another in and answers with its interfaces.
+struct Whole final : IUnknown {
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        if (id != IUnknown::iid) return inner->QueryInterface(id, out);
+        *out = static_cast<IUnknown*>(this);
+        AddRef();
+        return S_OK;
+    }
+    ULONG AddRef() override { return ++count; }
+    ULONG Release() override { return --count; }
+    IUnknown* inner = nullptr;
+    ULONG count = 1;
+};
+
+bool isLoaded() {
+    std::ifstream maps("/proc/self/maps");
+    std::stringstream text;
+    text << maps.rdbuf();
+    return text.str().find("libvexaraster") != std::string::npos;
+}
+
+TEST(AllClasses, KeepTheLawsOfObjectsAndLetTheLibraryGo) {
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+        ASSERT_TRUE(isLoaded());
+        EXPECT_GT(allClasses().size(), 20u);
+        for (const Class& one : allClasses()) {
+            SCOPED_TRACE(one.name);
+            void* made = nullptr;
+            ASSERT_EQ(JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &made), S_OK);
+            auto* object = static_cast<IUnknown*>(made);
+            checkLaws(object, object);
+
+            Whole whole;
+            void* inner = nullptr;
+            const HRESULT taken = JxCreateInstance(one.id, &whole, 23, IUnknown::iid, &inner);
+            if (succeeded(taken)) {
+                whole.inner = static_cast<IUnknown*>(inner);
+                checkLaws(whole.inner, &whole);
+                EXPECT_EQ(whole.count, 1u);
+                EXPECT_EQ(whole.inner->Release(), 0u);
+            } else {
+                EXPECT_EQ(taken, CLASS_E_NOAGGREGATION);
+            }
+            const ULONG left = object->Release();
+            if (succeeded(taken)) {
+                EXPECT_EQ(left, 0u);  // the others live on with their thread
+            }
+        }
+        ASSERT_EQ(FreeUnusedServers(), S_OK);
+        EXPECT_FALSE(isLoaded()) << "the library stays in memory although nothing of it lives";
+    }
+}
+
+// The ids, names and kinds that stored documents and registered hosts rely on.
+TEST(AllClasses, AreThoseThatHostsKnow) {
+    std::ifstream table(CLASS_TABLE);
+    std::map<std::string, std::pair<std::string, bool>> known;
+    for (std::string name, id, kind; table >> name >> id >> kind;) known[name] = {id, kind != "new"};
+    ASSERT_EQ(known.size(), 207u);
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    for (const Class& one : allClasses()) {
+        if (one.program != "vexaDataSourcesRaster") continue;
+        SCOPED_TRACE(one.name);
+        ASSERT_TRUE(known.count(one.name));
+        char id[39];
+        const auto& d = one.id.data4;
+        std::snprintf(id, sizeof id, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", one.id.data1, one.id.data2,
+                      one.id.data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+        EXPECT_EQ(id, known[one.name].first);
+        void *first = nullptr, *second = nullptr;
+        JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &first);
+        JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &second);
+        EXPECT_EQ(first == second, known[one.name].second);
+        static_cast<IUnknown*>(first)->Release();
+        static_cast<IUnknown*>(second)->Release();
+    }
+    FreeUnusedServers();
+}
+
+TEST(PerThreadObjects, AreNeverSharedWithLaterThreads) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    std::atomic<int> fresh = 0;
+    for (int i = 0; i < 1000; ++i)
+        std::thread([&] {
+            void* made = nullptr;
+            JxCreateInstance(classes::RasterStatus, nullptr, 23, IRasterStatusImpl::iid, &made);
+            auto* status = static_cast<IRasterStatusImpl*>(made);
+            VARIANT_BOOL flag = VARIANT_TRUE;
+            status->get_Flag(&flag);
+            fresh += !flag;
+            status->put_Flag(VARIANT_TRUE);
+            status->Release();
+        }).join();
+    EXPECT_EQ(fresh, 1000);
+    FreeUnusedServers();
+    EXPECT_FALSE(isLoaded());
+}
+
+}  // namespace
+}  // namespace vexa
