@@ -1,0 +1,218 @@
+#include "platform/geometry/shape.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+double distance(Coord a, Coord b) { return std::hypot(b.x - a.x, b.y - a.y); }
+
+double distanceToSegment(Coord p, Coord a, Coord b) {
+    const double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
+    const double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
+    return distance(p, {a.x + t * dx, a.y + t * dy});
+}
+
+// How deeply a ring lies inside the others: even for outer rings, odd for holes.
+bool isHole(const Shape& shape, size_t ring) {
+    const std::span<const Coord> own = shape.part(ring);
+    size_t around = 0;
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        if (i == ring) continue;
+        const std::span<const Coord> other = shape.part(i);
+        // A point of the ring that isn't on the other's outline tells; touching rings share some.
+        const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
+            for (size_t k = 1; k < other.size(); ++k)
+                if (distanceToSegment(p, other[k - 1], other[k]) == 0) return false;
+            return true;
+        });
+        if (free != own.end() && ringContains(other, *free)) ++around;
+    }
+    return around % 2 == 1;
+}
+
+// Keeps the ends and, between them, what Douglas and Peucker's rule keeps; without recursion, as lines may be long.
+std::vector<char> keptBy(std::span<const Coord> line, double tolerance) {
+    std::vector<char> keep(line.size(), 0);
+    if (line.empty()) return keep;
+    keep.front() = keep.back() = 1;
+    std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
+    while (!open.empty()) {
+        const auto [first, last] = open.back();
+        open.pop_back();
+        size_t farthest = first;
+        double most = tolerance;
+        for (size_t i = first + 1; i < last; ++i)
+            if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) most = d, farthest = i;
+        if (farthest == first) continue;
+        keep[farthest] = 1;
+        open.push_back({first, farthest});
+        open.push_back({farthest, last});
+    }
+    return keep;
+}
+
+}  // namespace
+
+void Box2::add(Coord p) {
+    if (std::isnan(p.x) || std::isnan(p.y)) return;
+    if (isEmpty()) *this = {p.x, p.y, p.x, p.y};
+    else *this = {std::min(xMin, p.x), std::min(yMin, p.y), std::max(xMax, p.x), std::max(yMax, p.y)};
+}
+void Box2::add(const Box2& other) {
+    if (other.isEmpty()) return;
+    add(Coord{other.xMin, other.yMin});
+    add(Coord{other.xMax, other.yMax});
+}
+Box2 Box2::common(const Box2& o) const {
+    if (isEmpty() || o.isEmpty() || !touches(o)) return {};
+    return {std::max(xMin, o.xMin), std::max(yMin, o.yMin), std::min(xMax, o.xMax), std::min(yMax, o.yMax)};
+}
+Box2 Box2::grown(double dx, double dy) const {
+    const Box2 box{xMin - dx, yMin - dy, xMax + dx, yMax + dy};
+    return isEmpty() || box.xMin > box.xMax || box.yMin > box.yMax ? Box2{} : box;
+}
+
+void Shape::addPart(std::span<const Coord> coords) {
+    if (coords.empty()) return;
+    parts.push_back(static_cast<int32_t>(points.size()));
+    points.insert(points.end(), coords.begin(), coords.end());
+    if (kind == ShapeKind::polygon && !(coords.front() == coords.back())) points.push_back(coords.front());
+}
+
+Shape pointShape(Coord p) { return {.kind = ShapeKind::point, .points = {p}}; }
+
+Shape polygonOf(const Box2& box) {
+    Shape shape{.kind = ShapeKind::polygon};
+    if (!box.isEmpty()) {
+        const Coord ring[] = {{box.xMin, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}, {box.xMax, box.yMin}, {box.xMin, box.yMin}};
+        shape.addPart(ring);
+    }
+    return shape;
+}
+
+Box2 extentOf(const Shape& shape) {
+    Box2 box;
+    for (const Coord p : shape.points) box.add(p);
+    return box;
+}
+
+double signedArea(std::span<const Coord> ring) {
+    if (ring.size() < 3) return 0;
+    const Coord o = ring[0];  // near the ring, so that large coordinates lose nothing
+    double twice = 0;
+    for (size_t i = 1; i + 1 < ring.size(); ++i)
+        twice += (ring[i].x - o.x) * (ring[i + 1].y - o.y) - (ring[i + 1].x - o.x) * (ring[i].y - o.y);
+    return twice / 2;
+}
+
+double areaOf(const Shape& shape) {
+    if (shape.kind != ShapeKind::polygon) return 0;
+    double area = 0;
+    for (size_t i = 0; i < shape.partCount(); ++i)
+        area += (shape.partCount() > 1 && isHole(shape, i) ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
+    return area;
+}
+
+double lengthOf(const Shape& shape) {
+    double length = 0;
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        const auto line = shape.part(i);
+        for (size_t k = 1; k < line.size(); ++k) length += distance(line[k - 1], line[k]);
+    }
+    return length;
+}
+
+Coord centroidOf(const Shape& shape) {
+    if (shape.isEmpty()) return {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
+    const Coord o = shape.points[0];
+    double weight = 0, x = 0, y = 0;
+    const auto add = [&](double w, double cx, double cy) { weight += w, x += w * cx, y += w * cy; };
+    if (shape.kind == ShapeKind::polygon)
+        for (size_t i = 0; i < shape.partCount(); ++i) {
+            const auto ring = shape.part(i);
+            const double sign = (shape.partCount() > 1 && isHole(shape, i) ? -1 : 1) * (signedArea(ring) < 0 ? -1 : 1);
+            for (size_t k = 1; k < ring.size(); ++k) {
+                const Coord a{ring[k - 1].x - o.x, ring[k - 1].y - o.y}, b{ring[k].x - o.x, ring[k].y - o.y};
+                add(sign * (a.x * b.y - b.x * a.y), (a.x + b.x) / 3, (a.y + b.y) / 3);
+            }
+        }
+    if (weight == 0)
+        for (size_t i = 0; i < shape.partCount(); ++i) {
+            const auto line = shape.part(i);
+            for (size_t k = 1; k < line.size(); ++k)
+                add(distance(line[k - 1], line[k]), (line[k - 1].x + line[k].x) / 2 - o.x, (line[k - 1].y + line[k].y) / 2 - o.y);
+        }
+    if (weight == 0)
+        for (const Coord p : shape.points) add(1, p.x - o.x, p.y - o.y);
+    return {o.x + x / weight, o.y + y / weight};
+}
+
+bool ringContains(std::span<const Coord> ring, Coord p) {
+    bool inside = false;
+    for (size_t i = 0, k = ring.size() - 1; i < ring.size(); k = i++)
+        if ((ring[i].y > p.y) != (ring[k].y > p.y) &&
+            p.x < (ring[k].x - ring[i].x) * (p.y - ring[i].y) / (ring[k].y - ring[i].y) + ring[i].x)
+            inside = !inside;
+    return inside;
+}
+
+bool containsPoint(const Shape& polygon, Coord p) {
+    bool inside = false;
+    for (size_t i = 0; i < polygon.partCount(); ++i) inside ^= ringContains(polygon.part(i), p);
+    return inside;
+}
+
+Shape densified(const Shape& shape, double most) {
+    if (!(most > 0)) fail(E_INVALIDARG, "The greatest length of a segment must be above 0.");
+    Shape dense{.kind = shape.kind};
+    if (shape.partCount() == 0) return shape;
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        const auto line = shape.part(i);
+        const size_t first = static_cast<size_t>(shape.parts[i]);
+        dense.parts.push_back(static_cast<int32_t>(dense.points.size()));
+        for (size_t k = 0; k < line.size(); ++k) {
+            const double length = k > 0 ? distance(line[k - 1], line[k]) : 0;
+            const double pieces = std::ceil(length / most);
+            if (pieces > 1e8) fail(E_INVALIDARG, "The shape would get too many points.");
+            for (double step = 1; step < pieces; ++step) {
+                const double t = step / pieces;
+                dense.points.push_back({line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
+                if (shape.hasZ()) dense.z.push_back(std::lerp(shape.z[first + k - 1], shape.z[first + k], t));
+            }
+            dense.points.push_back(line[k]);
+            if (shape.hasZ()) dense.z.push_back(shape.z[first + k]);
+        }
+    }
+    return dense;
+}
+
+Shape generalized(const Shape& shape, double tolerance) {
+    if (shape.partCount() == 0) return shape;
+    Shape fewer{.kind = shape.kind};
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        const auto line = shape.part(i);
+        const size_t first = static_cast<size_t>(shape.parts[i]);
+        std::vector<char> keep = keptBy(line, tolerance);
+        if (shape.kind == ShapeKind::polygon) {  // a ring is two lines between two far points, or it would fall together
+            const auto far = std::max_element(line.begin(), line.end(), [&](Coord a, Coord b) { return distance(a, line[0]) < distance(b, line[0]); });
+            const size_t middle = static_cast<size_t>(far - line.begin());
+            const auto before = keptBy(line.subspan(0, middle + 1), tolerance), after = keptBy(line.subspan(middle), tolerance);
+            std::copy(before.begin(), before.end(), keep.begin());
+            std::copy(after.begin(), after.end(), keep.begin() + static_cast<ptrdiff_t>(middle));
+            if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // smaller than the tolerance
+        }
+        fewer.parts.push_back(static_cast<int32_t>(fewer.points.size()));
+        for (size_t k = 0; k < line.size(); ++k) {
+            if (!keep[k]) continue;
+            fewer.points.push_back(line[k]);
+            if (shape.hasZ()) fewer.z.push_back(shape.z[first + k]);
+        }
+    }
+    return fewer;
+}
+
+}  // namespace vexa

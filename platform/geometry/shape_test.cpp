@@ -1,0 +1,107 @@
+#include "platform/com/error.h"
+#include "platform/geometry/shape_algebra.h"
+
+#include <gtest/gtest.h>
+
+#include <geos_c.h>
+
+#include <string>
+
+namespace vexa {
+namespace {
+
+Shape polygon(std::initializer_list<std::vector<Coord>> rings) {
+    Shape shape{.kind = ShapeKind::polygon};
+    for (const auto& ring : rings) shape.addPart(ring);
+    return shape;
+}
+std::vector<Coord> square(double x, double y, double size) { return {{x, y}, {x + size, y}, {x + size, y + size}, {x, y + size}}; }
+std::vector<Coord> backwards(std::vector<Coord> ring) { return {ring.rbegin(), ring.rend()}; }
+
+// Well-known text for GEOS, with holes where `rings` says so: the first ring of each group is the outer one.
+struct Nasty {
+    const char* name;
+    Shape shape;
+    const char* text;
+};
+const Nasty nasty[] = {
+    {"square", polygon({square(0, 0, 10)}), "POLYGON((0 0,10 0,10 10,0 10,0 0))"},
+    {"hole", polygon({square(0, 0, 10), square(2, 2, 4)}), "POLYGON((0 0,10 0,10 10,0 10,0 0),(2 2,6 2,6 6,2 6,2 2))"},
+    {"hole that goes the same way", polygon({square(2, 2, 4), backwards(square(0, 0, 10))}), "POLYGON((0 0,10 0,10 10,0 10,0 0),(2 2,6 2,6 6,2 6,2 2))"},
+    {"touching rings", polygon({square(0, 0, 5), square(5, 5, 5)}), "MULTIPOLYGON(((0 0,5 0,5 5,0 5,0 0)),((5 5,10 5,10 10,5 10,5 5)))"},
+    {"island in a hole", polygon({square(0, 0, 10), square(1, 1, 8), square(3, 3, 2)}),
+     "MULTIPOLYGON(((0 0,10 0,10 10,0 10,0 0),(1 1,9 1,9 9,1 9,1 1)),((3 3,5 3,5 5,3 5,3 3)))"},
+    {"sliver", polygon({{{0, 0}, {10, 0}, {10, 1e-9}, {0, 1e-9}}}), "POLYGON((0 0,10 0,10 1e-9,0 1e-9,0 0))"},
+    {"empty", {.kind = ShapeKind::polygon}, "POLYGON EMPTY"},
+};
+
+TEST(Shape, RelatesAndCombinesAsGeosDoes) {
+    GEOSContextHandle_t geos = GEOS_init_r();
+    GEOSWKTReader* reader = GEOSWKTReader_create_r(geos);
+    const auto areaOfGeos = [&](GEOSGeometry* geometry) {
+        double area = -1;
+        GEOSArea_r(geos, geometry, &area);
+        GEOSGeom_destroy_r(geos, geometry);
+        return area;
+    };
+    for (const Nasty& a : nasty)
+        for (const Nasty& b : nasty) {
+            SCOPED_TRACE(std::string(a.name) + " and " + b.name);
+            GEOSGeometry *first = GEOSWKTReader_read_r(geos, reader, a.text), *second = GEOSWKTReader_read_r(geos, reader, b.text);
+            EXPECT_DOUBLE_EQ(areaOf(intersectionOf(a.shape, b.shape)), areaOfGeos(GEOSIntersection_r(geos, first, second)));
+            EXPECT_DOUBLE_EQ(areaOf(unionOf(a.shape, b.shape)), areaOfGeos(GEOSUnion_r(geos, first, second)));
+            EXPECT_DOUBLE_EQ(areaOf(differenceOf(a.shape, b.shape)), areaOfGeos(GEOSDifference_r(geos, first, second)));
+            EXPECT_EQ(related(a.shape, Relation::contains, b.shape), GEOSContains_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, Relation::touches, b.shape), GEOSTouches_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, Relation::disjoint, b.shape), GEOSDisjoint_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, "T*T***T**", b.shape), GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
+            EXPECT_EQ(PreparedShape(a.shape).intersects(b.shape), GEOSIntersects_r(geos, first, second) == 1);
+            GEOSGeom_destroy_r(geos, first);
+            GEOSGeom_destroy_r(geos, second);
+        }
+    GEOSWKTReader_destroy_r(geos, reader);
+    GEOS_finish_r(geos);
+    EXPECT_THROW(related(nasty[0].shape, "T*T***T*; DROP", nasty[1].shape), Failure);
+}
+
+TEST(Shape, MeasuresWithHoles) {
+    EXPECT_DOUBLE_EQ(areaOf(nasty[1].shape), 84);
+    EXPECT_DOUBLE_EQ(areaOf(nasty[2].shape), 84);
+    EXPECT_DOUBLE_EQ(areaOf(nasty[4].shape), 40);
+    EXPECT_DOUBLE_EQ(lengthOf(nasty[1].shape), 56);
+    EXPECT_NEAR(centroidOf(nasty[1].shape).x, (100 * 5 - 16 * 4) / 84.0, 1e-12);
+    EXPECT_EQ(centroidOf({.kind = ShapeKind::multipoint, .points = {{0, 0}, {4, 2}}}), (Coord{2, 1}));
+    // Far from the origin nothing is lost.
+    EXPECT_DOUBLE_EQ(areaOf(polygon({square(5e6, 6e6, 1)})), 1);
+    EXPECT_TRUE(containsPoint(nasty[1].shape, {1, 1}));
+    EXPECT_FALSE(containsPoint(nasty[1].shape, {3, 3}));
+}
+
+TEST(Shape, PutsCrossingRingsRight) {
+    const Shape bowTie = polygon({{{0, 0}, {10, 10}, {10, 0}, {0, 10}}});
+    EXPECT_FALSE(isSimple(bowTie));
+    const Shape simple = madeSimple(bowTie);
+    EXPECT_DOUBLE_EQ(areaOf(simple), 50);
+    EXPECT_TRUE(isSimple(simple));
+    EXPECT_LT(signedArea(simple.part(0)), 0);
+    EXPECT_NEAR(areaOf(bufferOf(pointShape({1, 1}), 2)), 12.56, 0.1);
+    EXPECT_EQ(convexHullOf(simple).points.size(), 5u);
+}
+
+TEST(Shape, GetsMoreOrFewerPoints) {
+    Shape line{.kind = ShapeKind::line, .points = {{0, 0}, {10, 0}, {10, 1}}, .z = {0, 100, 100}, .parts = {0}};
+    const Shape dense = densified(line, 3);
+    ASSERT_EQ(dense.points.size(), 6u);
+    EXPECT_EQ(dense.points[1], (Coord{2.5, 0}));
+    EXPECT_EQ(dense.z[1], 25);
+    EXPECT_EQ(generalized(dense, 0.01).points, line.points);
+    const Shape round = bufferOf(pointShape({0, 0}), 100);
+    const Shape fewer = generalized(round, 5);
+    EXPECT_LT(fewer.points.size(), round.points.size() / 2);
+    EXPECT_GT(areaOf(fewer), 0.85 * areaOf(round));
+    EXPECT_THROW(densified(line, 0), Failure);
+    EXPECT_EQ(extentOf(round).grown(-200, 0), Box2{});
+}
+
+}  // namespace
+}  // namespace vexa
