@@ -1,0 +1,61 @@
+#include "platform/geometry/geodesy.h"
+
+#include <geodesic.h>
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr double degree = std::numbers::pi / 180;
+
+geod_geodesic lineOn(const Ellipsoid& ellipsoid) {
+    geod_geodesic line;
+    geod_init(&line, ellipsoid.semiMajorAxis, ellipsoid.flattening);
+    return line;
+}
+
+}  // namespace
+
+GeodesicLine geodesicBetween(Coord from, Coord to, const Ellipsoid& ellipsoid) {
+    const geod_geodesic line = lineOn(ellipsoid);
+    GeodesicLine result{};
+    geod_inverse(&line, from.y, from.x, to.y, to.x, &result.distance, &result.azimuth, &result.backAzimuth);
+    return result;
+}
+
+Coord geodesicTarget(Coord from, double azimuth, double distance, const Ellipsoid& ellipsoid) {
+    const geod_geodesic line = lineOn(ellipsoid);
+    Coord to;
+    geod_direct(&line, from.y, from.x, azimuth, distance, &to.y, &to.x, nullptr);
+    return to;
+}
+
+Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid) {
+    const double f = ellipsoid.flattening, squared = f * (2 - f);
+    const double sine = std::sin(place.latitude * degree), cosine = std::cos(place.latitude * degree);
+    const double normal = ellipsoid.semiMajorAxis / std::sqrt(1 - squared * sine * sine);
+    const double across = (normal + place.height) * cosine;
+    return {across * std::cos(place.longitude * degree), across * std::sin(place.longitude * degree), (normal * (1 - squared) + place.height) * sine};
+}
+
+// Bowring's step, repeated until the latitude stands; it does after two or three, and at the poles too.
+Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid) {
+    const auto& [x, y, z] = point;
+    const double a = ellipsoid.semiMajorAxis, f = ellipsoid.flattening, b = a * (1 - f), squared = f * (2 - f);
+    const double second = squared / (1 - squared), across = std::hypot(x, y);
+    double reduced = std::atan2(z, (1 - f) * across), latitude = 0;
+    for (int i = 0; i < 8; ++i) {
+        const double sine = std::sin(reduced), cosine = std::cos(reduced);
+        latitude = std::atan2(z + second * b * sine * sine * sine, across - squared * a * cosine * cosine * cosine);
+        const double next = std::atan2((1 - f) * std::sin(latitude), std::cos(latitude));
+        if (std::fabs(next - reduced) < 1e-15) break;
+        reduced = next;
+    }
+    const double sine = std::sin(latitude), cosine = std::cos(latitude), normal = a / std::sqrt(1 - squared * sine * sine);
+    // Whichever of the two is far from 0 tells the height exactly.
+    const double height = cosine > 0.5 ? across / cosine - normal : z / sine - normal * (1 - squared);
+    return {across > 0 ? std::atan2(y, x) / degree : 0, latitude / degree, height};
+}
+
+}  // namespace vexa

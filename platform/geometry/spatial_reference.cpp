@@ -1,0 +1,179 @@
+#include "platform/geometry/spatial_reference.h"
+
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/geometry/proj_context.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+struct Context {
+    Context() : handle(proj_context_create()) {
+        proj_context_set_enable_network(handle, 0);
+        proj_log_level(handle, PJ_LOG_NONE);  // callers hear of errors by result
+    }
+    ~Context() {
+        objects.clear();
+        proj_context_destroy(handle);
+    }
+    PJ_CONTEXT* handle;
+    std::unordered_map<uint64_t, PjPtr> objects;  // by the id of the definition
+};
+Context& context() {
+    static thread_local Context here;
+    return here;
+}
+
+int codeOf(const PJ* object) {
+    const char* code = object ? proj_get_id_code(object, 0) : nullptr;
+    return code ? std::atoi(code) : 0;
+}
+
+std::string wktOf(const PJ* object, PJ_WKT_TYPE type) {
+    const char* text = proj_as_wkt(context().handle, object, type, nullptr);
+    if (!text) fail(E_FAIL, "The coordinate system has no text form: " + projError());
+    return text;
+}
+
+// The horizontal system inside one with heights or with a fixed datum shift.
+PjPtr horizontalOf(PJ* object) {
+    PJ_CONTEXT* proj = context().handle;
+    PjPtr inner(proj_clone(proj, object));
+    for (;;) {
+        const PJ_TYPE type = proj_get_type(inner.get());
+        if (type == PJ_TYPE_BOUND_CRS) inner.reset(proj_get_source_crs(proj, inner.get()));
+        else if (type == PJ_TYPE_COMPOUND_CRS) inner.reset(proj_crs_get_sub_crs(proj, inner.get(), 0));
+        else return inner;
+    }
+}
+
+PjPtr create(const std::string& text) {
+    PjPtr object(proj_create(context().handle, text.c_str()));
+    if (!object || !proj_is_crs(object.get())) fail(E_INVALIDARG, "This is no coordinate system: " + text.substr(0, 200));
+    return object;
+}
+
+PjPtr fromAuthority(int code) {
+    // The wide world's codes first; some systems know further ones by numbers that don't meet them.
+    for (const char* authority : {"EPSG", "ESRI"})
+        if (PJ* found = proj_create_from_database(context().handle, authority, std::to_string(code).c_str(), PJ_CATEGORY_CRS, 0, nullptr))
+            return PjPtr(found);
+    fail(E_INVALIDARG, "There is no coordinate system with the code " + std::to_string(code) + ".");
+}
+
+}  // namespace
+
+PJ_CONTEXT* projContext() { return context().handle; }
+std::string projError() {
+    const int error = proj_context_errno(context().handle);
+    return error ? proj_context_errno_string(context().handle, error) : "no reason is given";
+}
+
+SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
+    const PjPtr object(owned);
+    PJ_CONTEXT* proj = context().handle;
+    static std::atomic<uint64_t> next = 1;
+    auto definition = std::make_shared<Definition>();
+    definition->id = next++;
+    definition->text = wktOf(object.get(), PJ_WKT2_2019);
+
+    const PjPtr horizontal = horizontalOf(object.get());
+    definition->name = proj_get_name(horizontal.get());
+    definition->code = codeOf(horizontal.get());
+    definition->verticalCode = verticalCode;
+    switch (proj_get_type(horizontal.get())) {
+        case PJ_TYPE_GEOGRAPHIC_2D_CRS:
+        case PJ_TYPE_GEOGRAPHIC_3D_CRS: definition->kind = Kind::geographic; break;
+        case PJ_TYPE_PROJECTED_CRS: definition->kind = Kind::projected; break;
+        case PJ_TYPE_GEOCENTRIC_CRS: definition->kind = Kind::geocentric; break;
+        case PJ_TYPE_ENGINEERING_CRS: definition->kind = Kind::local; break;
+        default: fail(E_INVALIDARG, definition->name + " is no system for places.");
+    }
+    if (const PjPtr axes{proj_crs_get_coordinate_system(proj, horizontal.get())}) {
+        proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->unitFactor, nullptr, nullptr, nullptr);
+        if (proj_cs_get_axis_count(proj, axes.get()) == 3) {
+            proj_cs_get_axis_info(proj, axes.get(), 2, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
+            if (definition->verticalCode == 0) definition->verticalCode = ellipsoidalHeights;
+        }
+    }
+    if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
+        const PjPtr vertical(proj_crs_get_sub_crs(proj, object.get(), 1));
+        if (definition->verticalCode == 0) definition->verticalCode = codeOf(vertical.get());
+        if (const PjPtr axes{proj_crs_get_coordinate_system(proj, vertical.get())})
+            proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
+    }
+    if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())})
+        proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->semiMajorAxis, nullptr, nullptr, &definition->inverseFlattening);
+    SpatialReference reference;
+    reference.definition_ = std::move(definition);
+    return reference;
+}
+
+SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
+    const SpatialReference flat = describe(fromAuthority(code).release(), 0);
+    return verticalCode == 0 ? flat : flat.withVertical(verticalCode);
+}
+SpatialReference SpatialReference::fromText(std::string_view text) { return describe(create(std::string(text)).release(), 0); }
+SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return fromText(readFile(path)); }
+
+PJ* SpatialReference::handle() const {
+    if (!definition_) fail(E_INVALIDARG, "The coordinate system is unknown.");
+    PjPtr& object = context().objects[definition_->id];
+    if (!object) object = create(definition_->text);
+    return object.get();
+}
+
+std::string SpatialReference::prjText() const {
+    if (!definition_) return "";
+    const PjPtr flat = horizontalOf(handle());  // owns the text
+    const char* text = proj_as_wkt(context().handle, flat.get(), PJ_WKT1_ESRI, nullptr);
+    return text ? text : wktOf(handle(), PJ_WKT2_2019);  // some systems are younger than that text form
+}
+
+std::optional<Box2> SpatialReference::areaOfUse() const {
+    Box2 box;
+    if (!definition_ || !proj_get_area_of_use(context().handle, handle(), &box.xMin, &box.yMin, &box.xMax, &box.yMax, nullptr) || box.xMin == -1000)
+        return std::nullopt;
+    return box;
+}
+
+SpatialReference SpatialReference::geographic() const {
+    if (!definition_ || isGeographic()) return withVertical(0);
+    PJ* base = proj_crs_get_geodetic_crs(context().handle, horizontalOf(handle()).get());
+    return base ? describe(base, 0) : SpatialReference();
+}
+
+SpatialReference SpatialReference::withVertical(int verticalCode) const {
+    if (!definition_ || verticalCode == definition_->verticalCode) return *this;
+    PJ_CONTEXT* proj = context().handle;
+    PjPtr flat = horizontalOf(handle());
+    if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);
+    if (verticalCode == 0) return describe(flat.release(), 0);
+    PjPtr whole;
+    if (verticalCode == ellipsoidalHeights) {
+        whole.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
+    } else {
+        const PjPtr vertical = fromAuthority(verticalCode);
+        const std::string name = std::string(proj_get_name(flat.get())) + " + " + proj_get_name(vertical.get());
+        whole.reset(proj_create_compound_crs(proj, name.c_str(), flat.get(), vertical.get()));
+    }
+    if (!whole) fail(E_INVALIDARG, "These heights don't go with " + definition_->name + ".");
+    return describe(whole.release(), verticalCode);
+}
+
+bool SpatialReference::sameAs(const SpatialReference& other, Compare how) const {
+    if (definition_ == other.definition_) return true;
+    if (!definition_ || !other.definition_) return false;
+    if (how == exceptHeights) return withVertical(0).sameAs(other.withVertical(0));
+    if (definition_->text == other.definition_->text) return true;
+    return verticalCode() == other.verticalCode() &&
+           proj_is_equivalent_to_with_ctx(context().handle, handle(), other.handle(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+}
+
+bool sameHeights(const SpatialReference& a, const SpatialReference& b) { return a.verticalCode() == b.verticalCode(); }
+
+}  // namespace vexa
