@@ -1,0 +1,47 @@
+// Transformations of the plane that are fitted to pairs of points: six coefficients (shift, turn, scale, shear) or eight
+// (perspective as well).
+#pragma once
+
+#include "platform/geometry/shape.h"
+
+#include <array>
+
+namespace vexa {
+
+// x' = a x + b y + c,  y' = d x + e y + f
+struct Affine {
+    double a = 1, b = 0, c = 0, d = 0, e = 1, f = 0;
+    Coord operator()(Coord p) const { return {a * p.x + b * p.y + c, d * p.x + e * p.y + f}; }
+    double determinant() const { return a * e - b * d; }
+    Affine inverse() const;                   // raises E_FAIL when the plane falls together
+    Affine after(const Affine& first) const;  // the two in one
+    static Affine turn(Coord centre, double degrees);  // against the clock
+    static Affine between(const Box2& from, const Box2& to);
+};
+
+// x' = (p0 x + p1 y + p2) / w,  y' = (p3 x + p4 y + p5) / w,  w = p6 x + p7 y + 1
+struct Projective {
+    std::array<double, 8> p{1, 0, 0, 0, 1, 0, 0, 0};
+    Coord operator()(Coord point) const;  // not-a-number on and behind the horizon
+    Projective inverse() const;
+};
+
+// Least squares. Raises E_INVALIDARG for too few points (3 and 4) or points that don't settle it (all on a line).
+Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to);
+Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to);
+
+// How far each transformed point misses its target, and the root of the mean square of all.
+template<class Transform>
+std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to, double* rms = nullptr) {
+    std::vector<double> misses;
+    double sum = 0;
+    for (size_t i = 0; i < from.size(); ++i) {
+        const Coord p = transform(from[i]);
+        misses.push_back(std::hypot(p.x - to[i].x, p.y - to[i].y));
+        sum += misses.back() * misses.back();
+    }
+    if (rms) *rms = from.empty() ? 0 : std::sqrt(sum / static_cast<double>(from.size()));
+    return misses;
+}
+
+}  // namespace vexa

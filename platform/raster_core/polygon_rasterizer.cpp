@@ -1,0 +1,80 @@
+#include "platform/raster_core/polygon_rasterizer.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+
+namespace vexa {
+
+PolygonRasterizer::PolygonRasterizer(const CellGrid& grid) : grid_(grid) {
+    if (!(grid.cellWidth > 0) || !(grid.cellHeight > 0)) fail(E_INVALIDARG, "The cells of a grid must have a size.");
+    restart();
+}
+
+void PolygonRasterizer::restart() {
+    row_ = grid_.firstRow - 1;
+    nextEdge_ = nextCrossing_ = 0;
+    active_.clear();
+    crossings_.clear();
+}
+
+// An edge crosses the middle lines of the rows between its ends; one that ends on such a line belongs to the row above, so that
+// each corner counts once.
+void PolygonRasterizer::add(const Shape& polygon) {
+    const int32_t firstRow = grid_.firstRow, endRow = grid_.firstRow + grid_.rows;
+    for (size_t part = 0; part < polygon.partCount(); ++part) {
+        const auto ring = polygon.part(part);
+        for (size_t i = 1; i < ring.size(); ++i) {
+            Coord upper = ring[i - 1], lower = ring[i];
+            if (upper.y < lower.y) std::swap(upper, lower);
+            const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5, end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
+            if (!(end >= firstRow) || !(start < endRow)) continue;  // also NaN
+            const double from = std::max(std::ceil(start), static_cast<double>(firstRow)), to = std::min(std::ceil(end), static_cast<double>(endRow));
+            if (from >= to) continue;
+            const double slope = (lower.x - upper.x) / (end - start);
+            edges_.push_back({upper.x + (from - start) * slope, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
+        }
+    }
+    sorted_ = false;
+    restart();
+}
+
+bool PolygonRasterizer::nextRow() {
+    if (!sorted_) {
+        std::sort(edges_.begin(), edges_.end(), [](const Edge& a, const Edge& b) { return a.from < b.from; });
+        sorted_ = true;
+    }
+    ++row_;
+    for (Edge& edge : active_) edge.x += edge.step;
+    std::erase_if(active_, [&](const Edge& edge) { return edge.to <= row_; });
+    if (active_.empty()) {
+        if (nextEdge_ == edges_.size()) return false;
+        row_ = std::max(row_, edges_[nextEdge_].from);
+    }
+    for (; nextEdge_ < edges_.size() && edges_[nextEdge_].from == row_; ++nextEdge_) active_.push_back(edges_[nextEdge_]);
+    crossings_.clear();
+    for (const Edge& edge : active_) crossings_.push_back(edge.x);
+    std::sort(crossings_.begin(), crossings_.end());
+    nextCrossing_ = 0;
+    return true;
+}
+
+bool PolygonRasterizer::next(Run& run) {
+    for (;;) {
+        while (nextCrossing_ + 1 < crossings_.size()) {
+            const double left = crossings_[nextCrossing_], right = crossings_[nextCrossing_ + 1];
+            nextCrossing_ += 2;
+            const auto columnAt = [&](double x) {  // of the first cell whose centre isn't left of x
+                const double column = std::ceil((x - grid_.left) / grid_.cellWidth - 0.5);
+                return static_cast<int32_t>(std::clamp(column, static_cast<double>(grid_.firstColumn), static_cast<double>(grid_.firstColumn) + grid_.columns));
+            };
+            const int32_t first = columnAt(left), end = columnAt(right);
+            if (first >= end) continue;
+            run = {row_, first, end - 1, left, right};
+            return true;
+        }
+        if (!nextRow()) return false;
+    }
+}
+
+}  // namespace vexa

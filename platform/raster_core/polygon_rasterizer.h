@@ -1,0 +1,48 @@
+// The cells of a grid that a polygon covers, as runs: row by row from the top, each from its first to its last column. A cell
+// is covered when its centre lies inside, so polygons side by side share no cell and leave none out.
+//
+//     PolygonRasterizer cells(grid);
+//     cells.add(polygon);
+//     for (PolygonRasterizer::Run run; cells.next(run);) fill(run.row, run.first, run.last);
+#pragma once
+
+#include "platform/geometry/shape.h"
+
+namespace vexa {
+
+// A grid of cells whose top left corner is at (left, top). Columns and rows may be asked for beyond it, negative ones too.
+struct CellGrid {
+    double left = 0, top = 0, cellWidth = 1, cellHeight = 1;
+    int32_t firstColumn = 0, firstRow = 0, columns = 0, rows = 0;  // the part of it that is of interest
+};
+
+class PolygonRasterizer {
+public:
+    struct Run {
+        int32_t row, first, last;  // columns, the last included
+        double left, right;        // where the polygon itself begins and ends on the row's middle line
+    };
+
+    explicit PolygonRasterizer(const CellGrid& grid);
+    void add(const Shape& polygon);  // holes and overlaps count by the even-odd rule over all that was added
+    bool next(Run& run);
+    void restart();
+
+private:
+    struct Edge {
+        double x;      // on the middle line of the current row
+        double step;   // to the next row
+        int32_t from, to;
+    };
+    bool nextRow();
+
+    CellGrid grid_;
+    std::vector<Edge> edges_;     // by their first row
+    std::vector<Edge> active_;
+    std::vector<double> crossings_;
+    size_t nextEdge_ = 0, nextCrossing_ = 0;
+    int32_t row_ = 0;
+    bool sorted_ = false;
+};
+
+}  // namespace vexa
