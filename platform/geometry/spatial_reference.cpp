@@ -6,6 +6,8 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <map>
+#include <mutex>
 #include <unordered_map>
 
 namespace vexa {
@@ -113,9 +115,20 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
     return reference;
 }
 
+// Looking a code up takes a millisecond, and stored shapes come by the thousand with the same few.
 SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
-    const SpatialReference flat = describe(fromAuthority(code).release(), 0);
-    return verticalCode == 0 ? flat : flat.withVertical(verticalCode);
+    static std::mutex lock;
+    static std::map<std::pair<int, int>, SpatialReference> known;
+    {
+        std::lock_guard guard(lock);
+        const auto found = known.find({code, verticalCode});
+        if (found != known.end()) return found->second;
+    }
+    SpatialReference made = describe(fromAuthority(code).release(), 0);
+    if (verticalCode != 0) made = made.withVertical(verticalCode);  // some codes bring their heights with them
+    std::lock_guard guard(lock);
+    if (known.size() >= 1000) known.clear();
+    return known[{code, verticalCode}] = made;
 }
 SpatialReference SpatialReference::fromText(std::string_view text) { return describe(create(std::string(text)).release(), 0); }
 SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return fromText(readFile(path)); }

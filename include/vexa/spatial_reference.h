@@ -1,0 +1,61 @@
+// Spatial references as objects: what the coordinates of a shape or a raster mean. Made by the factory from a code, a text or a
+// .prj file; changed only in their domain, tolerance and left longitude.
+#pragma once
+
+#include <vexa/automation.h>
+
+namespace vexa {
+
+struct IEnvelope;
+struct ITransformation;
+
+struct ISpatialReference : IUnknown {
+    static constexpr Guid iid{"4434D680-F4DA-11D1-BCA6-0000F875BCCE"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_FactoryCode(int32_t* code) = 0;
+    virtual HRESULT get_VerticalCode(int32_t* code) = 0;                    // 0: heights have no meaning of their own
+    virtual HRESULT put_VerticalCode(int32_t code) = 0;
+    virtual HRESULT ExportToText(BSTR* text) = 0;                          // as .prj files have it
+    virtual HRESULT get_UnitFactor(double* factor) = 0;                    // metres or radians a unit
+    virtual HRESULT get_ZUnitFactor(double* factor) = 0;                   // metres a unit of height
+    virtual HRESULT GetDomain(double* xMin, double* xMax, double* yMin, double* yMax) = 0;  // E_PENDING before it is set
+    virtual HRESULT SetDomain(double xMin, double xMax, double yMin, double yMax) = 0;
+    virtual HRESULT get_Resolution(double* resolution) = 0;
+    virtual HRESULT put_Resolution(double resolution) = 0;
+    virtual HRESULT get_Tolerance(double* tolerance) = 0;
+    virtual HRESULT put_Tolerance(double tolerance) = 0;
+    virtual HRESULT get_LeftLongitude(double* longitude) = 0;              // where the turn of longitudes begins: -180 or 0
+    virtual HRESULT put_LeftLongitude(double longitude) = 0;
+    virtual HRESULT IsSame(ISpatialReference* other, VARIANT_BOOL* same) = 0;  // names and left longitude apart
+};
+
+// Answered by references of one kind only, which is how the kind is told.
+struct IUnknownCoordinateSystem : IUnknown {
+    static constexpr Guid iid{"B6EA1E3B-15E5-11D2-AACD-00C04FA33C20"};
+};
+struct IGeographicCoordinateSystem : IUnknown {
+    static constexpr Guid iid{"40870D80-1DD2-11B2-BF4C-08002022F573"};
+    virtual HRESULT get_SemiMajorAxis(double* metres) = 0;
+    virtual HRESULT get_Flattening(double* flattening) = 0;
+};
+struct IProjectedCoordinateSystem : IUnknown {
+    static constexpr Guid iid{"F94E4C00-1DD1-11B2-BF4E-08002022F573"};
+    virtual HRESULT get_GeographicCoordinateSystem(ISpatialReference** reference) = 0;
+};
+
+struct ISpatialReferenceFactory : IUnknown {
+    static constexpr Guid iid{"6CD10B60-C4F6-11D1-BC92-0000F875BCCE"};
+    virtual HRESULT CreateFromCode(int32_t code, ISpatialReference** reference) = 0;
+    virtual HRESULT CreateFromText(BSTR text, ISpatialReference** reference) = 0;
+    virtual HRESULT CreateFromPrjFile(BSTR path, ISpatialReference** reference) = 0;
+    virtual HRESULT CreateUnknown(ISpatialReference** reference) = 0;
+    // Whether there is a transformation with the grids that are installed; E_FAIL and the reason when there is none.
+    virtual HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) = 0;
+};
+
+namespace classes {
+inline constexpr Guid SpatialReferenceFactory{"7B5B7020-C4F6-11D1-BC92-0000F875BCCE"};
+inline constexpr Guid SpatialReference{"B286C06B-0879-11D2-AACA-00C04FA33C20"};  // made bare it is unknown
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,33 @@
+// Between the objects that hosts hold and the values that the work is done with.
+#pragma once
+
+#include <vexa/geometry.h>
+#include <vexa/ref.h>
+#include <vexa/spatial_reference.h>
+
+#include "platform/geometry/projection.h"
+
+namespace vexa {
+
+// What a reference object says beside its coordinate system.
+struct ReferenceState {
+    SpatialReference system;
+    Box2 domain;
+    double resolution = 0.0001, tolerance = 0.001, leftLongitude = -180;
+};
+
+SpatialReference systemOf(ISpatialReference* reference);  // null is unknown
+ReferenceState referenceOf(ISpatialReference* reference);
+Ref<ISpatialReference> newReference(const SpatialReference& system);
+Ref<ISpatialReference> newReference(const ReferenceState& state);
+
+Shape shapeOf(IGeometry* geometry);  // an envelope gives its rectangle, a bag the union of what it holds
+// The shape in another reference; without a reference on either side it is taken as it is.
+Shape shapeIn(IGeometry* geometry, const SpatialReference& system);
+Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference = nullptr);
+
+Box2 boxOf(IEnvelope* envelope);     // null is empty
+Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
+Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);
+
+}  // namespace vexa
