@@ -4,53 +4,72 @@
 //
 // A cell whose value falls while it waits is simply pushed again: what comes out with a value that the cell no longer has
 // is out of date and has to be passed over.
+//
+// The front of a large raster has hundreds of thousands of cells, too many for a heap to be quick. So only the cheapest
+// few wait in a heap. The others lie unsorted in a row of bins by value, and what is dearer than the last bin lies on a
+// pile. When the heap is empty the next bin becomes the heap; when the bins are empty the pile is spread over them.
 
 #include "distance_engine/frame/cells.h"
 
-#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdint>
 #include <vector>
 
 namespace vexa::fmm {
 
 class CellQueue {
 public:
-    struct Entry {
-        double value;
-        CellIndex cell;
-        bool operator<(const Entry& other) const {
-            return value < other.value || (value == other.value && cell < other.cell);
-        }
-    };
+    /// The cells are read to drop what is out of date, and to have them at hand when their turn comes.
+    explicit CellQueue(const Tiles& tiles) : cells_(tiles.cells.data()), stride_(tiles.stride()) {}
 
     bool empty() const { return heap_.empty(); }
-    const Entry& top() const { return heap_.front(); }
+    double topValue() const { return valueOf(heap_.front().rank); }
+    CellIndex topCell() const { return heap_.front().cell; }
 
     void push(double value, CellIndex cell) {
-        heap_.push_back({value, cell});
-        rise(heap_.size() - 1, heap_.back());
+        const Entry entry{rankOf(value), cell};
+        std::vector<Entry>& place = placeOf(value);
+        place.push_back(entry);
+        if (&place != &heap_)
+            return;
+        rise(heap_.size() - 1, entry);
+        if (heap_.size() > largeHeap_ && binned_ == 0) {
+            spread();
+            refill();
+        }
     }
 
     void pop() {
         const Entry last = heap_.back();
         heap_.pop_back();
         if (heap_.empty())
-            return;
-        // The hole sinks to the bottom along the smallest children; what was last then rises from there.
-        const std::size_t count = heap_.size();
-        std::size_t hole = 0;
-        for (std::size_t child = 1; child < count; child = 4 * hole + 1) {
-            const std::size_t end = std::min(child + 4, count);
-            std::size_t least = child;
-            for (++child; child < end; ++child)
-                if (heap_[child] < heap_[least])
-                    least = child;
-            heap_[hole] = heap_[least];
-            hole = least;
-        }
-        rise(hole, last);
+            refill();
+        else
+            sink(0, last);
     }
 
 private:
+    /// Values as whole numbers of the same order. With the cell behind it an entry compares like one large number, which
+    /// needs no branch; there would be no telling which way it goes.
+    struct Entry {
+        std::uint64_t rank;
+        CellIndex cell;
+        bool operator<(const Entry& other) const { return key() < other.key(); }
+
+    private:
+        __extension__ using Key = unsigned __int128;
+        Key key() const { return Key{rank} << 64 | static_cast<std::uint64_t>(cell); }
+    };
+    static constexpr std::uint64_t signBit = std::uint64_t{1} << 63;
+    static std::uint64_t rankOf(double value) {
+        const auto bits = std::bit_cast<std::uint64_t>(value);
+        return bits & signBit ? ~bits : bits | signBit;
+    }
+    static double valueOf(std::uint64_t rank) { return std::bit_cast<double>(rank & signBit ? rank ^ signBit : ~rank); }
+
+    // --- the heap: four children to an entry -------------------------------------------------------------------------
+
     void rise(std::size_t hole, Entry entry) {
         while (hole > 0) {
             const std::size_t parent = (hole - 1) / 4;
@@ -62,7 +81,58 @@ private:
         heap_[hole] = entry;
     }
 
-    std::vector<Entry> heap_;  // four children to an entry
+    void sink(std::size_t hole, Entry entry) {
+        const std::size_t count = heap_.size();
+        Entry* const heap = heap_.data();
+        const auto lesser = [heap](std::size_t a, std::size_t b) { return heap[b] < heap[a] ? b : a; };
+        for (std::size_t child = 4 * hole + 1; child < count; child = 4 * hole + 1) {
+            std::size_t least = child;
+            if (child + 3 < count)
+                least = lesser(lesser(child, child + 1), lesser(child + 2, child + 3));
+            else
+                while (++child < count)
+                    least = lesser(least, child);
+            if (!(heap[least] < entry))
+                break;
+            heap[hole] = heap[least];
+            hole = least;
+        }
+        heap[hole] = entry;
+    }
+
+    // --- the bins ----------------------------------------------------------------------------------------------------
+
+    static constexpr int binCount = 1024;
+
+    /// Rounded or not, the number of a bin never falls when the value rises: what lies in a later bin is never cheaper.
+    std::vector<Entry>& placeOf(double value) {
+        const double bin = (value - binsFrom_) * binsPerValue_;
+        if (!(bin >= nextBin_))
+            return heap_;
+        if (!(bin < binCount))
+            return pile_;
+        ++binned_;
+        return bins_[static_cast<int>(bin)];
+    }
+
+    void refill() {
+        while (heap_.empty() && binned_ + pile_.size() > 0)
+            binned_ > 0 ? openNextBin() : spread();
+    }
+
+    void openNextBin();
+    void spread();
+    void chooseBins(const std::vector<Entry>& entries);
+    void orderHeap();
+
+    const Cell* cells_;
+    CellIndex stride_;
+    std::vector<Entry> heap_, pile_;
+    std::array<std::vector<Entry>, binCount> bins_;
+    std::size_t binned_ = 0;  // entries in all bins
+    int nextBin_ = 1;  // those before it have become the heap
+    double binsFrom_ = 0, binsPerValue_ = 0;  // at first all values fall into the heap
+    std::size_t largeHeap_ = 1024;  // worth spreading over the bins
 };
 
 }  // namespace vexa::fmm

@@ -10,7 +10,7 @@ void CreateEngineBlock(Tiles& tiles) { tiles.LoadBox(tiles.box()); }
 
 RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     const DistanceSettings& settings = tiles.settings();
-    CellQueue seeds;
+    CellQueue seeds(tiles);
     const std::int64_t imported = SeedSources(tiles, request.changedNeighbours, seeds);
     tiles.takeChanges();  // the neighbours know what came from them
     if (request.first) {

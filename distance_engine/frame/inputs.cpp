@@ -92,10 +92,14 @@ void Tiles::ReadEngineInputs(const Box& tile) {
     readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
 
     forEach([&](CellIndex cell, std::int64_t i, Position at) {
-        cells[cell].value = reader.open[i] ? notReached : closed;
+        cells[cell].value = notReached;
         cells[cell].source = 0;
+        if (!reader.open[i]) {
+            cells[cell] = {closed, 1, 0};
+            return;
+        }
         const std::optional<std::int64_t> id = idOf(i);
-        if (!id || !reader.open[i])
+        if (!id)
             return;
         cells[cell].source = sources.numberOf(*id);
         cells[cell].value = sources[cells[cell].source].characteristics->startCost;

@@ -47,7 +47,7 @@ struct Trace {
 class FmmRunState {
 public:
     FmmRunState(Tiles& tiles, std::int64_t expectedSteps, std::int64_t destinations)
-        : tiles(tiles), destinationsLeft_(destinations), progress_(tiles.host(), expectedSteps) {}
+        : tiles(tiles), queue(tiles), destinationsLeft_(destinations), progress_(tiles.host(), expectedSteps) {}
 
     Tiles& tiles;
     CellQueue queue;  // holds the seeds when a run begins
@@ -61,9 +61,9 @@ public:
     /// Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
     bool PopCheapest() {
         while (!queue.empty()) {
-            const CellQueue::Entry top = queue.top();
+            const CellIndex top = queue.topCell();
             // Improved since it was pushed, or pushed twice with the same value: then it comes twice in a row.
-            if (tiles.cells[top.cell].value != top.value || top.cell == cell) {
+            if (tiles.cells[top].value != queue.topValue() || top == cell) {
                 queue.pop();
                 continue;
             }
@@ -71,12 +71,12 @@ public:
                 end = RunEnd::cancelled;
                 return false;
             }
-            if (destinationsLeft_ > 0 && tiles.destination[top.cell] && --destinationsLeft_ == 0) {
+            if (destinationsLeft_ > 0 && tiles.destination[top] && --destinationsLeft_ == 0) {
                 end = RunEnd::destinationsReached;
                 return false;
             }
             queue.pop();
-            cell = top.cell;
+            cell = top;
             return true;
         }
         return false;

@@ -21,7 +21,7 @@ struct Moves {
     bool towardsSource = false;  // a move is judged as made from the neighbour to the cell
     double cost0 = 1, horizontal0 = -1, vertical0 = 0, surface0 = 0;  // of the cell
     std::array<double, directions> cost, horizontal, vertical, surface;  // of its neighbours
-    std::array<double, directions> step;
+    std::array<double, directions> step{};
 
     template <class Use>
     void forEachOpen(Use use) {

@@ -6,6 +6,9 @@ namespace vexa::fmm {
 
 namespace {
 
+/// Azimuth from a cell back to where a move in each direction began; north is 360.
+constexpr std::array<float, directions> wayBack = {270, 315, 360, 45, 90, 135, 180, 225};
+
 /// The moves of a run with factors or a surface. The laws are chosen once, as functions over all eight moves.
 class MoveCosts {
 public:
@@ -31,6 +34,12 @@ public:
     }
 
     void operator()(CellIndex cell, Moves& moves, bool& refused) const {
+        // An offer is never below the cell's own value, so only moves to dearer cells are worth their price.
+        moves.open = 0;
+        for (Direction d = 0; d < directions; ++d) {
+            const double there = tiles_.cells[cell + tiles_.steps()[d]].value;
+            moves.open |= static_cast<unsigned>(there > tiles_.cells[cell].value) << d;
+        }
         gather(cell, moves);
         addCosts(moves, refused);
         if (weigh_)
@@ -68,45 +77,69 @@ private:
     Slope slope_ = nullptr;
 };
 
+/// The moves of a run with costs alone, by far the most common one: no branch and no call.
+class PlainCosts {
+public:
+    explicit PlainCosts(const Tiles& tiles) : withRefusals_(tiles), cells_(tiles.cells.data()), steps_(tiles.steps()) {}
+
+    void operator()(CellIndex cell, Moves& moves, bool& refused) const {
+        const float cost0 = cells_[cell].cost;
+        float least = cost0;
+        for (Direction d = 0; d < directions; ++d) {
+            const float cost = cells_[cell + steps_[d]].cost;
+            least = std::min(least, cost);
+            moves.step[d] = (double{cost0} + double{cost}) * halfLength(d);
+        }
+        moves.open = 0xFF;
+        if (!(least > 0))
+            withRefusals_(cell, moves, refused);
+    }
+
+private:
+    MoveCosts withRefusals_;
+    const Cell* cells_;
+    std::array<CellIndex, directions> steps_;
+};
+
 /// The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
-void spread(FmmRunState& run, const MoveCosts& costs) {
+template <class Costs>
+void spread(FmmRunState& run, const Costs& costs) {
     Tiles& tiles = run.tiles;
+    Cell* const cells = tiles.cells.data();
+    const std::array<CellIndex, directions> steps = tiles.steps();
     const double cellSize = tiles.settings().cellSize();
     bool warned = false;
+
     while (run.PopCheapest()) {
         const CellIndex cell = run.cell;
         tiles.LoadAround(cell, 1);
-        const double value = tiles.cells[cell].value;
-        const SourceCharacteristicsEntry& source = *tiles.sources[tiles.cells[cell].source].characteristics;
+        const double value = cells[cell].value;
+        const SourceCharacteristicsEntry& source = *tiles.sources[cells[cell].source].characteristics;
         if (value > source.capacity) {  // only a source can start out like this
-            tiles.cells[cell].value = notReached;
+            cells[cell].value = notReached;
             tiles.markChanged(cell);
             continue;
         }
-
-        // An offer is never below the cell's own value, so only dearer neighbours are worth looking at.
         Moves moves;
         moves.towardsSource = source.towardsSource;
-        for (Direction d = 0; d < directions; ++d)
-            moves.open |= static_cast<unsigned>(tiles.cells[cell + tiles.steps()[d]].value > value) << d;
         costs(cell, moves, warned);
 
+        // Resistance grows with every move: seen from the source the later moves weigh more, seen from a traveller towards
+        // it the earlier ones.
         const double growth = 1 + source.resistanceRate, grown = tiles.growth ? tiles.growth[cell] : 1;
+        const double weightOfWay = source.towardsSource ? growth : 1, weightOfMove = source.towardsSource ? 1 : grown;
+        std::array<double, directions> offers;
+        unsigned gains = 0;
+        for (Direction d = 0; d < directions; ++d) {
+            offers[d] = cellSize * source.costMultiplier * moves.step[d] * weightOfMove + value * weightOfWay;
+            gains |= static_cast<unsigned>(cells[cell + steps[d]].value > offers[d]) << d;
+        }
+        moves.open &= gains;
         moves.forEachOpen([&](Direction d) {
-            const double cost = cellSize * source.costMultiplier * moves.step[d];
-            if (cost == 0)
-                return;
-            // Resistance grows with every move: seen from the source the later moves weigh more, seen from the
-            // traveller the earlier ones.
-            double offer = source.towardsSource ? value * growth + cost : cost * grown + value;
-            offer = raisedAbove(value, offer, warned);
-            const CellIndex neighbour = cell + tiles.steps()[d];
-            if (offer <= source.capacity && tiles.cells[neighbour].value > offer) {
-                const double back = DirectionAzimuth[opposite(d)];
-                run.improve(neighbour, cell, offer,
-                            {static_cast<float>(back == 0 ? 360 : back), static_cast<std::uint8_t>(backLink(d)),
-                             grown * growth});
-            }
+            const CellIndex neighbour = cell + steps[d];
+            const double offer = raisedAbove(value, offers[d], warned);
+            if (moves.step[d] != 0 && offer <= source.capacity && cells[neighbour].value > offer)
+                run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });
     }
     if (warned)
@@ -115,6 +148,12 @@ void spread(FmmRunState& run, const MoveCosts& costs) {
 
 }  // namespace
 
-void PropagateNetworkDistance(FmmRunState& run) { spread(run, MoveCosts(run.tiles)); }
+void PropagateNetworkDistance(FmmRunState& run) {
+    const Tiles& tiles = run.tiles;
+    if (tiles.horizontal || tiles.vertical || tiles.surface)
+        spread(run, MoveCosts(tiles));
+    else
+        spread(run, PlainCosts(tiles));
+}
 
 }  // namespace vexa::fmm
