@@ -1,11 +1,76 @@
 #include "distance_engine/fastmarch/fast_march.h"
 
-#include <stdexcept>
+#include "distance_engine/fastmarch/flat_rule.h"
+#include "distance_engine/fastmarch/triangle_rule.h"
+
+#include <vector>
 
 namespace vexa::fmm {
 
-void PropagateFastMarching(FmmRunState&) {
-    throw std::logic_error("fast marching is not built yet");
+namespace {
+
+/// In a run after the first only cells that changed make offers. But an offer may rest on two cells, and the dearer one
+/// makes it: the dearer neighbours of a changed cell have to be taken once more, though they did not change.
+class Echoes {
+public:
+    explicit Echoes(FmmRunState& run) : run_(run) {
+        if (!run.changed)
+            return;
+        std::vector<CellIndex> seeds;
+        for (; !run.queue.empty(); run.queue.pop())
+            seeds.push_back(run.queue.topCell());
+        for (const CellIndex seed : seeds) {
+            run.changed[seed] = 1;
+            run.queue.push(run.tiles.cells[seed].value, seed);
+        }
+    }
+
+    void around(const Taken& taken) {
+        if (!run_.changed || !run_.changed[taken.cell])
+            return;
+        run_.changed[taken.cell] = 0;
+        for (const CellIndex step : run_.tiles.steps()) {
+            const CellIndex neighbour = taken.cell + step;
+            const Cell& cell = run_.tiles.cells[neighbour];
+            if (cell.value >= taken.value && cell.value < notReached && !run_.changed[neighbour])
+                run_.queue.push(cell.value, neighbour);
+        }
+    }
+
+private:
+    FmmRunState& run_;
+};
+
+/// The march itself. A rule makes the offers of a cell whose value has become final.
+template <class Rule>
+void march(FmmRunState& run, Rule rule) {
+    Tiles& tiles = run.tiles;
+    Echoes echoes(run);
+    bool warned = false;
+    while (run.PopCheapest()) {
+        tiles.LoadAround(run.cell, Rule::reach);
+        Cell& cell = tiles.cells[run.cell];
+        const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
+        if (taken.value > taken.characteristics.capacity) {  // only a source can start out like this
+            cell.value = notReached;
+            tiles.markChanged(run.cell);
+            continue;
+        }
+        rule.offer(run, taken, warned);
+        echoes.around(taken);
+    }
+    if (warned)
+        run.valueWarning = true;
+}
+
+}  // namespace
+
+void PropagateFastMarching(FmmRunState& run) {
+    const DistanceSettings& settings = run.tiles.settings();
+    if (settings.geodesic || settings.inputs.surface)
+        march(run, TriangleRule(run.tiles));
+    else
+        march(run, FlatRule(run.tiles));
 }
 
 }  // namespace vexa::fmm

@@ -27,6 +27,8 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     const bool stops = request.first && settings.singleBlock;
     FmmRunState run(tiles, request.first ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
     run.queue = std::move(seeds);
+    if (!request.first)
+        run.changed = {tiles.size(), tiles.memory()};
     const bool network = settings.networkDistance && !settings.geodesic;
     if (network)
         PropagateNetworkDistance(run);

@@ -53,6 +53,9 @@ public:
     CellQueue queue;  // holds the seeds when a run begins
     CellIndex cell = -1;  // the one that was taken last
     RunEnd end = RunEnd::drained;
+    /// Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
+    /// has been taken.
+    CellPlane<std::uint8_t> changed;
     /// Cells written, a cell counting as often as it was improved. A run that leaves it at 0 reports an unchanged block.
     std::int64_t stored = 0;
     /// Costs were not positive, or too small to tell a cell from the one before it. Any thread may set it.
@@ -105,6 +108,8 @@ private:
         if (tiles.growth)
             tiles.growth[target] = trace.growth;
         tiles.markChanged(target);
+        if (changed)
+            changed[target] = 1;
         queue.push(value, target);
         ++stored;
     }

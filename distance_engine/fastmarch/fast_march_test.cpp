@@ -1,0 +1,256 @@
+#include "distance_engine/fastmarch/march_case.h"
+#include "distance_engine/fastmarch/triangle_rule.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include <geodesic.h>
+
+namespace vexa::fmm {
+namespace {
+
+// --- against exact solutions -----------------------------------------------------------------------------------------
+
+/// Fast marching over the unit square with `n` cells a side: the largest difference from an exact distance.
+double largestError(DistanceCase request, int n, const Formula& exact) {
+    const DistanceResults results = runDistance(request);
+    double largest = 0;
+    for (int row = 0; row < n; ++row)
+        for (int column = 0; column < n; ++column)
+            largest = std::max(largest, std::abs(results.distance()[row * n + column] - exact(column, row)));
+    return largest;
+}
+
+DistanceCase unitSquare(int n, std::initializer_list<Position> sources) {
+    DistanceCase request = marchCase(n, n, sources);
+    request.settings.cellWidth = request.settings.cellHeight = 1.0 / (n - 1);
+    return request;
+}
+
+TEST(FastMarch, ErrorFallsWithTheCellSize) {
+    const auto fromCentre = [](int n) {
+        return [n](int column, int row) { return std::hypot(column - n / 2, row - n / 2) / (n - 1); };
+    };
+    // Half the cells, about two thirds of the error: as good as a front around a point can be.
+    double flatBefore = 1, surfaceBefore = 1, slopeBefore = 1;
+    const double flatLimits[] = {0.0155, 0.0108, 0.0073, 0.0047}, surfaceLimits[] = {0.0098, 0.0063, 0.0039, 0.0024};
+    const double slopeLimits[] = {0.0226, 0.0124, 0.0071, 0.0041};
+    for (int i = 0, n = 21; i < 4; ++i, n = 2 * n - 1) {
+        SCOPED_TRACE(n);
+        const DistanceCase plain = unitSquare(n, {{n / 2, n / 2}});
+        const double flat = largestError(plain, n, fromCentre(n));
+        EXPECT_LT(flat, flatLimits[i]);
+        EXPECT_LT(flat, flatBefore * 0.72);
+        flatBefore = flat;
+
+        DistanceCase levelSurface = plain;
+        levelSurface.bind(Input::surface, rasterOf(plain.settings.raster, [](int, int) { return 100; }));
+        const double surface = largestError(levelSurface, n, fromCentre(n));
+        EXPECT_LT(surface, surfaceLimits[i]);
+        EXPECT_LT(surface, surfaceBefore * 0.72);
+        surfaceBefore = surface;
+
+        // Speed 1 + 2x, for which the distance from a point is known.
+        const auto speed = [n](int column) { return 1 + 2.0 * column / (n - 1); };
+        DistanceCase slope = plain;
+        slope.bind(Input::cost, rasterOf(plain.settings.raster, [&](int column, int) { return 1 / speed(column); }));
+        const double error = largestError(slope, n, [&](int column, int row) {
+            const double apart = fromCentre(n)(column, row);
+            return std::acosh(1 + 4 * apart * apart / (2 * speed(n / 2) * speed(column))) / 2;
+        });
+        EXPECT_LT(error, slopeLimits[i]);
+        EXPECT_LT(error, slopeBefore * 0.72);
+        slopeBefore = error;
+    }
+}
+
+TEST(FastMarch, StraightFrontIsExact) {
+    // From the whole west edge over cost 1 + x: each step costs what the cell it enters costs.
+    const int n = 41;
+    DistanceCase request = unitSquare(n, {});
+    for (int row = 0; row < n; ++row)
+        request.inputs[Input::source].valid[row * n] = 1;
+    request.bind(Input::cost, rasterOf(request.settings.raster, [&](int column, int) { return 1 + column / (n - 1.0); }));
+    EXPECT_LT(largestError(request, n, [&](int column, int) {
+        const double x = column / (n - 1.0);
+        return x + x * x / 2 + x / (n - 1) / 2;
+    }), 1e-6);
+}
+
+TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
+    // A plane that rises by 3/4 eastwards: distances on it are those of the plane, whose cells are 1.25 long.
+    const int n = 41, middle = n / 2;
+    DistanceCase request = marchCase(n, n, {{middle, middle}});
+    request.bind(Input::surface, rasterOf(request.settings.raster, [](int column, int) { return 0.75 * column; }));
+    EXPECT_LT(largestError(request, n, [&](int column, int row) {
+        return std::hypot(1.25 * (column - middle), row - middle);
+    }), 0.35);
+}
+
+TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
+    const Vector north{0, 1, 0}, east{1, 0, 0};
+    const TriangleArrival level = SolvePlainTriangle(north, east, 0, 0, 1);
+    EXPECT_NEAR(level.value, std::sqrt(0.5), 1e-15);
+    EXPECT_NEAR(level.t, 0.5, 1e-15);
+    // Too late at A to come through the side, then no cost at all: the cheaper end, A when they are equal.
+    EXPECT_EQ(SolvePlainTriangle(north, east, 3, 0, 1).value, 1);
+    const TriangleArrival free = SolvePlainTriangle(north, east, 2, 2, 0);
+    EXPECT_EQ(free.value, 2);
+    EXPECT_EQ(free.t, 1);
+}
+
+// --- barriers, sources, directions -----------------------------------------------------------------------------------
+
+/// A wall in the middle column, with a gap in the first row or none, and the source in the last row to the west of it.
+double behindWall(bool surface, std::optional<double> wallCost, bool gap) {
+    DistanceCase request = marchCase(21, 21, {{5, 20}});
+    MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int row) {
+        return column == 10 && !(gap && row == 0) ? wallCost.value_or(1) : 1;
+    });
+    if (!wallCost)
+        for (int row = gap ? 1 : 0; row < 21; ++row) {
+            cost.valid.resize(21 * 21, 1);
+            cost.valid[row * 21 + 10] = 0;
+        }
+    request.bind(Input::cost, cost);
+    if (surface)
+        request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+    return runDistance(request).distance()[20 * 21 + 15];
+}
+
+TEST(FastMarch, ThinBarriersHold) {
+    for (const bool surface : {false, true}) {
+        SCOPED_TRACE(surface);
+        EXPECT_EQ(behindWall(surface, {}, false), DistanceResults::noData);
+        EXPECT_GT(behindWall(surface, 1000, false), 1000);
+        const double around = 2 * std::hypot(5, 20);
+        EXPECT_NEAR(behindWall(surface, {}, true), around, 1.5);
+        EXPECT_NEAR(behindWall(surface, 1000, true), around, 1.5);
+    }
+}
+
+TEST(FastMarch, SourcesDifferInCostAndRange) {
+    // The first pays twice as much, the second stops at 4.
+    for (const bool surface : {false, true}) {
+        SCOPED_TRACE(surface);
+        DistanceCase request = marchCase(13, 1, {{0, 0}, {12, 0}});
+        request.inputs[Input::source].values[12] = 2;
+        request.settings.sourceCharacteristics = {{1, {.costMultiplier = 2}}, {2, {.startCost = 1, .capacity = 4}}};
+        request.settings.outputs.allocation = true;
+        if (surface)
+            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        const DistanceResults results = runDistance(request);
+        EXPECT_EQ(results.distance(), (std::vector<double>{0, 2, 4, 6, 8, 10, 12, 14, 16, 4, 3, 2, 1}));
+        EXPECT_EQ(results.bands.at(Output::allocation)[0],
+                  (std::vector<double>{1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}));
+
+        // A source beyond its own range is none.
+        request.settings.sourceCharacteristics[2].capacity = 0.5;
+        EXPECT_EQ(runDistance(request).distance()[12], 24);
+    }
+}
+
+TEST(FastMarch, DirectionsPointBack) {
+    const int n = 31, middle = n / 2;
+    for (const bool surface : {false, true}) {
+        SCOPED_TRACE(surface);
+        DistanceCase request = marchCase(n, n, {{middle, middle}});
+        request.settings.outputs.localDirection = true;
+        if (surface)
+            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        const DistanceResults results = runDistance(request);
+        const std::vector<double>& back = results.bands.at(Output::localDirection)[0];
+        EXPECT_EQ(back[middle * n + middle], 0);
+        EXPECT_EQ(back[(middle + 1) * n + middle], 360);
+        EXPECT_EQ(back[middle * n + middle + 1], 270);
+        for (int row = 0; row < n; ++row)
+            for (int column = 0; column < n; ++column) {
+                if (column == middle && row == middle)
+                    continue;
+                const double azimuth = std::atan2(middle - column, row - middle) * degreesPerRadian;
+                EXPECT_LT(std::abs(std::remainder(back[row * n + column] - azimuth, 360)), 12) << column << ' ' << row;
+            }
+    }
+}
+
+TEST(FastMarch, FreeGroundWarnsAndStillRises) {
+    for (const bool surface : {false, true}) {
+        DistanceCase request = marchCase(4, 1, {{0, 0}});
+        request.bind(Input::cost, rasterOf(request.settings.raster, [](int column, int) { return column == 2 ? -1 : 1; }));
+        if (surface)
+            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        const DistanceResults results = runDistance(request);
+        EXPECT_TRUE(results.valueWarning);
+        EXPECT_EQ(results.distance()[2], std::nextafter(1.0f, 2.0f));
+    }
+}
+
+// --- cutting ---------------------------------------------------------------------------------------------------------
+
+TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
+    for (const bool surface : {false, true})
+        for (unsigned seed = 1; seed <= 6; ++seed) {
+            SCOPED_TRACE(testing::Message() << surface << ' ' << seed);
+            DistanceCase request = marchCase(57, 43, {{3, 40}, {50, 2}, {28, 21}});
+            const Box& raster = request.settings.raster;
+            request.bind(Input::cost, roughRaster(raster, seed, 1, seed % 2 ? 3 : 40, 9));
+            if (surface)
+                request.bind(Input::surface, roughRaster(raster, seed + 100, 0, 2));
+            const std::vector<double> whole = runDistance(request).distance();
+            EXPECT_EQ(whole, runDistance(request, {.width = 16, .height = 9}).distance());
+            request.settings.tileWidth = request.settings.tileHeight = 8;
+            EXPECT_EQ(whole, runDistance(request, {.width = 30, .height = 43, .flushed = true, .threads = 2}).distance());
+        }
+}
+
+// --- on the spheroid -------------------------------------------------------------------------------------------------
+
+double metresBetween(double longitude1, double latitude1, double longitude2, double latitude2) {
+    geod_geodesic spheroid;
+    geod_init(&spheroid, 6378137, 1 / 298.257223563);
+    double metres;
+    geod_inverse(&spheroid, latitude1, longitude1, latitude2, longitude2, &metres, nullptr, nullptr);
+    return metres;
+}
+
+DistanceCase onSpheroid(int width, int height, double cell, double west, double north, Position source) {
+    DistanceCase request = marchCase(width, height, {source});
+    request.settings.geodesic = true;
+    request.settings.cellWidth = request.settings.cellHeight = cell;
+    request.settings.west = west;
+    request.settings.north = north;
+    return request;
+}
+
+TEST(FastMarch, MetresOnTheSpheroid) {
+    for (const double north : {1.0, 61.0}) {
+        SCOPED_TRACE(north);
+        const int n = 51, middle = n / 2;
+        const double cell = 0.04;
+        const DistanceResults results = runDistance(onSpheroid(n, n, cell, 10, north, {middle, middle}));
+        for (int row = 0; row < n; ++row)
+            for (int column = 0; column < n; ++column) {
+                const double exact = metresBetween(0, north - (middle + 0.5) * cell, (column - middle) * cell,
+                                                   north - (row + 0.5) * cell);
+                EXPECT_NEAR(results.distance()[row * n + column], exact, 1600) << column << ' ' << row;  // a third of a cell
+            }
+    }
+}
+
+TEST(FastMarch, GoesAroundTheWorld) {
+    // Cells of 5 degrees; from the easternmost column the western ones are near.
+    DistanceCase request = onSpheroid(72, 9, 5, -180, 22.5, {71, 4});
+    request.settings.outputs.localDirection = true;
+    EXPECT_GT(runDistance(request).distance()[4 * 72 + 2], 3e7);
+    request.settings.wrapAround = true;
+    for (const int width : {72, 30}) {
+        SCOPED_TRACE(width);
+        const DistanceResults results = runDistance(request, {.width = width});
+        EXPECT_NEAR(results.distance()[4 * 72 + 2], metresBetween(0, 0, 15, 0), 2000);
+        EXPECT_EQ(results.bands.at(Output::localDirection)[0][4 * 72 + 2], 270);
+    }
+}
+
+}  // namespace
+}  // namespace vexa::fmm

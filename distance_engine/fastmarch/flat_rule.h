@@ -1,0 +1,93 @@
+#pragma once
+// The front on flat ground of square cells, where all that counts is the cost of the cell it enters.
+//
+//      Q  T      A has just been taken, T is open. The front reaches T straight from A, or, when Q belongs to it too, as
+//      K  A      a line through A and Q: T's value u then solves (u - a)^2 + (u - q)^2 = (cell size x cost)^2.
+
+#include "distance_engine/fastmarch/geometry.h"
+#include "distance_engine/fastmarch/offers.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vexa::fmm {
+
+class FlatRule {
+public:
+    static constexpr int reach = 1;
+
+    explicit FlatRule(const Tiles& tiles) : size_(tiles.settings().cellSize()) {}
+
+    void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
+        const Cell* const here = &run.tiles.cells[taken.cell];
+        const auto& steps = run.tiles.steps();
+        const double size = size_ * taken.characteristics.costMultiplier;
+
+        // Around A, clockwise from the east: four sides, and behind each a corner that may belong to the front.
+        std::array<bool, 4> ground;
+        std::array<double, 4> corner;
+        for (int k = 0; k < 4; ++k) {
+            ground[k] = here[steps[2 * k]].value != closed;
+            const Cell& q = here[steps[2 * k + 1]];
+            corner[k] = taken.isFrontWith(q, taken.cell + steps[2 * k + 1]) ? q.value : noLine;
+        }
+
+        for (int k = 0; k < 4; ++k) {
+            const Cell& target = here[steps[2 * k]];
+            if (!(target.value > taken.value))
+                continue;
+            const double cost = size * costOf(target, warned);
+            // The cell K of each line's square must be open ground too, or the line would cut a corner.
+            const int before = (k + 3) & 3, after = (k + 1) & 3;
+            const double left = ground[before] ? corner[before] : noLine, right = ground[after] ? corner[k] : noLine;
+            const double fromLeft = lineArrival(taken.value, left, cost), fromRight = lineArrival(taken.value, right, cost);
+            Offer offer = fromRight < fromLeft ? Offer{fromRight, fromRight - right, 1} : Offer{fromLeft, fromLeft - left, -1};
+            if (!(offer.value <= taken.characteristics.capacity))
+                offer = {raisedAbove(taken.value, taken.value + cost, warned), 0, 0};
+            make(run, taken, 2 * k, offer);
+        }
+        for (Direction d = 1; d < directions; d += 2) {
+            const Cell& target = here[steps[d]];
+            if (!(target.value > taken.value))
+                continue;
+            const double cost = size * costOf(target, warned) * squareRootOf2;
+            make(run, taken, d, {raisedAbove(taken.value, taken.value + cost, warned), 0, 0});
+        }
+    }
+
+private:
+    struct Offer {
+        double value;
+        double aboveCorner;  // by how much it lies above the other cell of a line,
+        int side;  // which is on the left (-1) or right (1) as seen from A; 0: no line
+    };
+    static constexpr double noLine = closed;
+
+    /// When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as far
+    /// as results in single precision can tell.
+    static double lineArrival(double a, double q, double cost) {
+        const double apart = a - q, root = 2 * cost * cost - apart * apart;
+        const double value = (a + q + std::sqrt(std::max(root, 0.0))) * 0.5;
+        return root >= 0 && static_cast<float>(value) > static_cast<float>(a) ? value : impossible;
+    }
+
+    static void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer) {
+        const CellIndex target = taken.cell + run.tiles.steps()[d];
+        if (offer.value < run.tiles.cells[target].value && offer.value <= taken.characteristics.capacity)
+            run.improve(target, taken.cell, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
+    }
+
+    /// The way back runs down the slope of the values.
+    static float back(const Taken& taken, Direction d, const Offer& offer) {
+        if (offer.side == 0)
+            return azimuthOf({-1.0 * columnStep[d], 1.0 * rowStep[d]});
+        const Direction aside = (d + 2 * offer.side) & 7;
+        const double aboveA = offer.value - taken.value;
+        return azimuthOf({columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA,
+                          rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner});
+    }
+
+    double size_;
+};
+
+}  // namespace vexa::fmm

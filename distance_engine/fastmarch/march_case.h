@@ -1,0 +1,44 @@
+#pragma once
+// For the tests of fast marching: rasters written as formulas.
+
+#include "distance_engine/frame/memory_run.h"
+
+#include <functional>
+#include <initializer_list>
+#include <random>
+
+namespace vexa::fmm {
+
+using Formula = std::function<double(int column, int row)>;
+
+inline MemoryRaster rasterOf(const Box& raster, const Formula& value) {
+    MemoryRaster made;
+    for (int row = 0; row < raster.height; ++row)
+        for (int column = 0; column < raster.width; ++column)
+            made.values.push_back(value(column, row));
+    return made;
+}
+
+/// A distance by fast marching over a raster with sources in the given cells, all with the id 1.
+inline DistanceCase marchCase(int width, int height, std::initializer_list<Position> sources) {
+    DistanceCase request;
+    request.settings.raster = {0, 0, width, height};
+    MemoryRaster raster = rasterOf(request.settings.raster, [](int, int) { return 1; });
+    raster.valid.assign(raster.values.size(), 0);
+    for (const Position& source : sources)
+        raster.valid[request.settings.raster.at(source.column, source.row)] = 1;
+    request.bind(Input::source, std::move(raster));
+    return request;
+}
+
+/// Rough ground: any value between `low` and `high`, and no data in one cell of `holes`.
+inline MemoryRaster roughRaster(const Box& raster, unsigned seed, double low, double high, int holes = 0) {
+    std::mt19937 random(seed);
+    MemoryRaster made = rasterOf(raster, [&](int, int) { return low + (high - low) * (random() / 0x1p32); });
+    if (holes > 0)
+        for (std::size_t i = 0; i < made.values.size(); ++i)
+            made.valid.push_back(random() % holes != 0);
+    return made;
+}
+
+}  // namespace vexa::fmm
