@@ -91,7 +91,7 @@ TEST(VerticalFactor, FollowsItsLawUpToTheLimits) {
             EXPECT_NEAR(vertical(c.factor, c.rise, c.run) / c.expected, 1, 1e-6)
                 << "kind " << c.factor.kind << ", rise " << c.rise;
 
-    const auto& samples = std::get<VfCosSec>(CreateVerticalFactor(cosSec, 1)).table.entries();
+    const auto samples = std::get<VfCosSec>(CreateVerticalFactor(cosSec, 1)).table.entries();
     EXPECT_EQ(samples[256].value, 0.5004887585532747);
     EXPECT_EQ(samples[768].value, 2.0058823529411764);
 }

@@ -1,0 +1,94 @@
+#include "distance_engine/frame/engine.h"
+
+#include "distance_engine/frame/memory_run.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vexa::fmm {
+namespace {
+
+/// One source in the middle of an open plain.
+DistanceCase plain(int width, int height) {
+    DistanceCase request;
+    request.settings.raster = {0, 0, width, height};
+    request.settings.networkDistance = true;
+    MemoryRaster source{std::vector<double>(request.settings.raster.cells(), 4),
+                        std::vector<std::uint8_t>(request.settings.raster.cells())};
+    source.valid[request.settings.raster.at(width / 2, height / 2)] = true;
+    request.bind(Input::source, source);
+    return request;
+}
+
+class ImpatientHost : public MemoryHost {
+public:
+    using MemoryHost::MemoryHost;
+    bool progress(double done) override {
+        shares.push_back(done);
+        return shares.size() < 3;
+    }
+    std::vector<double> shares;
+};
+
+TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
+    const DistanceCase request = plain(200, 200);
+    DistanceResults results;
+    ImpatientHost host(request, results);
+    Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
+    CreateEngineBlock(tiles);
+    EXPECT_EQ(RunDistance(tiles, {}).end, RunEnd::cancelled);
+    EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
+}
+
+TEST(DistanceEngine, ReadsOnlyTilesThatTheFrontComesNear) {
+    DistanceCase request = plain(640, 640);
+    request.settings.tileWidth = request.settings.tileHeight = 64;
+    request.settings.defaultCharacteristics.capacity = 40;
+    DistanceResults results;
+    MemoryHost host(request, results);
+    const Box block = request.settings.raster.grown(1);
+    Tiles created(request.settings, host, block, Tiles::Origin::inputs);
+    CreateEngineBlock(created);
+    created.FlushDirtyTiles();
+
+    // A neighbour brings a better value to the corner of the tile in the north-west.
+    StatePixels strip = created.state({0, 0, 2, 2});
+    strip.value = {7, 7, 7, 7};
+    strip.reached = {1, 1, 1, 1};
+    const StatePixels* const neighbours[] = {&strip};
+    Tiles again(request.settings, host, block, Tiles::Origin::state);
+    const RunReport report = RunDistance(again, {.first = false, .changedNeighbours = neighbours});
+    EXPECT_TRUE(report.changed);
+    EXPECT_EQ(again.state({33, 0, 1, 1}).value[0], 7 + 32);
+    EXPECT_EQ(host.tilesLoaded, 1);
+}
+
+TEST(DistanceEngine, JoinedBlocksCrossTheirOldBorders) {
+    // Four blocks that never heard of each other. Only the one with the source is done.
+    DistanceCase request = plain(40, 40);
+    DistanceResults results;
+    MemoryHost host(request, results);
+    const Box joined = Box{0, 0, 40, 40}.grown(1);
+    Tiles tiles(request.settings, host, joined, Tiles::Origin::inputs);
+    CreateEngineBlock(tiles);
+    for (int row = 20; row < 40; ++row)
+        for (int column = 20; column < 40; ++column) {
+            Cell& cell = tiles.cells[tiles.indexOf(column, row)];
+            cell.value = std::hypot(column - 20, row - 20);
+            cell.source = tiles.sources.numberOf(4);
+        }
+    RunDistance(tiles, {.first = false, .centre = Position{20, 20}});
+    EXPECT_EQ(tiles.state({0, 20, 1, 1}).value[0], 20);
+    EXPECT_EQ(tiles.state({20, 0, 1, 1}).value[0], 20);
+}
+
+TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {
+    DistanceCase request = plain(1000, 1000);
+    request.settings.memoryBudget = 1;
+    request.settings.scratchFolder = "/no/such/folder";
+    EXPECT_THROW(runDistance(request), std::system_error);
+}
+
+}  // namespace
+}  // namespace vexa::fmm
