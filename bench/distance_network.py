@@ -1,0 +1,84 @@
+#!/usr/bin/python3
+"""Network distance against scikit-image's MCP_Geometric and GRASS r.cost: time, peak memory and agreement.
+
+    bench/distance_network.py [SIZE...]        4096 and 10000 without arguments
+
+Prints a Markdown table; needs the packages in bench/packages.txt. All three get the same costs and one source in the
+middle, and use one thread. Times run from costs in memory to results in memory; r.cost knows no such mode and is timed as
+a whole command, which reads and writes rasters in files.
+"""
+
+import os
+import subprocess
+import sys
+import tempfile
+
+import numpy as np
+
+ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
+ENGINE = os.path.join(ROOT, "build", "bench_distance_network")
+
+SKIMAGE = """
+import sys, time, numpy as np
+from skimage.graph import MCP_Geometric
+size, costs, result = int(sys.argv[1]), sys.argv[2], sys.argv[3]
+costs = np.fromfile(costs, np.float32).reshape(size, size)
+start = time.perf_counter()
+found, _ = MCP_Geometric(costs).find_costs([(size // 2, size // 2)])
+print(time.perf_counter() - start)
+found.astype(np.float32).tofile(result)
+"""
+
+GRASS = """
+size=$1 costs=$2 result=$3
+g.region n=$size s=0 e=$size w=0 res=1
+r.in.bin -f --quiet input="$costs" output=costs bytes=4 north=$size south=0 east=$size west=0 rows=$size cols=$size
+# The cell right of and below the middle.
+start=$((size / 2)).5,$((size - size / 2 - 1)).5
+TIMEFORMAT=%R
+time r.cost --quiet input=costs output=found start_coordinates=$start memory=16000 2>/dev/null
+r.out.bin -f --quiet input=found output="$result" bytes=4
+"""
+
+
+def run(command, **options):
+    """Runs a command whose last line is the seconds it took. Returns them and its peak memory in megabytes."""
+    process = subprocess.Popen(command, stdout=subprocess.PIPE, text=True, **options)
+    output = process.stdout.read()
+    _, status, usage = os.wait4(process.pid, 0)
+    if status:
+        raise SystemExit(f"{command[0]} failed:\n{output}")
+    return float(output.split()[-1]), usage.ru_maxrss / 1024
+
+
+def run_grass(size, costs, result):
+    with tempfile.NamedTemporaryFile("w", suffix=".sh") as script:
+        script.write(GRASS)
+        script.flush()
+        command = f'exec 3>&1; bash -e {script.name} {size} "{costs}" "{result}" 2>&3'
+        return run(["grass", "--tmp-location", "XY", "--exec", "bash", "-c", command], stderr=subprocess.DEVNULL)
+
+
+def main():
+    sizes = [int(size) for size in sys.argv[1:]] or [4096, 10000]
+    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_distance_network"], check=True,
+                   stdout=subprocess.DEVNULL)
+    print("| cells | costs | engine | MCP_Geometric | r.cost | faster than the best | largest difference |")
+    print("|---|---|---|---|---|---|---|")
+    with tempfile.TemporaryDirectory() as folder:
+        for size in sizes:
+            for kind in ("uniform", "random", "maze"):
+                costs, *results = (os.path.join(folder, name) for name in ("costs", "engine", "skimage", "grass"))
+                subprocess.run([ENGINE, "make", kind, str(size), costs], check=True)
+                runs = [run([ENGINE, "run", str(size), costs, results[0]]),
+                        run([sys.executable, "-c", SKIMAGE, str(size), costs, results[1]]),
+                        run_grass(size, costs, results[2])]
+                found = [np.fromfile(result, np.float32) for result in results]
+                apart = max(np.max(np.abs(other - found[0]) / np.maximum(found[0], 1)) for other in found[1:])
+                times = " | ".join(f"{seconds:.2f} s, {memory:,.0f} MB" for seconds, memory in runs)
+                ratio = min(seconds for seconds, _ in runs[1:]) / runs[0][0]
+                print(f"| {size}² | {kind} | {times} | {ratio:.1f} times | {apart:.1e} |", flush=True)
+
+
+if __name__ == "__main__":
+    main()
