@@ -1,5 +1,6 @@
 #include "distance_engine/fastmarch/fast_march.h"
 
+#include "distance_engine/fastmarch/factor_rule.h"
 #include "distance_engine/fastmarch/flat_rule.h"
 #include "distance_engine/fastmarch/triangle_rule.h"
 
@@ -67,7 +68,9 @@ void march(FmmRunState& run, Rule rule) {
 
 void PropagateFastMarching(FmmRunState& run) {
     const DistanceSettings& settings = run.tiles.settings();
-    if (settings.geodesic || settings.inputs.surface)
+    if (settings.hasFactors())
+        march(run, FactorRule(run.tiles));
+    else if (settings.geodesic || settings.inputs.surface)
         march(run, TriangleRule(run.tiles));
     else
         march(run, FlatRule(run.tiles));

@@ -1,0 +1,128 @@
+#include "distance_engine/fastmarch/march_case.h"
+#include "distance_engine/frame/factor_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vexa::fmm {
+namespace {
+
+constexpr double pi = 3.141592653589793;
+
+/// Distances over the unit square from its centre, with one direction in all cells, and their largest error.
+double largestError(int n, double direction, const HorizontalFactor& factor, const std::function<double(double, double)>& exact) {
+    DistanceCase request = marchCase(n, n, {{n / 2, n / 2}});
+    request.settings.cellWidth = request.settings.cellHeight = 1.0 / (n - 1);
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [=](int, int) { return direction; }));
+    request.settings.horizontalFactor = factor;
+    const std::vector<double> distance = runDistance(request).distance();
+    double largest = 0;
+    for (int row = 0; row < n; ++row)
+        for (int column = 0; column < n; ++column) {
+            const double east = (column - n / 2) / (n - 1.0), north = (n / 2 - row) / (n - 1.0);
+            largest = std::max(largest, std::abs(distance[row * n + column] - exact(east, north)));
+        }
+    return largest;
+}
+
+/// The distance where a unit of length costs `factor` in every direction: a way may combine directions, so what one can
+/// reach for a cost of 1 is the convex hull of what each direction reaches.
+std::function<double(double, double)> distanceByHull(const std::function<double(double azimuth)>& factor) {
+    constexpr int steps = 720;
+    std::vector<double> width(steps, 0.0);  // of the hull
+    const auto angle = [](int i) { return 2 * pi * i / steps; };
+    for (int n = 0; n < steps; ++n)
+        for (int i = 0; i < steps; ++i)
+            width[n] = std::max(width[n], std::cos(angle(i) - angle(n)) / factor(360.0 * i / steps));
+    return [width, angle](double east, double north) {
+        double distance = 0;
+        for (int n = 0; n < steps; ++n)
+            distance = std::max(distance, (east * std::sin(angle(n)) + north * std::cos(angle(n))) / width[n]);
+        return distance;
+    };
+}
+
+TEST(FactorRule, ErrorFallsWithTheCellSize) {
+    const auto straight = [](double east, double north) { return std::hypot(east, north); };
+    EXPECT_LT(largestError(21, -1, HfNone{}, straight), 0.0053);
+    EXPECT_LT(largestError(41, -1, HfNone{}, straight), 0.0039);
+    EXPECT_LT(largestError(81, -1, HfNone{}, straight), 0.0025);
+
+    const double wind = 30;
+    const auto exact = distanceByHull([=](double azimuth) { return 1 + 0.01 * relativeAngle(wind, azimuth); });
+    EXPECT_LT(largestError(21, wind, HfLinear{1, 180, 0.01}, exact), 0.0125);
+    EXPECT_LT(largestError(41, wind, HfLinear{1, 180, 0.01}, exact), 0.0097);
+}
+
+TEST(FactorRule, WalkingTakesItsTime) {
+    // A slope of one in ten eastwards, cells of 10 metres: hours to the ends of the middle row, and along the slope.
+    const auto hours = [](double slope) { return std::exp(3.5 * std::abs(slope + 0.05)) / 6000; };
+    for (const bool towardsSource : {false, true}) {
+        SCOPED_TRACE(towardsSource);
+        DistanceCase request = marchCase(21, 21, {{10, 10}});
+        request.settings.cellWidth = request.settings.cellHeight = 10;
+        request.settings.defaultCharacteristics.towardsSource = towardsSource;
+        request.bind(Input::vertical, rasterOf(request.settings.raster, [](int column, int) { return column; }));
+        request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -70, .hi = 70}, 1);
+        const std::vector<double> time = runDistance(request).distance();
+        const double up = 100 * hours(0.1), down = 100 * hours(-0.1);
+        EXPECT_NEAR(time[10 * 21 + 20], towardsSource ? down : up, 1e-7);
+        EXPECT_NEAR(time[10 * 21], towardsSource ? up : down, 1e-7);
+        EXPECT_NEAR(time[10], 100 * hours(0), 1e-4);
+    }
+}
+
+TEST(FactorRule, ThinBarriersHold) {
+    for (const double wall : {1000.0, 0.0}) {
+        DistanceCase request = marchCase(21, 21, {{5, 10}});
+        MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int) { return column == 10 ? 1000 : 1; });
+        if (wall == 0)
+            for (int row = 0; row < 21; ++row)
+                cost.valid.resize(21 * 21, 1), cost.valid[row * 21 + 10] = 0;
+        request.bind(Input::cost, cost);
+        request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
+        const std::vector<double> distance = runDistance(request).distance();
+        for (int row = 0; row < 21; ++row)
+            if (wall == 0)
+                EXPECT_EQ(distance[row * 21 + 11], DistanceResults::noData);
+            else
+                EXPECT_GT(distance[row * 21 + 11], 1000);
+    }
+}
+
+TEST(FactorRule, ForbiddenMovesStayForbidden) {
+    // Only moves within 40 degrees of east; the cells in the first row cost nothing, which frees no move.
+    DistanceCase request = marchCase(9, 9, {{4, 4}});
+    request.bind(Input::cost, rasterOf(request.settings.raster, [](int, int row) { return row == 0 ? 0 : 1; }));
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
+    request.settings.horizontalFactor = HfBinary{1, 40};
+    const std::vector<double> distance = runDistance(request).distance();
+    EXPECT_EQ(distance[4 * 9 + 8], 4);
+    for (int row = 0; row < 9; ++row)
+        for (int column = 0; column < 9; ++column)
+            if (std::abs(row - 4) > std::tan(40 / degreesPerRadian) * (column - 4))
+                EXPECT_EQ(distance[row * 9 + column], DistanceResults::noData) << column << ' ' << row;
+}
+
+TEST(FactorRule, NoCostsAreCostsOfOne) {
+    for (int horizontal = 0; horizontal <= 4; ++horizontal)
+        for (int vertical = 0; vertical <= 12; vertical == 3 ? vertical = 5 : vertical == 7 ? vertical = 11 : ++vertical) {
+            SCOPED_TRACE(testing::Message() << horizontal << ' ' << vertical);
+            DistanceCase request = marchCase(17, 15, {{8, 7}});
+            const Box& raster = request.settings.raster;
+            request.bind(Input::horizontal, roughRaster(raster, 1, 0, 360));
+            request.bind(Input::vertical, roughRaster(raster, 2, 0, 1));
+            request.settings.horizontalFactor =
+                CreateHorizontalFactor({.kind = horizontal, .zero = 1, .cut = 150, .side = 2, .coefficient = 0.01});
+            request.settings.verticalFactor = CreateVerticalFactor(
+                {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 60, .cosPow = 1, .secPow = 1}, 1);
+            const std::vector<double> without = runDistance(request).distance();
+            request.bind(Input::cost, rasterOf(raster, [](int, int) { return 1; }));
+            EXPECT_EQ(without, runDistance(request).distance());
+            EXPECT_GT(std::count_if(without.begin(), without.end(), [](double d) { return d > 0; }), 100);
+        }
+}
+
+}  // namespace
+}  // namespace vexa::fmm
