@@ -7,7 +7,9 @@
 
 namespace vexa {
 
+struct IPoint;
 struct ISpatialReference;
+struct IDatumTransformation;
 struct IEnvelope;
 
 struct WKSPoint {
@@ -18,7 +20,8 @@ struct WKSPointZ {
 };
 
 enum vexaGeometryType : int32_t { GeometryNull = 0, GeometryPoint = 1, GeometryMultipoint = 2, GeometryPolyline = 3, GeometryPolygon = 4,
-                                  GeometryEnvelope = 5, GeometryBag = 7 };
+                                  GeometryEnvelope = 5, GeometryBag = 7, GeometryRing = 11 };
+enum vexaTransformDirection : int32_t { TransformForward = 0, TransformReverse = 1 };
 
 struct IGeometry : IUnknown {
     static constexpr Guid iid{"1B07790D-38C5-11D0-92D2-00805F7C28B0"};
@@ -30,6 +33,13 @@ struct IGeometry : IUnknown {
     virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;                    // into an envelope that is there
     virtual HRESULT get_Envelope(IEnvelope** envelope) = 0;
     virtual HRESULT Project(ISpatialReference* reference) = 0;                 // moves the coordinates
+    virtual HRESULT SnapToSpatialReference() = 0;                              // onto the grid of the reference's resolution
+};
+struct IGeometryEx : IUnknown {
+    static constexpr Guid iid{"134B247E-83F6-471C-9AD1-11C35312D5EF"};
+    virtual HRESULT get_CentrePoint(IPoint** centre) = 0;                      // of the envelope
+    // Projects by a chosen transformation between the datums; null chooses the best one.
+    virtual HRESULT ProjectEx(ISpatialReference* reference, vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
 };
 
 struct IPoint : IGeometry {
@@ -69,33 +79,55 @@ struct IEnvelope : IGeometry {
     virtual HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) = 0;
 };
 
-// The points of a multipoint, line or polygon in one list.
+// The points of a multipoint, line, ring or polygon in one list.
 struct IPointCollection : IUnknown {
     static constexpr Guid iid{"DE08A214-4FC2-11D1-834E-0000F8775BE9"};
     virtual HRESULT get_PointCount(int32_t* count) = 0;
-    virtual HRESULT get_Point(int32_t index, IPoint** point) = 0;
+    virtual HRESULT get_Point(int32_t index, IPoint** point) = 0;  // a copy
     virtual HRESULT AddPoint(IPoint* point) = 0;
-    virtual HRESULT AddPoints(int32_t count, const WKSPoint* points) = 0;
+    virtual HRESULT AddPoints(int32_t count, const WKSPoint* points) = 0;  // to the last part
+    virtual HRESULT SetPoints(int32_t count, const WKSPoint* points) = 0;  // in place of all that was there
     virtual HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) = 0;
 };
 struct IPointCollectionZ : IUnknown {
     static constexpr Guid iid{"773F7279-AEFB-11D5-8112-00C04FA0ADF8"};
     virtual HRESULT get_PointCount(int32_t* count) = 0;
     virtual HRESULT AddPoints(int32_t count, const WKSPointZ* points) = 0;
+    virtual HRESULT SetPoints(int32_t count, const WKSPointZ* points) = 0;
     virtual HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) = 0;
 };
 
+// Heights: a shape that is made aware of them has none yet (not-a-number) where none were given.
 struct IZAware : IUnknown {
     static constexpr Guid iid{"EFEEB8B3-DC23-11D2-9F2E-00C04F6BDF0D"};
     virtual HRESULT get_ZAware(VARIANT_BOOL* aware) = 0;
     virtual HRESULT put_ZAware(VARIANT_BOOL aware) = 0;
+    virtual HRESULT get_ZSimple(VARIANT_BOOL* simple) = 0;  // every point has its height
 };
 
-// Lines and polygons by their parts: paths and rings.
+// What is put together of others: a bag, a polygon of its rings, a line of its paths, a multipoint of its points.
+struct IGeometryCollection : IUnknown {
+    static constexpr Guid iid{"C801565E-99CA-11D0-82F7-0000F8034032"};
+    virtual HRESULT get_GeometryCount(int32_t* count) = 0;
+    virtual HRESULT get_Geometry(int32_t index, IGeometry** geometry) = 0;
+    virtual HRESULT AddGeometry(IGeometry* geometry) = 0;
+    virtual HRESULT RemoveAll() = 0;
+};
+
+// A list of geometries, each by itself. Class GeometryArray.
+struct IGeometryArray : IUnknown {
+    static constexpr Guid iid{"2C2F7F27-AE8C-4BB1-A635-502F1A70DC57"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Element(int32_t index, IGeometry** geometry) = 0;
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT RemoveAll() = 0;
+    virtual HRESULT Add(IGeometry* geometry) = 0;
+    virtual HRESULT Insert(int32_t index, IGeometry* geometry) = 0;
+};
+
+// Lines, rings and polygons.
 struct ISegmentCollection : IUnknown {
     static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
-    virtual HRESULT get_PartCount(int32_t* count) = 0;
-    virtual HRESULT get_Part(int32_t index, IGeometry** part) = 0;
     virtual HRESULT AddPart(int32_t count, const WKSPoint* points) = 0;
     virtual HRESULT SetRectangle(IEnvelope* envelope) = 0;
 };
@@ -103,8 +135,20 @@ struct ICurve : IUnknown {
     static constexpr Guid iid{"1B077916-38C5-11D0-92D2-00805F7C28B0"};
     virtual HRESULT get_Length(double* length) = 0;
     virtual HRESULT get_IsClosed(VARIANT_BOOL* closed) = 0;
+};
+struct IPolycurve : IUnknown {
+    static constexpr Guid iid{"4AFF82E0-F984-11D1-BCA7-0000F875BCCE"};
     virtual HRESULT Densify(double greatestLength) = 0;
     virtual HRESULT Generalize(double tolerance) = 0;
+};
+struct IPolygon : IGeometry {
+    using Base = IGeometry;
+    static constexpr Guid iid{"A4C490B8-9441-11D0-82F7-0000F8034032"};
+    virtual HRESULT Normalize() = 0;  // rings that cross themselves or each other are put right
+};
+struct IRing : IUnknown {
+    static constexpr Guid iid{"592121AE-4CC8-11D1-834E-0000F8775BE9"};
+    virtual HRESULT get_IsExterior(VARIANT_BOOL* exterior) = 0;  // false for a hole
 };
 
 struct IAreaCentre : IUnknown {
@@ -138,32 +182,47 @@ struct ITopologicalOperator : IUnknown {
     virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;
 };
 
-// Six-coefficient transformations: x' = a x + b y + c, y' = d x + e y + f. Class PlanarAffine.
+// What moves points of a plane: fitted transformations, and the transforms of rasters.
 struct ITransformation : IUnknown {
-    static constexpr Guid iid{"2F2FA4F5-6C1C-4C1B-9D4E-8E1A3C5B7D21"};
-    virtual HRESULT TransformPoints(VARIANT_BOOL inverse, int32_t count, const WKSPoint* from, WKSPoint* to) = 0;
+    static constexpr Guid iid{"6F2CF924-7E00-11D0-82F4-0000F8034032"};
+    virtual HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) = 0;
 };
-struct IPlanarAffine : ITransformation {
-    using Base = ITransformation;
-    static constexpr Guid iid{"D12F81B4-D263-11D2-9F29-00C04F6BDD7F"};
-    virtual HRESULT GetCoefficients(double* six) = 0;
-    virtual HRESULT SetCoefficients(const double* six) = 0;
-    virtual HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) = 0;
-    virtual HRESULT Move(double dx, double dy) = 0;
-    virtual HRESULT Rotate(double radians) = 0;  // against the clock, about the origin
+struct ITransformation3D : IUnknown {
+    static constexpr Guid iid{"C06E0427-90D2-11D3-9F5C-00C04F6BC5F4"};
+    virtual HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from, WKSPointZ* to) = 0;
 };
 struct ITransform2D : IUnknown {
     static constexpr Guid iid{"3BE78AD0-886E-11D1-BC78-0000F875BCCE"};
-    virtual HRESULT Transform(VARIANT_BOOL inverse, ITransformation* transformation) = 0;
+    virtual HRESULT Transform(vexaTransformDirection direction, ITransformation* transformation) = 0;
     virtual HRESULT Rotate(IPoint* centre, double radians) = 0;  // against the clock
 };
+struct ITransform3D : IUnknown {
+    static constexpr Guid iid{"9414E949-FFA0-11D3-9F56-00C04F6BDF0D"};
+    virtual HRESULT Transform3D(vexaTransformDirection direction, ITransformation3D* transformation) = 0;
+};
 
-struct IGeometryCollection : IUnknown {
-    static constexpr Guid iid{"C801565E-99CA-11D0-82F7-0000F8034032"};
-    virtual HRESULT get_GeometryCount(int32_t* count) = 0;
-    virtual HRESULT get_Geometry(int32_t index, IGeometry** geometry) = 0;
-    virtual HRESULT AddGeometry(IGeometry* geometry) = 0;
-    virtual HRESULT RemoveAll() = 0;
+// x' = a x + b y + c, y' = d x + e y + f. Each operation below the first three adds to what the transformation does already.
+struct IPlanarAffine : ITransformation {
+    using Base = ITransformation;
+    static constexpr Guid iid{"D12F81B4-D263-11D2-9F29-00C04F6BDD7F"};
+    virtual HRESULT SetCoefficients(const double* six) = 0;
+    virtual HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) = 0;
+    virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
+    virtual HRESULT Move(double dx, double dy) = 0;
+    virtual HRESULT Scale(double x, double y) = 0;
+    virtual HRESULT Rotate(double radians) = 0;             // against the clock, about the origin
+    virtual HRESULT GetCoefficients(double* six) = 0;
+    virtual HRESULT get_Rotation(double* radians) = 0;
+};
+// x' = (p0 x + p1 y + p2) / w, y' = (p3 x + p4 y + p5) / w, w = p6 x + p7 y + 1.
+struct IPlanarProjective : ITransformation {
+    using Base = ITransformation;
+    static constexpr Guid iid{"1C8A72C4-5A43-48EF-938E-2119608D77D0"};
+    virtual HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) = 0;
+    virtual HRESULT GetRMSError(double* forward, double* reverse) = 0;      // E_PENDING without control points
+    virtual HRESULT GetResidual(int32_t index, double* forward, double* reverse) = 0;
+    virtual HRESULT GetParameters(vexaTransformDirection direction, double* eight) = 0;
+    virtual HRESULT SetParameters(vexaTransformDirection direction, const double* eight) = 0;
 };
 
 namespace classes {
@@ -173,7 +232,10 @@ inline constexpr Guid Polyline{"30707210-52D5-11D0-A8F2-00608C85EDE5"};
 inline constexpr Guid Polygon{"00A5CB42-52DA-11D0-A8F2-00608C85EDE5"};
 inline constexpr Guid Envelope{"30707212-52D5-11D0-A8F2-00608C85EDE5"};
 inline constexpr Guid GeometryBag{"10B5F5C0-3781-11D2-BCC5-0000F875BCCE"};
+inline constexpr Guid GeometryArray{"664ABF52-70E1-469F-AAD3-5A7C2505528E"};
+inline constexpr Guid Ring{"7B0D5C1E-52F4-4C0B-9E36-8A1F6D2E4B93"};
 inline constexpr Guid PlanarAffine{"6FA1A8D6-D264-11D2-9F29-00C04F6BDD7F"};
+inline constexpr Guid PlanarProjective{"F82EB04A-4E5A-43C7-9A54-457439AA8E9E"};
 }  // namespace classes
 
 }  // namespace vexa

@@ -2,12 +2,9 @@
 // .prj file; changed only in their domain, tolerance and left longitude.
 #pragma once
 
-#include <vexa/automation.h>
+#include <vexa/geometry.h>
 
 namespace vexa {
-
-struct IEnvelope;
-struct ITransformation;
 
 struct ISpatialReference : IUnknown {
     static constexpr Guid iid{"4434D680-F4DA-11D1-BCA6-0000F875BCCE"};
@@ -43,6 +40,42 @@ struct IProjectedCoordinateSystem : IUnknown {
     virtual HRESULT get_GeographicCoordinateSystem(ISpatialReference** reference) = 0;
 };
 
+// A space of its own that is tied to a reference of the earth: that of an image. It alone knows the way, so whoever projects a
+// shape into it or out of it asks it.
+struct ILocalCoordinateSystem : ISpatialReference {
+    using Base = ISpatialReference;
+    static constexpr Guid iid{"A9B109F2-6224-4420-ABA6-2848F8C161E9"};
+    virtual HRESULT TransformGeometry(int32_t direction, IGeometry* geometry) = 0;  // 0: into this space, else into the map's
+    virtual HRESULT get_MapSpatialReference(ISpatialReference** reference) = 0;
+};
+
+// A way between two datums or two counts of heights, chosen instead of the best one. Moves points in degrees, or in whatever the
+// two references have.
+struct IDatumTransformation : ITransformation {
+    using Base = ITransformation;
+    static constexpr Guid iid{"9273BB60-C611-11D2-BD08-0000F875BCCE"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT GetSpatialReferences(ISpatialReference** from, ISpatialReference** to) = 0;
+};
+// Several one after the other.
+struct ICompositeDatumTransformation : IUnknown {
+    static constexpr Guid iid{"3BE52788-DDA4-11D3-9F61-00C04F6BDD7F"};
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT Add(vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
+};
+// The transformations that are to be used between the datums that they know.
+struct IGeoTransformationOperationSet : IUnknown {
+    static constexpr Guid iid{"0049530E-E3EC-11D3-9F62-00C04F6BDD7F"};
+    virtual HRESULT Set(vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
+    // Null when the set has none; the direction is the one that leads from the first datum to the second.
+    virtual HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction, IDatumTransformation** transformation) = 0;
+    virtual HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation, VARIANT_BOOL* contained) = 0;
+    virtual HRESULT Remove(vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
+    virtual HRESULT Next(vexaTransformDirection* direction, IDatumTransformation** transformation) = 0;  // S_FALSE at the end
+    virtual HRESULT Reset() = 0;
+    virtual HRESULT get_Count(int32_t* count) = 0;
+};
+
 struct ISpatialReferenceFactory : IUnknown {
     static constexpr Guid iid{"6CD10B60-C4F6-11D1-BC92-0000F875BCCE"};
     virtual HRESULT CreateFromCode(int32_t code, ISpatialReference** reference) = 0;
@@ -51,11 +84,17 @@ struct ISpatialReferenceFactory : IUnknown {
     virtual HRESULT CreateUnknown(ISpatialReference** reference) = 0;
     // Whether there is a transformation with the grids that are installed; E_FAIL and the reason when there is none.
     virtual HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) = 0;
+    // The best one that serves the whole area (null: everywhere). With heights when both references have them.
+    virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area, IDatumTransformation** transformation) = 0;
+    virtual HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) = 0;
+    virtual HRESULT get_DefaultTransformations(IGeoTransformationOperationSet** set) = 0;  // one for the whole process
 };
 
 namespace classes {
 inline constexpr Guid SpatialReferenceFactory{"7B5B7020-C4F6-11D1-BC92-0000F875BCCE"};
 inline constexpr Guid SpatialReference{"B286C06B-0879-11D2-AACA-00C04FA33C20"};  // made bare it is unknown
+inline constexpr Guid DatumTransformation{"5847FB82-DBAE-11D3-9F60-00C04F6BDD7F"};
+inline constexpr Guid TransformationSet{"38AC4B99-A4C9-41E8-88E0-CEEA37888932"};
 }  // namespace classes
 
 }  // namespace vexa

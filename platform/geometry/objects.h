@@ -5,7 +5,7 @@
 #include <vexa/ref.h>
 #include <vexa/spatial_reference.h>
 
-#include "platform/geometry/projection.h"
+#include "platform/geometry/transformation.h"
 
 namespace vexa {
 
@@ -16,18 +16,30 @@ struct ReferenceState {
     double resolution = 0.0001, tolerance = 0.001, leftLongitude = -180;
 };
 
-SpatialReference systemOf(ISpatialReference* reference);  // null is unknown
+SpatialReference systemOf(ISpatialReference* reference);  // null and the spaces of images are unknown
 ReferenceState referenceOf(ISpatialReference* reference);
 Ref<ISpatialReference> newReference(const SpatialReference& system);
 Ref<ISpatialReference> newReference(const ReferenceState& state);
 
 Shape shapeOf(IGeometry* geometry);  // an envelope gives its rectangle, a bag the union of what it holds
 // The shape in another reference; without a reference on either side it is taken as it is.
+Shape shapeIn(IGeometry* geometry, ISpatialReference* reference);
 Shape shapeIn(IGeometry* geometry, const SpatialReference& system);
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference = nullptr);
 
 Box2 boxOf(IEnvelope* envelope);     // null is empty
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
+Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // as shapeIn
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);
+Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference = nullptr);
+
+// Gives every point a height: `missing` where it has none.
+void makeZAware(IGeometry* geometry, double missing);
+// Into or out of the space of an image only that space knows the way. False when neither reference is such a one.
+bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialReference* to);
+
+DatumTransformation transformationOf(IDatumTransformation* transformation);
+Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation);
+inline Direction directionOf(vexaTransformDirection direction) { return direction == TransformForward ? Direction::forward : Direction::inverse; }
 
 }  // namespace vexa

@@ -1,4 +1,6 @@
 #include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
 #include "platform/core/persisted_check.h"
 #include "platform/geometry/objects.h"
 
@@ -30,6 +32,15 @@ TEST(GeometryObjects, PersistInEveryForm) {
     bag->AddGeometry(polygon.get());
     checkPersisted(bag);
     checkPersisted(create<IPlanarAffine>(classes::PlanarAffine));
+    checkPersisted(create<IPlanarProjective>(classes::PlanarProjective));
+    const auto list = create<IGeometryArray>(classes::GeometryArray);
+    list->Add(polygon.get());
+    checkPersisted(list);
+    const auto chosen = newTransformation(DatumTransformation::fromCode(1311));
+    checkPersisted(chosen);
+    const auto set = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+    set->Set(TransformForward, chosen.get());
+    checkPersisted(set);
 }
 
 TEST(GeometryObjects, ProjectEachOther) {
@@ -77,6 +88,133 @@ TEST(GeometryObjects, TellTheirKind) {
     ASSERT_EQ(points->QueryPoints(0, 2, back), S_OK);
     EXPECT_EQ(back[1].z, 6);
     EXPECT_FALSE(points.query<ICurve>());
+}
+
+TEST(GeometryObjects, ComeApartIntoRings) {
+    const auto polygon = create<IPolygon>(classes::Polygon);
+    const auto parts = polygon.query<IGeometryCollection>();
+    const WKSPoint outer[] = {{0, 0}, {0, 10}, {10, 10}, {10, 0}}, inner[] = {{2, 2}, {2, 4}, {4, 4}, {4, 2}};
+    polygon.query<ISegmentCollection>()->AddPart(4, outer);
+    polygon.query<ISegmentCollection>()->AddPart(4, inner);
+    makeZAware(polygon.get(), -9999);
+    int32_t count = 0;
+    ASSERT_EQ(parts->get_GeometryCount(&count), S_OK);
+    ASSERT_EQ(count, 2);
+    const auto whole = create<IPolygon>(classes::Polygon);
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IGeometry> ring;
+        ASSERT_EQ(parts->get_Geometry(i, ring.out()), S_OK);
+        vexaGeometryType type{};
+        VARIANT_BOOL exterior = 0;
+        ring->get_GeometryType(&type);
+        ring.query<IRing>()->get_IsExterior(&exterior);
+        EXPECT_EQ(type, GeometryRing);
+        EXPECT_EQ(exterior != 0, i == 0);
+        checkPersisted(ring);
+        ASSERT_EQ(whole.query<IGeometryCollection>()->AddGeometry(ring.get()), S_OK);
+    }
+    EXPECT_EQ(shapeOf(whole.get()), shapeOf(polygon.get()));
+    EXPECT_EQ(parts->get_Geometry(2, Ref<IGeometry>().out()), E_INVALIDARG);
+}
+
+TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
+    const auto points = create<IPointCollection>(classes::Multipoint);
+    const auto heights = points.query<IZAware>();
+    heights->put_ZAware(VARIANT_TRUE);
+    const WKSPoint flat{1, 2};
+    points->AddPoints(1, &flat);
+    points->AddPoint(newPoint({3, 4}, 5).get());
+    VARIANT_BOOL simple = VARIANT_TRUE;
+    heights->get_ZSimple(&simple);
+    EXPECT_FALSE(simple);
+    // A missing height takes neither the place nor the other heights with it.
+    const Ref<IGeometry> geometry = points.query<IGeometry>();
+    geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326, 5773)).get());
+    ASSERT_EQ(geometry->Project(newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)).get()), S_OK);
+    WKSPointZ back[2];
+    points.query<IPointCollectionZ>()->QueryPoints(0, 2, back);
+    EXPECT_NEAR(back[0].x, 1, 1e-9);
+    EXPECT_TRUE(std::isnan(back[0].z));
+    EXPECT_NEAR(back[1].z, 5 + 17, 5);
+}
+
+// An image of 100 by 100 cells, a tenth of a degree each, on the map at 10 east, 50 north.
+class ImageSpace final : public Object<ImageSpace, ILocalCoordinateSystem> {
+public:
+    Ref<ISpatialReference> map = newReference(SpatialReference::fromCode(4326));
+    HRESULT TransformGeometry(int32_t direction, IGeometry* geometry) override {
+        if (direction == 0 && failed(geometry->Project(map.get()))) return E_FAIL;
+        const auto cells = create<IPlanarAffine>(classes::PlanarAffine);
+        cells->Move(-10, -50);
+        cells->Scale(10, 10);
+        geometry->putref_SpatialReference(direction == 0 ? this : map.get());
+        return queryAs<ITransform2D>(geometry)->Transform(direction == 0 ? TransformForward : TransformReverse, cells.get());
+    }
+    HRESULT get_MapSpatialReference(ISpatialReference** reference) override { return give(reference, map); }
+
+    HRESULT get_Name(BSTR*) override { return E_NOTIMPL; }
+    HRESULT get_FactoryCode(int32_t*) override { return E_NOTIMPL; }
+    HRESULT get_VerticalCode(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_VerticalCode(int32_t) override { return E_NOTIMPL; }
+    HRESULT ExportToText(BSTR*) override { return E_NOTIMPL; }
+    HRESULT get_UnitFactor(double*) override { return E_NOTIMPL; }
+    HRESULT get_ZUnitFactor(double*) override { return E_NOTIMPL; }
+    HRESULT GetDomain(double*, double*, double*, double*) override { return E_NOTIMPL; }
+    HRESULT SetDomain(double, double, double, double) override { return E_NOTIMPL; }
+    HRESULT get_Resolution(double*) override { return E_NOTIMPL; }
+    HRESULT put_Resolution(double) override { return E_NOTIMPL; }
+    HRESULT get_Tolerance(double*) override { return E_NOTIMPL; }
+    HRESULT put_Tolerance(double) override { return E_NOTIMPL; }
+    HRESULT get_LeftLongitude(double*) override { return E_NOTIMPL; }
+    HRESULT put_LeftLongitude(double) override { return E_NOTIMPL; }
+    HRESULT IsSame(ISpatialReference*, VARIANT_BOOL*) override { return E_NOTIMPL; }
+};
+
+TEST(GeometryObjects, AskImageSpacesForTheWay) {
+    const Ref<ImageSpace> image = make<ImageSpace>();
+    const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32632));
+    const Ref<IPoint> place = newPoint({12, 51}, newReference(SpatialReference::fromCode(4326)).get());
+    ASSERT_EQ(place->Project(utm.get()), S_OK);
+    ASSERT_EQ(place->Project(image.get()), S_OK);
+    double x = 0, y = 0;
+    place->QueryCoords(&x, &y);
+    EXPECT_NEAR(x, 20, 1e-6);
+    EXPECT_NEAR(y, 10, 1e-6);
+    VARIANT_BOOL contains = 0;
+    EXPECT_EQ(newEnvelope({11, 50, 13, 52}, image->map.get()).query<IRelationalOperator>()->Contains(place.get(), &contains), S_OK);
+    EXPECT_TRUE(contains);
+    ASSERT_EQ(place->Project(utm.get()), S_OK);
+    place->QueryCoords(&x, &y);
+    EXPECT_NEAR(x, Projection(SpatialReference::fromCode(4326), SpatialReference::fromCode(32632)).apply({12, 51}).x, 1e-3);
+    EXPECT_NEAR(boxIn(newEnvelope({0, 0, 10, 10}, image.get()).get(), image->map.get()).xMax, 11, 1e-9);
+}
+
+TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
+    const Ref<ISpatialReference> old = newReference(SpatialReference::fromCode(4230)), degrees = newReference(SpatialReference::fromCode(4326));
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    Ref<IDatumTransformation> chosen, found;
+    ASSERT_EQ(factory->CreateTransformation(1311, chosen.out()), S_OK);  // for the North Sea
+    const auto set = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+    set->Set(TransformForward, chosen.get());
+    vexaTransformDirection direction{};
+    ASSERT_EQ(set->Find(degrees.get(), old.get(), &direction, found.out()), S_OK);
+    ASSERT_EQ(found, chosen);
+    EXPECT_EQ(direction, TransformReverse);
+    const Ref<IPoint> best = newPoint({10, 50}, degrees.get()), own = newPoint({10, 50}, degrees.get());
+    ASSERT_EQ(best->Project(old.get()), S_OK);
+    ASSERT_EQ(own.query<IGeometryEx>()->ProjectEx(old.get(), direction, found.get()), S_OK);
+    double x1 = 0, x2 = 0, y = 0;
+    best->QueryCoords(&x1, &y);
+    own->QueryCoords(&x2, &y);
+    EXPECT_NEAR(x1, x2, 1e-4);
+    EXPECT_NE(x1, x2);
+    EXPECT_GT(std::fabs(x2 - 10), 5e-4);
+    ASSERT_EQ(own.query<IGeometryEx>()->ProjectEx(degrees.get(), TransformForward, found.get()), S_OK);
+    own->QueryCoords(&x2, &y);
+    EXPECT_NEAR(x2, 10, 1e-7);
+    ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()), S_OK);
+    EXPECT_FALSE(found);
+    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4001)).get(), degrees.get(), nullptr, found.out()), E_FAIL);
 }
 
 }  // namespace

@@ -1,27 +1,23 @@
 #include "platform/geometry/projection.h"
 
+#include "platform/geometry/geodesy.h"
 #include "platform/geometry/proj_context.h"
 
 #include <algorithm>
-#include <map>
+#include <numbers>
 
 namespace vexa {
 namespace {
 
-// Operations are dear to find and belong to one thread: it keeps those it has met.
 PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
-    static thread_local std::map<std::pair<uint64_t, uint64_t>, PjPtr> known;
-    projContext();  // ends after the operations
-    PjPtr& found = known[{from.id(), to.id()}];
-    if (found) return found.get();
-    const char* const options[] = {"ALLOW_BALLPARK=NO", nullptr};
-    PjPtr plain(proj_create_crs_to_crs_from_pj(projContext(), from.handle(), to.handle(), nullptr, options));
-    if (plain) found.reset(proj_normalize_for_visualization(projContext(), plain.get()));
-    if (!found) {
-        known.erase({from.id(), to.id()});
-        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() + " with the grids that are installed.");
-    }
-    return found.get();
+    static thread_local PjCache<std::pair<uint64_t, uint64_t>> known;
+    return known.get({from.id(), to.id()}, [&] {
+        const char* const options[] = {"ALLOW_BALLPARK=NO", nullptr};
+        const PjPtr plain(proj_create_crs_to_crs_from_pj(projContext(), from.handle(), to.handle(), nullptr, options));
+        PjPtr found(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
+        if (!found) fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() + " with the grids that are installed.");
+        return found;
+    });
 }
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
@@ -40,51 +36,125 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
     if (!identity_) operationOf(from_, to_);
 }
 
-void Projection::apply(double* x, double* y, double* z, size_t step, size_t count, Direction direction) const {
-    if (identity_ || count == 0) return;
-    PJ* operation = operationOf(from_, to_);
+void transformPoints(PJ* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count) {
+    if (count == 0) return;
+    // A height that isn't there must not take the place with it.
+    std::vector<double> heights;
+    double* const given = z;
+    if (z && std::any_of(z, z + count, [](double height) { return std::isnan(height); })) {
+        heights.assign(z, z + count);
+        for (double& height : heights) height = std::isnan(height) ? 0 : height;
+        z = heights.data();
+    }
     proj_errno_reset(operation);
     proj_trans_generic(operation, direction == Direction::forward ? PJ_FWD : PJ_INV, x, step, count, y, step, count, z, sizeof(double),
                        z ? count : 0, nullptr, 0, 0);
-    if (proj_errno(operation) == 0) return;
+    if (!heights.empty())
+        for (size_t i = 0; i < count; ++i)
+            if (!std::isnan(given[i])) given[i] = heights[i];
     const auto at = [step](double* first, size_t i) -> double& { return *reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step); };
     for (size_t i = 0; i < count; ++i)
         if (!std::isfinite(at(x, i)) || !std::isfinite(at(y, i))) at(x, i) = at(y, i) = nan;
 }
+
 void Projection::apply(std::span<Coord> points, double* z, Direction direction) const {
-    if (!points.empty()) apply(&points[0].x, &points[0].y, z, sizeof(Coord), points.size(), direction);
+    if (!identity_) transformPoints(operationOf(from_, to_), direction, points, z);
 }
 void Projection::apply(double* x, double* y, double* z, size_t count, Direction direction) const {
-    apply(x, y, z, sizeof(double), count, direction);
+    if (!identity_) transformPoints(operationOf(from_, to_), direction, x, y, z, sizeof(double), count);
 }
 Coord Projection::apply(Coord point, Direction direction) const {
     apply(std::span(&point, 1), nullptr, direction);
     return point;
 }
 
-Shape projected(const Shape& shape, const Projection& projection, Direction direction) {
-    if (projection.isIdentity() || shape.isEmpty()) return shape;
-    const Box2 extent = extentOf(shape);
-    const double size = std::max(extent.width(), extent.height());
-    Shape result = shape.partCount() > 0 && size > 0 ? densified(shape, size / 64) : shape;
-    projection.apply(result.points, result.hasZ() ? result.z.data() : nullptr, direction);
-    if (result.partCount() == 0) return result;
-    // What was only added to follow the bend goes again where there was none.
-    const Box2 after = extentOf(result);
-    return generalized(result, std::max(after.width(), after.height()) * 1e-7);
+Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
+    Shape result = shape;
+    if (shape.kind != ShapeKind::polygon) {
+        if (!shape.isEmpty()) move(result.points, result.hasZ() ? result.z.data() : nullptr);
+        return result;
+    }
+    // Every edge is followed in small steps; those that it didn't need go again.
+    const Box2 before = extentOf(shape);
+    const double step = std::max(before.width(), before.height()) / 64;
+    Shape dense = step > 0 ? densified(shape, step) : shape;
+    const std::vector<Coord> old = dense.points;
+    if (!dense.isEmpty()) move(dense.points, dense.hasZ() ? dense.z.data() : nullptr);
+    if (toLongitudes) unwrapLongitudes(dense.points);
+    const Box2 after = extentOf(dense);
+    const double tolerance = std::max(after.width(), after.height()) * 1e-5;
+    result = {.kind = ShapeKind::polygon};
+    for (size_t i = 0; i < dense.partCount(); ++i) {
+        const auto ring = dense.part(i);
+        const auto corners = shape.part(i);
+        const size_t first = static_cast<size_t>(dense.parts[i]);
+        std::vector<Coord> kept;
+        std::vector<double> heights;
+        const auto keep = [&](Coord p, size_t k) {
+            if (std::isnan(p.x)) return;
+            kept.push_back(p);
+            if (dense.hasZ()) heights.push_back(dense.z[first + k]);
+        };
+        keep(ring[0], 0);
+        for (size_t corner = 1, from = 0, to = 0; corner < corners.size(); ++corner, from = to) {
+            for (++to; !(old[first + to] == corners[corner]);) ++to;
+            const std::vector<char> needed = neededPoints(ring.subspan(from, to - from + 1), tolerance);
+            for (size_t k = from + 1; k <= to; ++k)
+                if (needed[k - from]) keep(ring[k], k);
+        }
+        if (kept.size() < 4) continue;
+        // Around a pole the longitudes don't come back to where they began: the pole's edge of the map closes the ring.
+        if (toLongitudes && std::fabs(kept.back().x - kept.front().x) > 180) {
+            const double pole = centroidOf({.kind = ShapeKind::multipoint, .points = kept}).y > 0 ? 90 : -90;
+            const Coord edge[] = {{kept.back().x, pole}, {kept.front().x, pole}, kept.front()};
+            for (const Coord p : edge) keep(p, 0);
+        } else if (!(kept.front() == kept.back())) {
+            keep(kept.front(), 0);
+        }
+        result.addPart(kept);
+        result.z.insert(result.z.end(), heights.begin(), heights.end());
+    }
+    return result;
 }
 
-Box2 projected(const Box2& box, const Projection& projection, Direction direction) {
+Shape projected(const Shape& shape, const Projection& projection, double leftLongitude) {
+    if (projection.isIdentity()) return shape;
+    const bool toLongitudes = projection.to().isGeographic();
+    const Shape result = moved(shape, [&](std::span<Coord> points, double* z) { projection.apply(points, z); }, toLongitudes);
+    return toLongitudes ? folded(result, leftLongitude) : result;
+}
+
+Box2 projected(const Box2& box, const Projection& projection, double leftLongitude) {
     if (projection.isIdentity() || box.isEmpty()) return box;
-    constexpr int steps = 20;
+    constexpr size_t steps = 20, row = steps + 1;
     std::vector<Coord> grid;
-    for (int i = 0; i <= steps; ++i)
-        for (int k = 0; k <= steps; ++k)
-            grid.push_back({std::lerp(box.xMin, box.xMax, k / double{steps}), std::lerp(box.yMin, box.yMax, i / double{steps})});
-    projection.apply(grid, nullptr, direction);
+    for (size_t i = 0; i <= steps; ++i)
+        for (size_t k = 0; k <= steps; ++k)
+            grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps), std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
+    projection.apply(grid);
+    const bool toLongitudes = projection.to().isGeographic();
+    if (toLongitudes)
+        for (size_t i = 0; i <= steps; ++i) {
+            if (i > 0 && !std::isnan(grid[(i - 1) * row].x)) grid[i * row].x += 360 * std::round((grid[(i - 1) * row].x - grid[i * row].x) / 360);
+            unwrapLongitudes(std::span(grid).subspan(i * row, row));
+        }
     Box2 result;
     for (const Coord p : grid) result.add(p);
-    return result;
+    if (!toLongitudes || result.isEmpty()) return result;
+    if (projection.from().isProjected())
+        for (const double pole : {-90.0, 90.0}) {
+            const Coord place = projection.apply({0, pole}, Direction::inverse);
+            if (!box.contains(place) || std::fabs(projection.apply(place).y - pole) > 1e-6) continue;
+            result.add(Coord{leftLongitude, pole});
+            result.xMin = leftLongitude, result.xMax = leftLongitude + 360;
+        }
+    return folded(result, leftLongitude);
+}
+
+double distanceIn(const SpatialReference& reference, Coord a, Coord b) {
+    if (!reference.isGeographic()) return std::hypot(b.x - a.x, b.y - a.y);
+    const double degrees = reference.unitFactor() * 180 / std::numbers::pi;
+    return geodesicBetween({a.x * degrees, a.y * degrees}, {b.x * degrees, b.y * degrees}, {reference.semiMajorAxis(), 1 / reference.inverseFlattening()}).distance;
 }
 
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to, const Box2& extent) {
@@ -109,11 +179,6 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
     } catch (const Failure&) {
         return false;
     }
-}
-
-double wrappedLongitude(double longitude, double left) {
-    if (longitude >= left && longitude < left + 360) return longitude;
-    return longitude - 360 * std::floor((longitude - left) / 360);
 }
 
 }  // namespace vexa

@@ -4,9 +4,10 @@
 // datums is refused instead of used in silence. What can't be projected becomes not-a-number.
 #pragma once
 
+#include "platform/geometry/longitudes.h"
 #include "platform/geometry/spatial_reference.h"
 
-#include <span>
+#include <functional>
 
 namespace vexa {
 
@@ -27,20 +28,30 @@ public:
     Coord apply(Coord point, Direction direction = Direction::forward) const;
 
 private:
-    void apply(double* x, double* y, double* z, size_t step, size_t count, Direction direction) const;
     SpatialReference from_, to_;
     bool identity_;
 };
 
-// A shape with enough points on its way that its edges stay where they were.
-Shape projected(const Shape& shape, const Projection& projection, Direction direction = Direction::forward);
-// The extent of the projected area, its bent edges and what lies inside it included.
-Box2 projected(const Box2& box, const Projection& projection, Direction direction = Direction::forward);
+// A shape through any transformation of its points (and their heights, null when it has none). The edges of polygons get the
+// points that they need to stay where they were, and what can't be transformed is left out of them; lines and points keep their
+// points one for one.
+using PointMove = std::function<void(std::span<Coord> points, double* z)>;
+Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes = false);
+Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
+// The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of longitudes
+// it goes on: from 179 to 181.
+Box2 projected(const Box2& box, const Projection& projection, double leftLongitude = -180);
 
 // The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it can't be told.
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to, const Box2& extent = {});
 
-// A longitude in the turn that begins at `left`.
-double wrappedLongitude(double longitude, double left = -180);
+// How far two places of a reference lie apart: along the ground in metres in a geographic one, else in its own units.
+double distanceIn(const SpatialReference& reference, Coord a, Coord b);
+
+// What PROJ's `operation` (of the calling thread) makes of points that lie `step` bytes apart.
+void transformPoints(PJconsts* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count);
+inline void transformPoints(PJconsts* operation, Direction direction, std::span<Coord> points, double* z) {
+    if (!points.empty()) transformPoints(operation, direction, &points[0].x, &points[0].y, z, sizeof(Coord), points.size());
+}
 
 }  // namespace vexa

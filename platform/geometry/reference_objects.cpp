@@ -1,3 +1,4 @@
+#include "platform/com/activation.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 
@@ -116,6 +117,23 @@ public:
     HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) override {
         return guarded([&] { Projection(systemOf(from), systemOf(to)); });
     }
+    HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area, IDatumTransformation** transformation) override {
+        if (!transformation) return E_POINTER;
+        *transformation = nullptr;
+        return guarded([&] {
+            const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
+            return give(transformation, newTransformation(DatumTransformation::best(systemOf(from), systemOf(to), boxIn(area, degrees.get()))));
+        });
+    }
+    HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) override {
+        return guarded([&] { return give(transformation, newTransformation(DatumTransformation::fromCode(code))); });
+    }
+    HRESULT get_DefaultTransformations(IGeoTransformationOperationSet** set) override {
+        return guarded([&] {
+            static const auto shared = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+            return give(set, shared);
+        });
+    }
 
 private:
     template<class Make>
@@ -134,7 +152,9 @@ ReferenceState referenceOf(ISpatialReference* reference) {
     if (reference) fail(E_INVALIDARG, "The spatial reference is of another kind than can be used here.");
     return {};
 }
-SpatialReference systemOf(ISpatialReference* reference) { return referenceOf(reference).system; }
+SpatialReference systemOf(ISpatialReference* reference) {
+    return queryAs<ILocalCoordinateSystem>(reference) ? SpatialReference() : referenceOf(reference).system;
+}
 Ref<ISpatialReference> newReference(const ReferenceState& state) {
     const Ref<SpatialReferenceObject> made = make<SpatialReferenceObject>();
     static_cast<ReferenceState&>(made->state) = state;

@@ -16,45 +16,6 @@ double distanceToSegment(Coord p, Coord a, Coord b) {
     return distance(p, {a.x + t * dx, a.y + t * dy});
 }
 
-// How deeply a ring lies inside the others: even for outer rings, odd for holes.
-bool isHole(const Shape& shape, size_t ring) {
-    const std::span<const Coord> own = shape.part(ring);
-    size_t around = 0;
-    for (size_t i = 0; i < shape.partCount(); ++i) {
-        if (i == ring) continue;
-        const std::span<const Coord> other = shape.part(i);
-        // A point of the ring that isn't on the other's outline tells; touching rings share some.
-        const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
-            for (size_t k = 1; k < other.size(); ++k)
-                if (distanceToSegment(p, other[k - 1], other[k]) == 0) return false;
-            return true;
-        });
-        if (free != own.end() && ringContains(other, *free)) ++around;
-    }
-    return around % 2 == 1;
-}
-
-// Keeps the ends and, between them, what Douglas and Peucker's rule keeps; without recursion, as lines may be long.
-std::vector<char> keptBy(std::span<const Coord> line, double tolerance) {
-    std::vector<char> keep(line.size(), 0);
-    if (line.empty()) return keep;
-    keep.front() = keep.back() = 1;
-    std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
-    while (!open.empty()) {
-        const auto [first, last] = open.back();
-        open.pop_back();
-        size_t farthest = first;
-        double most = tolerance;
-        for (size_t i = first + 1; i < last; ++i)
-            if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) most = d, farthest = i;
-        if (farthest == first) continue;
-        keep[farthest] = 1;
-        open.push_back({first, farthest});
-        open.push_back({farthest, last});
-    }
-    return keep;
-}
-
 }  // namespace
 
 void Box2::add(Coord p) {
@@ -109,11 +70,40 @@ double signedArea(std::span<const Coord> ring) {
     return twice / 2;
 }
 
+std::pair<double, double> heightsOf(const Shape& shape) {
+    Box2 range;
+    for (const double z : shape.z) range.add(Coord{z, z});
+    return {range.xMin, range.xMax};
+}
+
+std::vector<char> holesOf(const Shape& polygon) {
+    const size_t count = polygon.partCount();
+    std::vector<char> holes(count, 0);
+    if (count < 2) return holes;
+    std::vector<Box2> boxes(count);
+    for (size_t i = 0; i < count; ++i)
+        for (const Coord p : polygon.part(i)) boxes[i].add(p);
+    for (size_t i = 0; i < count; ++i)
+        for (size_t k = 0; k < count; ++k) {
+            const Box2 &inner = boxes[i], &outer = boxes[k];
+            if (i == k || !(inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax)) continue;
+            // A point of the ring that isn't on the other's outline tells; touching rings share some.
+            const auto own = polygon.part(i), around = polygon.part(k);
+            const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
+                for (size_t e = 1; e < around.size(); ++e)
+                    if (distanceToSegment(p, around[e - 1], around[e]) == 0) return false;
+                return true;
+            });
+            if (free != own.end() && ringContains(around, *free)) holes[i] ^= 1;
+        }
+    return holes;
+}
+
 double areaOf(const Shape& shape) {
     if (shape.kind != ShapeKind::polygon) return 0;
+    const std::vector<char> holes = holesOf(shape);
     double area = 0;
-    for (size_t i = 0; i < shape.partCount(); ++i)
-        area += (shape.partCount() > 1 && isHole(shape, i) ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
+    for (size_t i = 0; i < shape.partCount(); ++i) area += (holes[i] ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
     return area;
 }
 
@@ -131,15 +121,17 @@ Coord centroidOf(const Shape& shape) {
     const Coord o = shape.points[0];
     double weight = 0, x = 0, y = 0;
     const auto add = [&](double w, double cx, double cy) { weight += w, x += w * cx, y += w * cy; };
-    if (shape.kind == ShapeKind::polygon)
+    if (shape.kind == ShapeKind::polygon) {
+        const std::vector<char> holes = holesOf(shape);
         for (size_t i = 0; i < shape.partCount(); ++i) {
             const auto ring = shape.part(i);
-            const double sign = (shape.partCount() > 1 && isHole(shape, i) ? -1 : 1) * (signedArea(ring) < 0 ? -1 : 1);
+            const double sign = (holes[i] ? -1 : 1) * (signedArea(ring) < 0 ? -1 : 1);
             for (size_t k = 1; k < ring.size(); ++k) {
                 const Coord a{ring[k - 1].x - o.x, ring[k - 1].y - o.y}, b{ring[k].x - o.x, ring[k].y - o.y};
                 add(sign * (a.x * b.y - b.x * a.y), (a.x + b.x) / 3, (a.y + b.y) / 3);
             }
         }
+    }
     if (weight == 0)
         for (size_t i = 0; i < shape.partCount(); ++i) {
             const auto line = shape.part(i);
@@ -190,17 +182,39 @@ Shape densified(const Shape& shape, double most) {
     return dense;
 }
 
+// Douglas and Peucker's rule; without recursion, as lines may be long.
+std::vector<char> neededPoints(std::span<const Coord> line, double tolerance) {
+    std::vector<char> keep(line.size(), 0);
+    if (line.empty()) return keep;
+    if (std::isnan(line.front().x) || std::isnan(line.back().x)) return std::vector<char>(line.size(), 1);  // nothing to measure against
+    keep.front() = keep.back() = 1;
+    std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
+    while (!open.empty()) {
+        const auto [first, last] = open.back();
+        open.pop_back();
+        size_t farthest = first;
+        double most = tolerance;
+        for (size_t i = first + 1; i < last; ++i)
+            if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) most = d, farthest = i;
+        if (farthest == first) continue;
+        keep[farthest] = 1;
+        open.push_back({first, farthest});
+        open.push_back({farthest, last});
+    }
+    return keep;
+}
+
 Shape generalized(const Shape& shape, double tolerance) {
     if (shape.partCount() == 0) return shape;
     Shape fewer{.kind = shape.kind};
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto line = shape.part(i);
         const size_t first = static_cast<size_t>(shape.parts[i]);
-        std::vector<char> keep = keptBy(line, tolerance);
+        std::vector<char> keep = neededPoints(line, tolerance);
         if (shape.kind == ShapeKind::polygon) {  // a ring is two lines between two far points, or it would fall together
             const auto far = std::max_element(line.begin(), line.end(), [&](Coord a, Coord b) { return distance(a, line[0]) < distance(b, line[0]); });
             const size_t middle = static_cast<size_t>(far - line.begin());
-            const auto before = keptBy(line.subspan(0, middle + 1), tolerance), after = keptBy(line.subspan(middle), tolerance);
+            const auto before = neededPoints(line.subspan(0, middle + 1), tolerance), after = neededPoints(line.subspan(middle), tolerance);
             std::copy(before.begin(), before.end(), keep.begin());
             std::copy(after.begin(), after.end(), keep.begin() + static_cast<ptrdiff_t>(middle));
             if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // smaller than the tolerance

@@ -61,6 +61,8 @@ Shape pointShape(Coord p);
 Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);
+std::pair<double, double> heightsOf(const Shape& shape);  // the lowest and the highest; not-a-number when there are none
+std::vector<char> holesOf(const Shape& polygon);          // of each ring whether it is a hole: inside an odd number of others
 double areaOf(const Shape& shape);     // holes taken away; 0 for what has no area
 double lengthOf(const Shape& shape);   // of lines, or of the outline
 Coord centroidOf(const Shape& shape);  // of the area, else of the lines, else of the points
@@ -70,6 +72,8 @@ bool containsPoint(const Shape& polygon, Coord p);
 
 // No segment is longer than `most`.
 Shape densified(const Shape& shape, double most);
+// Which points of a line are needed so that none of the others lies farther than `tolerance` from it.
+std::vector<char> neededPoints(std::span<const Coord> line, double tolerance);
 // Fewer points, none of the old ones farther than `tolerance` from the new shape.
 Shape generalized(const Shape& shape, double tolerance);
 

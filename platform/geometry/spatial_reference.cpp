@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -18,12 +17,8 @@ struct Context {
         proj_context_set_enable_network(handle, 0);
         proj_log_level(handle, PJ_LOG_NONE);  // callers hear of errors by result
     }
-    ~Context() {
-        objects.clear();
-        proj_context_destroy(handle);
-    }
+    ~Context() { proj_context_destroy(handle); }
     PJ_CONTEXT* handle;
-    std::unordered_map<uint64_t, PjPtr> objects;  // by the id of the definition
 };
 Context& context() {
     static thread_local Context here;
@@ -110,8 +105,14 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
     }
     if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())})
         proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->semiMajorAxis, nullptr, nullptr, &definition->inverseFlattening);
+    // Equal texts share one definition, or every file that is read would bring a new one.
+    static std::mutex lock;
+    static std::map<std::pair<std::string, int>, std::shared_ptr<const Definition>> known;
+    std::lock_guard guard(lock);
+    if (known.size() >= 1000) known.clear();
+    const auto& kept = known.try_emplace({definition->text, definition->verticalCode}, definition).first->second;
     SpatialReference reference;
-    reference.definition_ = std::move(definition);
+    reference.definition_ = kept;
     return reference;
 }
 
@@ -135,9 +136,8 @@ SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return
 
 PJ* SpatialReference::handle() const {
     if (!definition_) fail(E_INVALIDARG, "The coordinate system is unknown.");
-    PjPtr& object = context().objects[definition_->id];
-    if (!object) object = create(definition_->text);
-    return object.get();
+    static thread_local PjCache<uint64_t> objects;
+    return objects.get(definition_->id, [&] { return create(definition_->text); });
 }
 
 std::string SpatialReference::prjText() const {

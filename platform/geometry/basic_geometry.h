@@ -1,0 +1,190 @@
+// What every geometry object does, over a state that has `reference` and tells and takes a shape (toShape, fromShape).
+#pragma once
+
+#include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/planar.h"
+#include "platform/geometry/shape_algebra.h"
+
+#include <numbers>
+
+namespace vexa {
+
+// From any geometry object of ours to its shape and back; how Envelope and Point take a shape of another kind is their business.
+struct IShaped : IUnknown {
+    static constexpr Guid iid{"6C0E34D1-8F47-4E5C-A1D2-0B9E7F3C5A61"};
+    virtual Shape shape() = 0;
+    virtual void take(Shape shape) = 0;
+};
+
+template<class Self, class Lead, vexaGeometryType type>
+struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator, ITopologicalOperator, PersistedInText<Self> {
+    using Interfaces = Answers<Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator, ITopologicalOperator, PersistedInText<Self>>;
+    static constexpr Versions versions{1};
+
+    Shape shape() override { return self().state.toShape(); }
+    void take(Shape shape) override { self().state.fromShape(std::move(shape)); }
+
+    HRESULT get_GeometryType(vexaGeometryType* out) override {
+        if (!out) return E_POINTER;
+        *out = type;
+        return S_OK;
+    }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, self().state.reference); }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        self().state.reference = Ref(reference);
+        return S_OK;
+    }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return give(empty, shape().isEmpty()); }
+    HRESULT SetEmpty() override {
+        return guarded([&] { take({}); });
+    }
+    HRESULT QueryEnvelope(IEnvelope* envelope) override {
+        if (!envelope) return E_POINTER;
+        return guarded([&] {
+            const Box2 box = extent();
+            check(box.isEmpty() ? envelope->SetEmpty() : envelope->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
+            check(envelope->putref_SpatialReference(reference()));
+        });
+    }
+    HRESULT get_Envelope(IEnvelope** envelope) override {
+        return guarded([&] { return give(envelope, newEnvelope(extent(), reference())); });
+    }
+    HRESULT Project(ISpatialReference* target) override {
+        if (!target) return E_POINTER;
+        return guarded([&] {
+            if (projectedByItsSpace(this, reference(), target)) return;
+            projectTo(referenceOf(reference()), referenceOf(target));
+            self().state.reference = Ref(target);
+        });
+    }
+    HRESULT SnapToSpatialReference() override {
+        return guarded([&] {
+            if (!reference()) return;
+            double step = 0, left = 0, right = 0, low = 0, high = 0;
+            check(reference()->get_Resolution(&step));
+            (void)reference()->GetDomain(&left, &right, &low, &high);  // without one the grid goes out from 0
+            Shape snapped = shape();
+            for (Coord& p : snapped.points) p = {left + std::round((p.x - left) / step) * step, low + std::round((p.y - low) / step) * step};
+            take(std::move(snapped));
+        });
+    }
+
+    HRESULT get_CentrePoint(IPoint** centre) override {
+        return guarded([&] { return give(centre, newPoint(extent().centre(), reference())); });
+    }
+    HRESULT ProjectEx(ISpatialReference* target, vexaTransformDirection direction, IDatumTransformation* transformation) override {
+        if (!transformation) return Project(target);
+        if (!target) return E_POINTER;
+        return guarded([&] {
+            take(projected(shape(), systemOf(reference()), transformationOf(transformation), directionOf(direction), systemOf(target)));
+            self().state.reference = Ref(target);
+        });
+    }
+
+    HRESULT Transform(vexaTransformDirection direction, ITransformation* transformation) override {
+        if (!transformation) return E_POINTER;
+        return guarded([&] {
+            Shape moved = shape();
+            auto* points = reinterpret_cast<WKSPoint*>(moved.points.data());
+            check(transformation->TransformPointsFF(direction, static_cast<int32_t>(moved.points.size()), points, points));
+            take(std::move(moved));
+        });
+    }
+    HRESULT Rotate(IPoint* centre, double radians) override {
+        if (!centre) return E_POINTER;
+        return guarded([&] {
+            Coord about;
+            check(centre->QueryCoords(&about.x, &about.y));
+            const Affine turn = Affine::turn(about, radians * 180 / std::numbers::pi);
+            Shape moved = shape();
+            for (Coord& p : moved.points) p = turn(p);
+            take(std::move(moved));
+        });
+    }
+    HRESULT Transform3D(vexaTransformDirection direction, ITransformation3D* transformation) override {
+        if (!transformation) return E_POINTER;
+        return guarded([&] {
+            Shape moved = shape();
+            std::vector<WKSPointZ> points;
+            for (size_t i = 0; i < moved.points.size(); ++i)
+                points.push_back({moved.points[i].x, moved.points[i].y, moved.hasZ() ? moved.z[i] : std::numeric_limits<double>::quiet_NaN()});
+            check(transformation->TransformPoints3D(direction, static_cast<int32_t>(points.size()), points.data(), points.data()));
+            moved.z.clear();
+            for (size_t i = 0; i < points.size(); ++i) {
+                moved.points[i] = {points[i].x, points[i].y};
+                moved.z.push_back(points[i].z);
+            }
+            take(std::move(moved));
+        });
+    }
+
+    HRESULT Contains(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::contains, other, answer); }
+    HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::within, other, answer); }
+    HRESULT Crosses(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::crosses, other, answer); }
+    HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::disjoint, other, answer); }
+    HRESULT Equals(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::equals, other, answer); }
+    HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::overlaps, other, answer); }
+    HRESULT Touches(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::touches, other, answer); }
+    HRESULT Relation(IGeometry* other, BSTR matrix, VARIANT_BOOL* answer) override {
+        if (!other || !answer) return E_POINTER;
+        return guarded([&] { return give(answer, related(shape(), bstrToUtf8(matrix), brought(other))); });
+    }
+
+    HRESULT Intersect(IGeometry* other, IGeometry** result) override { return combine(&intersectionOf, other, result); }
+    HRESULT Union(IGeometry* other, IGeometry** result) override {
+        return combine([](const Shape& a, const Shape& b) { return unionOf(a, b); }, other, result);
+    }
+    HRESULT Difference(IGeometry* other, IGeometry** result) override { return combine(&differenceOf, other, result); }
+    HRESULT SymmetricDifference(IGeometry* other, IGeometry** result) override { return combine(&symmetricDifferenceOf, other, result); }
+    HRESULT Buffer(double distance, IGeometry** result) override {
+        return guarded([&] { return give(result, newGeometry(bufferOf(shape(), distance), reference())); });
+    }
+    HRESULT ConvexHull(IGeometry** result) override {
+        return guarded([&] { return give(result, newGeometry(convexHullOf(shape()), reference())); });
+    }
+    HRESULT Clip(IEnvelope* envelope) override {
+        if (!envelope) return E_POINTER;
+        return guarded([&] { take(intersectionOf(shape(), brought(envelope))); });
+    }
+    HRESULT Simplify() override {
+        return guarded([&] { take(madeSimple(shape())); });
+    }
+    HRESULT get_IsSimple(VARIANT_BOOL* simple) override {
+        return guarded([&] { return give(simple, isSimple(shape())); });
+    }
+
+protected:
+    Self& self() { return static_cast<Self&>(*this); }
+    ISpatialReference* reference() { return self().state.reference.get(); }
+    Shape brought(IGeometry* other) { return shapeIn(other, reference()); }
+    Box2 extent() {
+        if constexpr (requires { self().state.box; }) return self().state.box;
+        else return extentOf(shape());
+    }
+
+private:
+    void projectTo(const ReferenceState& from, const ReferenceState& to) {
+        const Projection projection(from.system, to.system);
+        const bool sameTurn = !to.system.isGeographic() || from.leftLongitude == to.leftLongitude;
+        if constexpr (requires { self().state.box; }) {
+            Box2& box = self().state.box;  // its bent edges count, so it isn't projected by its corners
+            if (!projection.isIdentity()) box = projected(box, projection, to.leftLongitude);
+            else if (!sameTurn) box = folded(box, to.leftLongitude);
+        } else {
+            if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
+            else if (!sameTurn) take(folded(shape(), to.leftLongitude));
+        }
+    }
+    HRESULT relate(vexa::Relation relation, IGeometry* other, VARIANT_BOOL* answer) {
+        if (!other || !answer) return E_POINTER;
+        return guarded([&] { return give(answer, related(shape(), relation, brought(other))); });
+    }
+    template<class Combine>
+    HRESULT combine(Combine&& combination, IGeometry* other, IGeometry** result) {
+        if (!other || !result) return E_POINTER;
+        return guarded([&] { return give(result, newGeometry(combination(shape(), brought(other)), reference())); });
+    }
+};
+
+}  // namespace vexa

@@ -1,0 +1,159 @@
+#include "platform/geometry/basic_geometry.h"
+
+namespace vexa {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+class Point final : public Object<Point, BasicGeometry<Point, IPoint, GeometryPoint>, IZAware> {
+public:
+    static constexpr Guid clsid = classes::Point;
+    static constexpr auto className = "Point";
+    struct State {
+        double x = nan, y = nan, z = nan;
+        bool zAware = false;
+        Ref<ISpatialReference> reference;
+        void fields(auto& a) {
+            a("X", x);
+            a("Y", y);
+            a("Z", z);
+            a("HasZ", zAware);
+            a("SpatialReference", reference);
+        }
+        bool hasZ() const { return zAware || !std::isnan(z); }
+        Shape toShape() const {
+            if (std::isnan(x)) return {.kind = ShapeKind::point};
+            Shape shape = pointShape({x, y});
+            if (hasZ()) shape.z = {z};
+            return shape;
+        }
+        void fromShape(const Shape& shape) {
+            x = shape.isEmpty() ? nan : shape.points[0].x;
+            y = shape.isEmpty() ? nan : shape.points[0].y;
+            z = shape.hasZ() ? shape.z[0] : nan;
+        }
+    };
+    State state;
+
+    HRESULT QueryCoords(double* x, double* y) override {
+        if (!x || !y) return E_POINTER;
+        *x = state.x, *y = state.y;
+        return S_OK;
+    }
+    HRESULT PutCoords(double x, double y) override { return state.x = x, state.y = y, S_OK; }
+    HRESULT get_X(double* x) override { return give(x, state.x); }
+    HRESULT put_X(double x) override { return state.x = x, S_OK; }
+    HRESULT get_Y(double* y) override { return give(y, state.y); }
+    HRESULT put_Y(double y) override { return state.y = y, S_OK; }
+    HRESULT get_Z(double* z) override { return give(z, state.z); }
+    HRESULT put_Z(double z) override { return state.z = z, S_OK; }
+
+    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, state.hasZ()); }
+    HRESULT put_ZAware(VARIANT_BOOL aware) override {
+        state.zAware = aware != 0;
+        if (!aware) state.z = nan;
+        return S_OK;
+    }
+    HRESULT get_ZSimple(VARIANT_BOOL* simple) override { return give(simple, !std::isnan(state.z)); }
+};
+REGISTER_CLASS(Point);
+
+class Envelope final : public Object<Envelope, BasicGeometry<Envelope, IEnvelope, GeometryEnvelope>, IAreaCentre> {
+public:
+    static constexpr Guid clsid = classes::Envelope;
+    static constexpr auto className = "Envelope";
+    struct State {
+        Box2 box;
+        double zMin = nan, zMax = nan;
+        Ref<ISpatialReference> reference;
+        void fields(auto& a) {
+            a("XMin", box.xMin);
+            a("YMin", box.yMin);
+            a("XMax", box.xMax);
+            a("YMax", box.yMax);
+            a("ZMin", zMin);
+            a("ZMax", zMax);
+            a("SpatialReference", reference);
+        }
+        Shape toShape() const { return polygonOf(box); }
+        void fromShape(const Shape& shape) {
+            box = extentOf(shape);
+            if (shape.hasZ()) std::tie(zMin, zMax) = heightsOf(shape);
+        }
+    };
+    State state;
+
+    HRESULT QueryCoords(double* xMin, double* yMin, double* xMax, double* yMax) override {
+        if (!xMin || !yMin || !xMax || !yMax) return E_POINTER;
+        *xMin = state.box.xMin, *yMin = state.box.yMin, *xMax = state.box.xMax, *yMax = state.box.yMax;
+        return S_OK;
+    }
+    HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override { return state.box = {xMin, yMin, xMax, yMax}, S_OK; }
+    HRESULT get_XMin(double* value) override { return give(value, state.box.xMin); }
+    HRESULT put_XMin(double value) override { return state.box.xMin = value, S_OK; }
+    HRESULT get_YMin(double* value) override { return give(value, state.box.yMin); }
+    HRESULT put_YMin(double value) override { return state.box.yMin = value, S_OK; }
+    HRESULT get_XMax(double* value) override { return give(value, state.box.xMax); }
+    HRESULT put_XMax(double value) override { return state.box.xMax = value, S_OK; }
+    HRESULT get_YMax(double* value) override { return give(value, state.box.yMax); }
+    HRESULT put_YMax(double value) override { return state.box.yMax = value, S_OK; }
+    HRESULT get_Width(double* width) override { return give(width, state.box.width()); }
+    HRESULT put_Width(double width) override { return state.box.xMax = state.box.xMin + width, S_OK; }
+    HRESULT get_Height(double* height) override { return give(height, state.box.height()); }
+    HRESULT put_Height(double height) override { return state.box.yMin = state.box.yMax - height, S_OK; }
+    HRESULT QueryZ(double* zMin, double* zMax) override {
+        if (!zMin || !zMax) return E_POINTER;
+        *zMin = state.zMin, *zMax = state.zMax;
+        return S_OK;
+    }
+    HRESULT PutZ(double zMin, double zMax) override { return state.zMin = zMin, state.zMax = zMax, S_OK; }
+
+    using BasicGeometry::Union;
+    using BasicGeometry::Intersect;
+    HRESULT Union(IEnvelope* other) override {
+        return other ? guarded([&] { state.box.add(boxIn(other, reference())); }) : E_POINTER;
+    }
+    HRESULT Intersect(IEnvelope* other) override {
+        return other ? guarded([&] { state.box = state.box.common(boxIn(other, reference())); }) : E_POINTER;
+    }
+    HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
+        if (asRatio) dx = (dx - 1) * state.box.width() / 2, dy = (dy - 1) * state.box.height() / 2;
+        state.box = state.box.grown(dx, dy);
+        return S_OK;
+    }
+    HRESULT get_Area(double* area) override { return give(area, state.box.width() * state.box.height()); }
+    HRESULT get_Centre(IPoint** centre) override { return get_CentrePoint(centre); }
+};
+REGISTER_CLASS(Envelope);
+
+}  // namespace
+
+Box2 boxOf(IEnvelope* envelope) {
+    Box2 box;
+    if (envelope) check(envelope->QueryCoords(&box.xMin, &box.yMin, &box.xMax, &box.yMax));
+    return box;
+}
+Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference) {
+    Ref<ISpatialReference> own;
+    if (envelope) check(envelope->get_SpatialReference(own.out()));
+    const bool spaces = queryAs<ILocalCoordinateSystem>(own.get()) || queryAs<ILocalCoordinateSystem>(reference);
+    if (!own || !reference || (!spaces && (!systemOf(own.get()).isKnown() || !systemOf(reference).isKnown()))) return boxOf(envelope);
+    const Ref<IEnvelope> copy = newEnvelope(boxOf(envelope), own.get());
+    check(copy->Project(reference));
+    return boxOf(copy.get());
+}
+Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference) {
+    const Ref<Envelope> made = make<Envelope>();
+    made->state.box = box;
+    made->state.reference = Ref(reference);
+    return made;
+}
+Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference) { return newPoint(coord, nan, reference); }
+Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference) {
+    const Ref<Point> made = make<Point>();
+    made->state.x = coord.x, made->state.y = coord.y, made->state.z = z;
+    made->state.reference = Ref(reference);
+    return made;
+}
+
+}  // namespace vexa

@@ -1,0 +1,361 @@
+#include "platform/core/collection.h"
+#include "platform/geometry/basic_geometry.h"
+
+namespace vexa {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference);
+
+// Multipoints, lines and polygons: many points, in parts or not.
+template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
+struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre {
+    using Lead = BasicGeometry<Self, First, type>;
+    using Interfaces = Answers<Lead, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre>;
+
+    struct State {
+        Shape shape{.kind = kind};
+        bool zAware = false;  // also while there are no points yet
+        Ref<ISpatialReference> reference;
+        void fields(auto& a) {
+            std::vector<double> xy;
+            for (const Coord p : shape.points) xy.insert(xy.end(), {p.x, p.y});
+            a("Coordinates", xy);
+            a("Heights", shape.z);
+            a("Parts", shape.parts);
+            a("HasZ", zAware);
+            a("SpatialReference", reference);
+            if constexpr (std::remove_cvref_t<decltype(a)>::reading) {
+                shape.points.resize(xy.size() / 2);
+                for (size_t i = 0; i < shape.points.size(); ++i) shape.points[i] = {xy[2 * i], xy[2 * i + 1]};
+            }
+        }
+        void check() const {
+            int32_t last = -1;
+            for (const int32_t part : shape.parts) {
+                if (part <= last || static_cast<size_t>(part) >= shape.points.size()) fail(E_FAIL, "The stored shape is damaged.");
+                last = part;
+            }
+            const bool needsParts = kind != ShapeKind::multipoint && !shape.points.empty();
+            if ((shape.hasZ() && shape.z.size() != shape.points.size()) || needsParts != !shape.parts.empty() || (needsParts && shape.parts[0] != 0))
+                fail(E_FAIL, "The stored shape is damaged.");
+        }
+        Shape toShape() const { return shape; }
+        void fromShape(Shape fresh) {
+            if (fresh.kind != kind && !fresh.isEmpty()) fail(E_FAIL, "The result is of another kind than the shape.");
+            shape = std::move(fresh);
+            shape.kind = kind;
+        }
+    };
+    State state;
+
+    HRESULT get_PointCount(int32_t* count) override { return give(count, state.shape.points.size()); }
+    HRESULT get_Point(int32_t index, IPoint** point) override {
+        if (!has(index, 1)) return E_INVALIDARG;
+        return guarded([&] {
+            const Ref<IPoint> made = newPoint(at(index), zAt(index), state.reference.get());
+            if (knowsZ()) check(made.query<IZAware>()->put_ZAware(VARIANT_TRUE));
+            return give(point, made);
+        });
+    }
+    HRESULT AddPoint(IPoint* point) override {
+        if (!point) return E_POINTER;
+        return guarded([&] {
+            const Shape one = shapeOf(point);
+            append(one.points, one.z);
+        });
+    }
+    HRESULT AddPoints(int32_t count, const WKSPoint* points) override { return take(count, points, false); }
+    HRESULT AddPoints(int32_t count, const WKSPointZ* points) override { return take(count, points, false); }
+    HRESULT SetPoints(int32_t count, const WKSPoint* points) override { return take(count, points, true); }
+    HRESULT SetPoints(int32_t count, const WKSPointZ* points) override { return take(count, points, true); }
+    HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) override {
+        if (!points) return E_POINTER;
+        if (!has(first, count)) return E_INVALIDARG;
+        for (int32_t i = 0; i < count; ++i) points[i] = {at(first + i).x, at(first + i).y};
+        return S_OK;
+    }
+    HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) override {
+        if (!points) return E_POINTER;
+        if (!has(first, count)) return E_INVALIDARG;
+        for (int32_t i = 0; i < count; ++i) points[i] = {at(first + i).x, at(first + i).y, zAt(first + i)};
+        return S_OK;
+    }
+    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, knowsZ()); }
+    HRESULT put_ZAware(VARIANT_BOOL aware) override {
+        return guarded([&] {
+            state.zAware = aware != 0;
+            if (!aware) state.shape.z.clear();
+            else state.shape.z.resize(state.shape.points.size(), nan);
+        });
+    }
+    HRESULT get_ZSimple(VARIANT_BOOL* simple) override {
+        return give(simple, knowsZ() && std::none_of(state.shape.z.begin(), state.shape.z.end(), [](double z) { return std::isnan(z); }));
+    }
+
+    HRESULT get_GeometryCount(int32_t* count) override {
+        return give(count, kind == ShapeKind::multipoint ? state.shape.points.size() : state.shape.partCount());
+    }
+    HRESULT get_Geometry(int32_t index, IGeometry** geometry) override {
+        return guarded([&] {
+            if constexpr (kind == ShapeKind::multipoint) {
+                if (!has(index, 1)) return E_INVALIDARG;
+                return give(geometry, newPoint(at(index), zAt(index), state.reference.get()));
+            } else {
+                if (index < 0 || static_cast<size_t>(index) >= state.shape.partCount()) return E_INVALIDARG;
+                return give(geometry, newPart(state.shape, static_cast<size_t>(index), state.reference.get()));
+            }
+        });
+    }
+    HRESULT AddGeometry(IGeometry* geometry) override {
+        if (!geometry) return E_POINTER;
+        return guarded([&] {
+            const Shape added = shapeIn(geometry, state.reference.get());
+            if constexpr (kind != ShapeKind::multipoint)
+                for (const int32_t part : added.parts) state.shape.parts.push_back(part + static_cast<int32_t>(state.shape.points.size()));
+            if (kind != ShapeKind::multipoint && added.kind != kind) fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
+            append(added.points, added.z);
+        });
+    }
+    HRESULT RemoveAll() override { return Lead::SetEmpty(); }
+
+    HRESULT get_Area(double* area) override { return give(area, areaOf(state.shape)); }
+    HRESULT get_Centre(IPoint** centre) override {
+        return guarded([&] { return give(centre, newPoint(centroidOf(state.shape), state.reference.get())); });
+    }
+
+private:
+    const Coord& at(int32_t i) const { return state.shape.points[static_cast<size_t>(i)]; }
+    double zAt(int32_t i) const { return state.shape.hasZ() ? state.shape.z[static_cast<size_t>(i)] : nan; }
+    bool knowsZ() const { return state.zAware || state.shape.hasZ(); }
+    bool has(int32_t first, int32_t count) const {
+        return first >= 0 && count >= 0 && int64_t{first} + count <= static_cast<int64_t>(state.shape.points.size());
+    }
+    void append(std::span<const Coord> points, std::span<const double> heights) {
+        Shape& shape = state.shape;
+        if (shape.parts.empty() && kind != ShapeKind::multipoint && !points.empty()) shape.parts = {0};
+        if (!heights.empty() || knowsZ()) {
+            shape.z.resize(shape.points.size(), nan);
+            shape.z.insert(shape.z.end(), heights.begin(), heights.end());
+            shape.z.resize(shape.points.size() + points.size(), nan);
+        }
+        shape.points.insert(shape.points.end(), points.begin(), points.end());
+    }
+    template<class P>
+    HRESULT take(int32_t count, const P* points, bool instead) {
+        if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
+        return guarded([&] {
+            std::vector<Coord> coords;
+            std::vector<double> heights;
+            for (int32_t i = 0; i < count; ++i) {
+                coords.push_back({points[i].x, points[i].y});
+                if constexpr (requires { points[i].z; }) heights.push_back(points[i].z);
+            }
+            if (instead) state.shape = {.kind = kind};
+            append(coords, heights);
+        });
+    }
+};
+
+// Lines, rings and polygons.
+template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
+struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollection, ICurve, IPolycurve {
+    using Lead = PointsGeometry<Self, type, kind, First>;
+    using Interfaces = Answers<Lead, ISegmentCollection, ICurve, IPolycurve>;
+
+    HRESULT AddPart(int32_t count, const WKSPoint* points) override {
+        if (count < 1 || !points) return E_INVALIDARG;
+        return guarded([&] {
+            held().addPart({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)});
+            if (held().hasZ()) held().z.resize(held().points.size(), nan);
+        });
+    }
+    HRESULT SetRectangle(IEnvelope* envelope) override {
+        if (!envelope) return E_POINTER;
+        return guarded([&] {
+            Shape rectangle = polygonOf(boxOf(envelope));
+            rectangle.kind = kind;
+            held() = rectangle;
+        });
+    }
+    HRESULT get_Length(double* length) override { return give(length, lengthOf(held())); }
+    HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
+        bool all = held().partCount() > 0;
+        for (size_t i = 0; i < held().partCount(); ++i) all = all && held().part(i).front() == held().part(i).back();
+        return give(closed, all);
+    }
+    HRESULT Densify(double greatestLength) override {
+        return guarded([&] { held() = densified(held(), greatestLength); });
+    }
+    HRESULT Generalize(double tolerance) override {
+        return guarded([&] { held() = generalized(held(), tolerance); });
+    }
+
+private:
+    Shape& held() { return static_cast<Self*>(this)->state.shape; }
+};
+
+class Multipoint final : public Object<Multipoint, PointsGeometry<Multipoint, GeometryMultipoint, ShapeKind::multipoint>> {
+public:
+    static constexpr Guid clsid = classes::Multipoint;
+    static constexpr auto className = "Multipoint";
+};
+REGISTER_CLASS(Multipoint);
+
+class Polyline final : public Object<Polyline, PartsGeometry<Polyline, GeometryPolyline, ShapeKind::line>> {
+public:
+    static constexpr Guid clsid = classes::Polyline;
+    static constexpr auto className = "Polyline";
+};
+REGISTER_CLASS(Polyline);
+
+class Polygon final : public Object<Polygon, PartsGeometry<Polygon, GeometryPolygon, ShapeKind::polygon, IPolygon>> {
+public:
+    static constexpr Guid clsid = classes::Polygon;
+    static constexpr auto className = "Polygon";
+    HRESULT Normalize() override { return Simplify(); }
+};
+REGISTER_CLASS(Polygon);
+
+// One ring of a polygon. It knows whether it was a hole there; by itself it is an area like any other.
+class Ring final : public Object<Ring, PartsGeometry<Ring, GeometryRing, ShapeKind::polygon>, IRing> {
+public:
+    static constexpr Guid clsid = classes::Ring;
+    static constexpr auto className = "Ring";
+    struct State : PartsGeometry::State {
+        bool hole = false;
+        void fields(auto& a) {
+            PartsGeometry::State::fields(a);
+            a("Hole", hole);
+        }
+    };
+    State state;
+    HRESULT get_IsExterior(VARIANT_BOOL* exterior) override { return give(exterior, !state.hole); }
+};
+REGISTER_CLASS(Ring);
+
+class GeometryBag final : public Object<GeometryBag, BasicGeometry<GeometryBag, IGeometry, vexa::GeometryBag>, IGeometryCollection> {
+public:
+    static constexpr Guid clsid = classes::GeometryBag;
+    static constexpr auto className = "GeometryBag";
+    struct State {
+        std::vector<Ref<IGeometry>> items;
+        Ref<ISpatialReference> reference;
+        void fields(auto& a) {
+            a("Geometries", items);
+            a("SpatialReference", reference);
+        }
+        Shape toShape() const {
+            std::vector<Shape> shapes;
+            for (const auto& item : items) shapes.push_back(shapeIn(item.get(), reference.get()));
+            return unionOf(shapes);
+        }
+        void fromShape(const Shape& shape) {
+            items.clear();
+            if (!shape.isEmpty()) items.push_back(newGeometry(shape, reference.get()));
+        }
+    };
+    State state;
+
+    HRESULT get_GeometryCount(int32_t* count) override { return give(count, state.items.size()); }
+    HRESULT get_Geometry(int32_t index, IGeometry** geometry) override {
+        return index >= 0 && static_cast<size_t>(index) < state.items.size() ? give(geometry, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+    }
+    HRESULT AddGeometry(IGeometry* geometry) override {
+        if (!geometry) return E_POINTER;
+        return guarded([&] { state.items.push_back(Ref(geometry)); });
+    }
+    HRESULT RemoveAll() override {
+        state.items.clear();
+        return S_OK;
+    }
+};
+REGISTER_CLASS(GeometryBag);
+
+class GeometryArray final : public Object<GeometryArray, Collection<GeometryArray, IGeometryArray, IGeometry>> {
+public:
+    static constexpr Guid clsid = classes::GeometryArray;
+    static constexpr auto className = "GeometryArray";
+    static constexpr auto elementName = "Geometry";
+    static constexpr auto typeName = "ArrayOfGeometry";
+    static constexpr Versions versions{1};
+};
+REGISTER_CLASS(GeometryArray);
+
+template<class Class>
+Ref<IGeometry> filled(const Shape& shape, ISpatialReference* reference) {
+    const Ref<Class> made = make<Class>();
+    made->state.fromShape(shape);
+    made->state.reference = Ref(reference);
+    return made;
+}
+
+Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference) {
+    Shape part{.kind = shape.kind};
+    part.addPart(shape.part(index));
+    if (shape.hasZ()) part.z.assign(shape.z.begin() + shape.parts[index], shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
+    if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
+    const Ref<IGeometry> ring = filled<Ring>(part, reference);
+    implementation<Ring>(ring.get())->state.hole = holesOf(shape)[index];
+    return ring;
+}
+
+}  // namespace
+
+Shape shapeOf(IGeometry* geometry) {
+    if (!geometry) return {};
+    const auto shaped = queryAs<IShaped>(geometry);
+    if (!shaped) fail(E_INVALIDARG, "The geometry is of another kind than can be used here.");
+    return shaped->shape();
+}
+
+Shape shapeIn(IGeometry* geometry, ISpatialReference* reference) {
+    Ref<ISpatialReference> own;
+    if (geometry) check(geometry->get_SpatialReference(own.out()));
+    if (!own || !reference || sameObject(own.get(), reference)) return shapeOf(geometry);
+    if (queryAs<ILocalCoordinateSystem>(own.get()) || queryAs<ILocalCoordinateSystem>(reference)) {
+        const Ref<IGeometry> copy = copyOf(Ref(geometry));
+        check(copy->Project(reference));
+        return shapeOf(copy.get());
+    }
+    const ReferenceState from = referenceOf(own.get()), to = referenceOf(reference);
+    if (!from.system.isKnown() || !to.system.isKnown()) return shapeOf(geometry);
+    return projected(shapeOf(geometry), Projection(from.system, to.system), to.leftLongitude);
+}
+Shape shapeIn(IGeometry* geometry, const SpatialReference& system) { return shapeIn(geometry, newReference(system).get()); }
+
+bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialReference* to) {
+    const auto source = queryAs<ILocalCoordinateSystem>(from), target = queryAs<ILocalCoordinateSystem>(to);
+    if (!source && !target) return false;
+    if (sameObject(from, to)) return true;
+    if (target) {
+        check(target->TransformGeometry(0, geometry));
+    } else {
+        check(source->TransformGeometry(1, geometry));
+        check(geometry->Project(to));
+    }
+    return true;
+}
+
+void makeZAware(IGeometry* geometry, double missing) {
+    const auto shaped = queryAs<IShaped>(geometry);
+    if (!shaped) fail(E_INVALIDARG, "The geometry is of another kind than can be used here.");
+    Shape shape = shaped->shape();
+    shape.z.resize(shape.points.size(), missing);
+    for (double& z : shape.z) z = std::isnan(z) ? missing : z;
+    shaped->take(std::move(shape));
+}
+
+Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference) {
+    switch (shape.kind) {
+        case ShapeKind::point: return shape.isEmpty() ? newPoint({nan, nan}, reference) : newPoint(shape.points[0], shape.hasZ() ? shape.z[0] : nan, reference);
+        case ShapeKind::multipoint: return filled<Multipoint>(shape, reference);
+        case ShapeKind::line: return filled<Polyline>(shape, reference);
+        case ShapeKind::polygon: return filled<Polygon>(shape, reference);
+        case ShapeKind::none: break;
+    }
+    return nullptr;
+}
+
+}  // namespace vexa

@@ -1,0 +1,176 @@
+#include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+class DatumTransformationObject final
+    : public Object<DatumTransformationObject, IDatumTransformation, ITransformation3D, ICompositeDatumTransformation, PersistedInText<DatumTransformationObject>> {
+public:
+    static constexpr Guid clsid = classes::DatumTransformation;
+    static constexpr auto className = "DatumTransformation";
+    static constexpr Versions versions{1};
+    struct State {
+        DatumTransformation way;
+        void fields(auto& a) {
+            std::string name = way.name();
+            Ref<ISpatialReference> from = newReference(way.from()), to = newReference(way.to());
+            std::vector<std::string> steps = way.steps();
+            a("Name", name);
+            a("From", from);
+            a("To", to);
+            a("Steps", steps);
+            if constexpr (std::remove_cvref_t<decltype(a)>::reading) way = {name, systemOf(from.get()), systemOf(to.get()), steps};
+        }
+    };
+    State state;
+
+    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) override {
+        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        return guarded([&] {
+            std::copy_n(from, count, to);
+            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, directionOf(direction));
+        });
+    }
+    HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from, WKSPointZ* to) override {
+        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        return guarded([&] {
+            std::vector<Coord> points;
+            std::vector<double> z;
+            for (int32_t i = 0; i < count; ++i) {
+                points.push_back({from[i].x, from[i].y});
+                z.push_back(from[i].z);
+            }
+            state.way.apply(points, z.data(), directionOf(direction));
+            for (size_t i = 0; i < z.size(); ++i) to[i] = {points[i].x, points[i].y, z[i]};
+        });
+    }
+    HRESULT get_Name(BSTR* name) override { return give(name, state.way.name()); }
+    HRESULT GetSpatialReferences(ISpatialReference** from, ISpatialReference** to) override {
+        if (!from || !to) return E_POINTER;
+        return guarded([&] {
+            give(from, newReference(state.way.from()));
+            give(to, newReference(state.way.to()));
+        });
+    }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { state.way = {bstrToUtf8(name), state.way.from(), state.way.to(), state.way.steps()}; });
+    }
+    HRESULT Add(vexaTransformDirection direction, IDatumTransformation* transformation) override {
+        if (!transformation) return E_POINTER;
+        return guarded([&] { state.way = state.way.followedBy(transformationOf(transformation), directionOf(direction), state.way.name()); });
+    }
+};
+REGISTER_CLASS(DatumTransformationObject);
+
+// One set serves the whole process, so this class alone looks after several threads.
+class TransformationSet final : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
+public:
+    static constexpr Guid clsid = classes::TransformationSet;
+    static constexpr auto className = "TransformationSet";
+    static constexpr Versions versions{1};
+    struct State {
+        std::vector<int32_t> directions;
+        std::vector<Ref<IDatumTransformation>> transformations;
+        void fields(auto& a) {
+            a("Directions", directions);
+            a("Transformations", transformations);
+        }
+        void check() const {
+            if (directions.size() != transformations.size()) fail(E_FAIL, "The stored set of transformations is damaged.");
+        }
+    };
+    State state;
+
+    HRESULT Set(vexaTransformDirection direction, IDatumTransformation* transformation) override {
+        if (!transformation) return E_POINTER;
+        return locked([&] {
+            if (indexOf(direction, transformation) != none) return;
+            state.directions.push_back(direction);
+            state.transformations.push_back(Ref(transformation));
+        });
+    }
+    HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction, IDatumTransformation** transformation) override {
+        if (!direction || !transformation) return E_POINTER;
+        *transformation = nullptr;
+        return locked([&] {
+            const SpatialReference source = systemOf(from).geographic(), target = systemOf(to).geographic();
+            const auto leads = [&](const SpatialReference& a, const SpatialReference& b) { return a.geographic() == source && b.geographic() == target; };
+            for (const auto& one : state.transformations) {
+                const DatumTransformation way = transformationOf(one.get());
+                const bool forward = leads(way.from(), way.to());
+                if (!forward && !leads(way.to(), way.from())) continue;
+                *direction = forward ? TransformForward : TransformReverse;
+                give(transformation, one);
+                return;
+            }
+        });
+    }
+    HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation, VARIANT_BOOL* contained) override {
+        if (!transformation) return E_POINTER;
+        return locked([&] { return give(contained, indexOf(direction, transformation) != none); });
+    }
+    HRESULT Remove(vexaTransformDirection direction, IDatumTransformation* transformation) override {
+        if (!transformation) return E_POINTER;
+        return locked([&] {
+            const ptrdiff_t index = indexOf(direction, transformation);
+            if (index == none) return S_FALSE;
+            state.directions.erase(state.directions.begin() + index);
+            state.transformations.erase(state.transformations.begin() + index);
+            if (static_cast<ptrdiff_t>(next_) > index) --next_;
+            return S_OK;
+        });
+    }
+    HRESULT Next(vexaTransformDirection* direction, IDatumTransformation** transformation) override {
+        if (!direction || !transformation) return E_POINTER;
+        *transformation = nullptr;
+        return locked([&] {
+            if (next_ >= state.transformations.size()) return S_FALSE;
+            *direction = static_cast<vexaTransformDirection>(state.directions[next_]);
+            return give(transformation, state.transformations[next_++]);
+        });
+    }
+    HRESULT Reset() override {
+        return locked([&] { next_ = 0; });
+    }
+    HRESULT get_Count(int32_t* count) override {
+        return locked([&] { return give(count, state.transformations.size()); });
+    }
+
+private:
+    static constexpr ptrdiff_t none = -1;
+    // Equal ones count as the same: what was stored comes back as another object.
+    ptrdiff_t indexOf(vexaTransformDirection direction, IDatumTransformation* transformation) const {
+        const DatumTransformation wanted = transformationOf(transformation);
+        for (size_t i = 0; i < state.transformations.size(); ++i) {
+            const DatumTransformation own = transformationOf(state.transformations[i].get());
+            if (state.directions[i] == direction && own.name() == wanted.name() && own.steps() == wanted.steps()) return static_cast<ptrdiff_t>(i);
+        }
+        return none;
+    }
+    template<class Body>
+    HRESULT locked(Body&& body) {
+        const std::lock_guard guard(lock_);
+        return guarded(std::forward<Body>(body));
+    }
+    std::mutex lock_;
+    size_t next_ = 0;
+};
+REGISTER_CLASS(TransformationSet);
+
+}  // namespace
+
+DatumTransformation transformationOf(IDatumTransformation* transformation) {
+    const Ref<DatumTransformationObject> behind = implementation<DatumTransformationObject>(transformation);
+    if (!behind) fail(E_INVALIDARG, "The transformation is of another kind than can be used here.");
+    return behind->state.way;
+}
+Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation) {
+    const Ref<DatumTransformationObject> made = make<DatumTransformationObject>();
+    made->state.way = transformation;
+    return made;
+}
+
+}  // namespace vexa
