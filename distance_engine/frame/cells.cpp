@@ -7,14 +7,6 @@
 
 namespace vexa::fmm {
 
-bool DistanceSettings::costsGrow() const {
-    if (!networkDistance)
-        return false;
-    const auto grows = [](const auto& source) { return source.second.resistanceRate != 0; };
-    return defaultCharacteristics.resistanceRate != 0 ||
-           std::any_of(sourceCharacteristics.begin(), sourceCharacteristics.end(), grows);
-}
-
 // --- sources ---------------------------------------------------------------------------------------------------------
 
 SourceTable::SourceTable(const DistanceSettings& settings)
@@ -62,29 +54,27 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
 
     const BoundInputs& in = settings.inputs;
     const WantedOutputs& out = settings.outputs;
-    const bool grows = settings.costsGrow(), onSpheroid = settings.geodesic;
-    const std::int64_t bytes = sizeof(Cell) + sizeof(double) * (in.surface + in.horizontal + in.vertical + grows) +
-                               in.destinations + sizeof(GeocentricPoint) * (onSpheroid + (onSpheroid && in.vertical)) +
-                               sizeof(std::uint64_t) * out.anySourceLocation() +
-                               sizeof(float) * out.anyLocalDirection() + out.backlink;
-    memory_.scratchFile = size_ * bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usualBudget());
+    const auto forEachPlane = [&](auto use) {
+        use(cells, true);
+        use(surface, in.surface);
+        use(horizontal, in.horizontal);
+        use(vertical, in.vertical);
+        use(destination, in.destinations);
+        use(surfacePoint, settings.geodesic);
+        use(verticalPoint, settings.geodesic && in.vertical);
+        use(sourceLocation, out.anySourceLocation());
+        use(localDirection, out.anyLocalDirection());
+        use(backLink, out.backlink);
+        use(growth, settings.costsGrow());
+    };
+    std::int64_t bytes = 0;
+    forEachPlane([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
+    memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usualBudget());
     memory_.folder = settings.scratchFolder;
-
-    const auto plane = [&](auto& plane, bool wanted) {
+    forEachPlane([&](auto& plane, bool wanted) {
         if (wanted)
             plane = {size_, memory_};
-    };
-    plane(cells, true);
-    plane(surface, in.surface);
-    plane(horizontal, in.horizontal);
-    plane(vertical, in.vertical);
-    plane(destination, in.destinations);
-    plane(surfacePoint, onSpheroid);
-    plane(verticalPoint, onSpheroid && in.vertical);
-    plane(sourceLocation, out.anySourceLocation());
-    plane(localDirection, out.anyLocalDirection());
-    plane(backLink, out.backlink);
-    plane(growth, grows);
+    });
     stretches_ = {(size_ >> stretchShift) + 1, CellMemory{}};
 
     tileOrigin_ = {firstTileEdge(block.column, settings.margin, settings.tileWidth),

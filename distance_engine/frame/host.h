@@ -58,7 +58,7 @@ public:
 
     /// Asked every few thousand cells; false cancels the run. `done` is the share of the cells that are final, or
     /// negative when nobody can know it.
-    virtual bool progress(double done) { return done <= 1; }
+    virtual bool progress(double /*done*/) { return true; }
 
     /// Geodesic runs: from map coordinates to longitude and latitude in angular units, and back, in place.
     virtual void toGeographic(std::span<std::array<double, 2>>) {}

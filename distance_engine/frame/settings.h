@@ -5,6 +5,7 @@
 #include "distance_engine/frame/factor_rules.h"
 #include "distance_engine/frame/grid.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <limits>
 #include <map>
@@ -100,7 +101,11 @@ struct DistanceSettings {
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;
     }
     /// Whether costs grow from move to move on the way from a source, which needs a number of its own in every cell.
-    bool costsGrow() const;
+    bool costsGrow() const {
+        const auto grows = [](const auto& source) { return source.second.resistanceRate != 0; };
+        return networkDistance &&
+               (defaultCharacteristics.resistanceRate != 0 || std::ranges::any_of(sourceCharacteristics, grows));
+    }
 };
 
 }  // namespace vexa::fmm

@@ -14,22 +14,14 @@ class MoveCosts {
 public:
     explicit MoveCosts(const Tiles& tiles) : tiles_(tiles), settings_(tiles.settings()) {
         if (tiles.horizontal)
-            weigh_ = std::visit([](const auto& law) -> Weigh {
-                using Law = std::decay_t<decltype(law)>;
-                if constexpr (std::is_same_v<Law, HfNone>)
-                    return nullptr;
-                else
-                    return [](const HorizontalFactor& f, Moves& m, bool& refused) { weigh(std::get<Law>(f), m, refused); };
+            weigh_ = std::visit([]<class Law>(const Law&) -> Weigh {
+                return [](const HorizontalFactor& f, Moves& m, bool& refused) { weigh(std::get<Law>(f), m, refused); };
             }, settings_.horizontalFactor);
         if (tiles.vertical)
-            slope_ = std::visit([](const auto& law) -> Slope {
-                using Law = std::decay_t<decltype(law)>;
-                if constexpr (std::is_same_v<Law, VfNone>)
-                    return nullptr;
-                else
-                    return [](const VerticalFactor& f, double size, Moves& m, bool& refused) {
-                        slope(std::get<Law>(f), size, m, refused);
-                    };
+            slope_ = std::visit([]<class Law>(const Law&) -> Slope {
+                return [](const VerticalFactor& f, double size, Moves& m, bool& refused) {
+                    slope(std::get<Law>(f), size, m, refused);
+                };
             }, settings_.verticalFactor);
     }
 

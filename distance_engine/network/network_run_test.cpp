@@ -111,6 +111,22 @@ TEST(NetworkDistance, UniformCostGivesTheOctileDistance) {
         }
 }
 
+TEST(NetworkDistance, GoesRoundTheWorld) {
+    DistanceCase request = networkCase(40, 10);
+    request.settings.wrapAround = true;
+    request.bind(Input::source, sourcesAt(request.settings.raster, {{{3, 4}, 1}}));
+    for (const BlockCut& cut : {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3}, BlockCut{13, 10}}) {
+        const DistanceResults results = runDistance(request, cut);
+        for (int row = 0; row < 10; ++row)
+            for (int column = 0; column < 40; ++column) {
+                const int across = std::min(std::abs(column - 3), 43 - column), down = std::abs(row - 4);
+                EXPECT_NEAR(results.distance()[row * 40 + column],
+                            std::max(across, down) + (std::sqrt(2) - 1) * std::min(across, down), 1e-4)
+                    << column << ", " << row << " in blocks of " << cut.width << " x " << cut.height;
+            }
+    }
+}
+
 TEST(NetworkDistance, IsTheLeastCostForEveryPairOfFactors) {
     unsigned seed = 1;
     for (const HorizontalFactor& horizontal : horizontalLaws)
@@ -218,6 +234,17 @@ TEST(NetworkDistance, SourcesShapeTheirCosts) {
         EXPECT_EQ(runDistance(request).distance(), c.expected);
         EXPECT_EQ(runDistance(request, {1, 1, true}).distance(), c.expected);
     }
+}
+
+TEST(NetworkDistance, HeightsCountInMapUnits) {
+    // Cells of ten feet, heights in metres: the first step rises by 9.8 feet, the second by 10.2.
+    DistanceCase request = networkCase(3, 1);
+    request.settings.cellWidth = request.settings.cellHeight = 10;
+    request.settings.metresPerUnit = 0.3048;
+    request.bind(Input::source, sourcesAt(request.settings.raster, {{{0, 0}, 1}}));
+    request.bind(Input::vertical, {{0, 3, 6.1}, {}});
+    request.settings.verticalFactor = CreateVerticalFactor({.kind = 1, .zero = 1, .low = -45, .hi = 45}, 0.3048);
+    EXPECT_EQ(runDistance(request).distance(), (std::vector<double>{0, 10, DistanceResults::noData}));
 }
 
 TEST(NetworkDistance, CostsThatAreNotPositiveBlockWithAWarning) {
