@@ -1,11 +1,12 @@
 #!/usr/bin/python3
-"""Network distance against scikit-image's MCP_Geometric and GRASS r.cost: time, peak memory and agreement.
+"""Network distance against scikit-image's MCP_Geometric and GRASS r.cost, walking time against r.walk.
 
     bench/distance_network.py [SIZE...]        4096 and 10000 without arguments
 
-Prints a Markdown table; needs the packages in bench/packages.txt. All three get the same costs and one source in the
-middle, and use one thread. Times run from costs in memory to results in memory; r.cost knows no such mode and is timed as
-a whole command, which reads and writes rasters in files.
+Prints a Markdown table of time, peak memory and agreement; needs the packages in bench/packages.txt. All get the same
+raster and one source in the middle, and use one thread. Times run from costs in memory to results in memory; GRASS knows no
+such mode and is timed as a whole command, which reads and writes rasters in files. Its walkers follow another rule than
+ours, so there only the times compare.
 """
 
 import os
@@ -30,13 +31,18 @@ found.astype(np.float32).tofile(result)
 """
 
 GRASS = """
-size=$1 costs=$2 result=$3
+task=$1 size=$2 raster=$3 result=$4
 g.region n=$size s=0 e=$size w=0 res=1
-r.in.bin -f --quiet input="$costs" output=costs bytes=4 north=$size south=0 east=$size west=0 rows=$size cols=$size
+r.in.bin -f --quiet input="$raster" output=raster bytes=4 north=$size south=0 east=$size west=0 rows=$size cols=$size
 # The cell right of and below the middle.
 start=$((size / 2)).5,$((size - size / 2 - 1)).5
 TIMEFORMAT=%R
-time r.cost --quiet input=costs output=found start_coordinates=$start memory=16000 2>/dev/null
+if [ $task = walk ]; then
+    r.mapcalc --quiet expression='friction = 0.0'
+    time r.walk --quiet elevation=raster friction=friction output=found start_coordinates=$start memory=16000 2>/dev/null
+else
+    time r.cost --quiet input=raster output=found start_coordinates=$start memory=16000 2>/dev/null
+fi
 r.out.bin -f --quiet input=found output="$result" bytes=4
 """
 
@@ -51,11 +57,11 @@ def run(command, **options):
     return float(output.split()[-1]), usage.ru_maxrss / 1024
 
 
-def run_grass(size, costs, result):
+def run_grass(task, size, raster, result):
     with tempfile.NamedTemporaryFile("w", suffix=".sh") as script:
         script.write(GRASS)
         script.flush()
-        command = f'exec 3>&1; bash -e {script.name} {size} "{costs}" "{result}" 2>&3'
+        command = f'exec 3>&1; bash -e {script.name} {task} {size} "{raster}" "{result}" 2>&3'
         return run(["grass", "--tmp-location", "XY", "--exec", "bash", "-c", command], stderr=subprocess.DEVNULL)
 
 
@@ -63,21 +69,27 @@ def main():
     sizes = [int(size) for size in sys.argv[1:]] or [4096, 10000]
     subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_distance_network"], check=True,
                    stdout=subprocess.DEVNULL)
-    print("| cells | costs | engine | MCP_Geometric | r.cost | faster than the best | largest difference |")
+    print("| cells | raster | engine | MCP_Geometric | GRASS | faster than the best | largest difference |")
     print("|---|---|---|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:
         for size in sizes:
-            for kind in ("uniform", "random", "maze"):
-                costs, *results = (os.path.join(folder, name) for name in ("costs", "engine", "skimage", "grass"))
-                subprocess.run([ENGINE, "make", kind, str(size), costs], check=True)
-                runs = [run([ENGINE, "run", str(size), costs, results[0]]),
-                        run([sys.executable, "-c", SKIMAGE, str(size), costs, results[1]]),
-                        run_grass(size, costs, results[2])]
-                found = [np.fromfile(result, np.float32) for result in results]
-                apart = max(np.max(np.abs(other - found[0]) / np.maximum(found[0], 1)) for other in found[1:])
-                times = " | ".join(f"{seconds:.2f} s, {memory:,.0f} MB" for seconds, memory in runs)
-                ratio = min(seconds for seconds, _ in runs[1:]) / runs[0][0]
-                print(f"| {size}² | {kind} | {times} | {ratio:.1f} times | {apart:.1e} |", flush=True)
+            for kind in ("uniform", "random", "maze", "hills"):
+                raster, *results = (os.path.join(folder, name) for name in ("raster", "engine", "grass", "skimage"))
+                subprocess.run([ENGINE, "make", kind, str(size), raster], check=True)
+                task = "walk" if kind == "hills" else "cost"
+                engine = run([ENGINE, task, str(size), raster, results[0]])
+                peers = [run_grass(task, size, raster, results[1])]
+                apart = ""
+                if task == "cost":
+                    peers.insert(0, run([sys.executable, "-c", SKIMAGE, str(size), raster, results[2]]))
+                    found = [np.fromfile(result, np.float32) for result in results]
+                    apart = f"{max(np.max(np.abs(other - found[0]) / np.maximum(found[0], 1)) for other in found[1:]):.1e}"
+                    del found
+                times = [f"{seconds:.2f} s, {memory:,.0f} MB" for seconds, memory in [engine, *peers]]
+                if task == "walk":
+                    times.insert(1, "")
+                ratio = min(seconds for seconds, _ in peers) / engine[0]
+                print(f"| {size}² | {kind} | {' | '.join(times)} | {ratio:.1f} times | {apart} |", flush=True)
 
 
 if __name__ == "__main__":
