@@ -1,0 +1,95 @@
+#include "platform/core/path.h"
+
+#include "platform/com/text.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view separators = "/\\";
+constexpr auto none = std::string_view::npos;
+
+bool isUrl(std::string_view path) {
+    const size_t scheme = path.find("://");
+    return scheme != none && scheme > 1 && std::all_of(path.begin(), path.begin() + scheme, [](char c) {
+               return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
+           });
+}
+
+// Where the extension of the last name begins and ends. What a URL asks for behind '?' is no part of its name.
+struct Place {
+    size_t name, dot, end;
+};
+Place extensionIn(std::string_view path) {
+    const size_t end = isUrl(path) ? std::min(path.find_first_of("?#"), path.size()) : path.size();
+    path = path.substr(0, end);
+    const size_t name = path.find_last_of(separators) + 1;
+    const size_t dot = path.rfind('.');
+    const bool hidden = dot == name || path.substr(name) == "..";
+    return {name, dot == none || dot < name || hidden ? end : dot, end};
+}
+
+}  // namespace
+
+bool isWholeName(std::string_view path) { return path.starts_with("/vsi") || isUrl(path); }
+
+std::string normalPath(std::string_view path) {
+    std::string normal(path);
+    if (!isWholeName(path)) std::replace(normal.begin(), normal.end(), '\\', '/');
+    return normal;
+}
+
+std::string joinPath(std::string_view folder, std::string_view name) {
+    const bool absolute = !name.empty() && separators.find(name.front()) != none;
+    if (folder.empty() || absolute || isWholeName(name)) return normalPath(name);
+    std::string joined = normalPath(folder);
+    if (joined.back() != '/') joined += '/';
+    return joined + normalPath(name);
+}
+
+PathParts splitPath(std::string_view path) {
+    if (isWholeName(path)) return {"", std::string(path)};
+    const size_t last = path.find_last_not_of(separators);
+    if (last == none) return {path.empty() ? "" : "/", ""};
+    path = path.substr(0, last + 1);
+    const size_t cut = path.find_last_of(separators);
+    if (cut == none) return {"", std::string(path)};
+    const size_t folderEnd = path.find_last_not_of(separators, cut);
+    return {folderEnd == none ? "/" : normalPath(path.substr(0, folderEnd + 1)), std::string(path.substr(cut + 1))};
+}
+
+std::string stemOf(std::string_view path) {
+    const Place place = extensionIn(path);
+    return std::string(path.substr(place.name, place.dot - place.name));
+}
+
+std::string extensionOf(std::string_view path) {
+    const Place place = extensionIn(path);
+    return std::string(path.substr(place.dot, place.end - place.dot));
+}
+
+bool hasExtension(std::string_view path, std::string_view extension) { return equalNoCase(extensionOf(path), extension); }
+
+std::string withExtension(std::string_view path, std::string_view extension) {
+    const Place place = extensionIn(path);
+    std::string changed(path.substr(0, place.dot));
+    if (!extension.empty() && extension.front() != '.') changed += '.';
+    changed += extension;
+    return normalPath(changed.append(path.substr(place.end)));
+}
+
+std::vector<std::string> splitList(std::string_view text, std::string_view delimiters) {
+    constexpr std::string_view blanks = " \t\r\n";
+    std::vector<std::string> items;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of(delimiters), text.size());
+        const std::string_view item = text.substr(0, end);
+        if (const size_t first = item.find_first_not_of(blanks); first != none)
+            items.emplace_back(item.substr(first, item.find_last_not_of(blanks) - first + 1));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return items;
+}
+
+}  // namespace vexa

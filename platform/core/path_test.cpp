@@ -1,0 +1,60 @@
+#include "platform/core/path.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+TEST(Path, SplitsJoinsAndNames) {
+    const struct {
+        const char *path, *folder, *name, *stem, *extension;
+    } cases[] = {
+        {"/data/Scene.TIF", "/data", "Scene.TIF", "Scene", ".TIF"},
+        {"C:\\data\\a.b\\dem", "C:/data/a.b", "dem", "dem", ""},
+        {"a\\b/c.aux.xml", "a/b", "c.aux.xml", "c.aux", ".xml"},
+        {"/a", "/", "a", "a", ""},
+        {"dem", "", "dem", "dem", ""},
+        {".hidden", "", ".hidden", ".hidden", ""},
+        {"x/..", "x", "..", "..", ""},
+        {"/vsizip/a.zip/b\\c.tif", "", "/vsizip/a.zip/b\\c.tif", "c", ".tif"},
+        {"https://host/a.tif?key=x/y.z", "", "https://host/a.tif?key=x/y.z", "a", ".tif"},
+        {"", "", "", "", ""},
+    };
+    for (const auto& c : cases) {
+        const PathParts parts = splitPath(c.path);
+        EXPECT_EQ(parts.folder, c.folder) << c.path;
+        EXPECT_EQ(parts.name, c.name) << c.path;
+        EXPECT_EQ(stemOf(c.path), c.stem) << c.path;
+        EXPECT_EQ(extensionOf(c.path), c.extension) << c.path;
+        EXPECT_EQ(joinPath(parts.folder, parts.name), normalPath(c.path));
+    }
+    EXPECT_EQ(splitPath("a//b//").folder, "a");
+    EXPECT_EQ(splitPath("a//b//").name, "b");
+    EXPECT_EQ(splitPath("/").folder, "/");
+}
+
+TEST(Path, JoinsOnlyWhatLiesInTheFolder) {
+    EXPECT_EQ(joinPath("/data\\", "sub\\a.tif"), "/data/sub/a.tif");
+    EXPECT_EQ(joinPath("/data", "/other/a.tif"), "/other/a.tif");
+    EXPECT_EQ(joinPath("/data", "s3://bucket/a"), "s3://bucket/a");
+    EXPECT_EQ(joinPath("/vsis3/bucket", "a.tif"), "/vsis3/bucket/a.tif");
+    EXPECT_EQ(joinPath("/data", ""), "/data/");
+}
+
+TEST(Path, ChangesExtensions) {
+    EXPECT_TRUE(hasExtension("a.TIF", ".tif"));
+    EXPECT_FALSE(hasExtension("a.tiff", ".tif"));
+    EXPECT_EQ(withExtension("a.b\\c", "prj"), "a.b/c.prj");
+    EXPECT_EQ(withExtension("c.tif", ".aux.xml"), "c.aux.xml");
+    EXPECT_EQ(withExtension("c.tif", ""), "c");
+    EXPECT_EQ(withExtension("https://host/a.tif?key=x.y", "ovr"), "https://host/a.ovr?key=x.y");
+}
+
+TEST(Lists, SplitAtAnyDelimiter) {
+    EXPECT_EQ(splitList(" 1, 2;;3 ,", ",;"), (std::vector<std::string>{"1", "2", "3"}));
+    EXPECT_EQ(splitList("12  0 255", " "), (std::vector<std::string>{"12", "0", "255"}));
+    EXPECT_TRUE(splitList(" ", ",").empty());
+}
+
+}  // namespace
+}  // namespace vexa
