@@ -1,7 +1,9 @@
 #include "platform/core/file.h"
 
 #include "platform/com/error.h"
+#include "platform/core/path.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -39,11 +41,11 @@ private:
     int handle_;
 };
 
-// A rename lasts once its folder is on the disk, too.
+// A rename lasts once its folder is on the disk, too. Some folders can't be opened, some systems can't do it: both are no failure.
 void syncFolderOf(const std::string& path) {
     const std::string folder = std::filesystem::path(path).parent_path().string();
     const Handle handle(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
-    if (handle) ::fsync(handle.get());
+    if (handle && ::fsync(handle.get()) != 0 && errno != EINVAL) failWithErrno(path, "may not last");
 }
 
 }  // namespace
@@ -84,11 +86,14 @@ std::string readFile(const std::string& path) {
 }
 
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
-    const std::string beside = path + "." + std::to_string(::getpid()) + ".part";
+    static std::atomic<unsigned> writes = 0;  // threads may write the same file
+    const std::string beside = path + "." + std::to_string(::getpid()) + "-" + std::to_string(++writes) + ".part";
     try {
         ::unlink(beside.c_str());  // left by a killed process that had the same number
         Handle file(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
         if (!file) failWithErrno(path, "can't be written");
+        struct stat old;
+        if (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0) failWithErrno(path, "can't be written");
         file.write(content);
         file.finish();
         renameFile(beside, path);
@@ -113,6 +118,7 @@ bool renameIfFree(const std::string& from, const std::string& to) {
     // A file system that can't do it in one step: a second link fails when the name is taken.
     if (::link(from.c_str(), to.c_str()) == 0) {
         if (::unlink(from.c_str()) != 0) failWithErrno(from, "can't be renamed");
+        syncFolderOf(to);
         return true;
     }
     if (errno == EEXIST) return false;
@@ -138,6 +144,15 @@ std::string reserveNameBeside(const std::string& path) {
         if (errno != EEXIST) failWithErrno(name, "can't be made");
     }
     fail(E_FAIL, "There is no free name beside " + path + ".");
+}
+
+std::string reserveTemporaryName(const std::string& name, const std::string& extension) {
+    const std::string ending = withExtension("", extension);
+    std::string path = joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name + "-XXXXXX" + ending);
+    const int handle = ::mkostemps(path.data(), static_cast<int>(ending.size()), O_CLOEXEC);
+    if (handle < 0) failWithErrno(path, "can't be made");
+    ::close(handle);
+    return path;
 }
 
 FileLock::FileLock(const std::string& path) : handle_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {

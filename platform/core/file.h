@@ -12,7 +12,8 @@ bool fileExists(const std::string& path);
 std::string readFile(const std::string& path);
 bool readFileIfThere(const std::string& path, std::string& content);  // false when there is none; other trouble is raised
 
-// Writes beside the file and takes its place at the end. `mode` is that of a new file (0600 keeps it to its owner).
+// Writes beside the file and takes its place at the end. `mode` is that of a new file (0600 keeps it to its owner); one that is
+// there keeps its own.
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0644);
 
 void renameFile(const std::string& from, const std::string& to);         // takes the place of `to`
@@ -22,6 +23,9 @@ void makeFolders(const std::string& path, uint32_t mode = 0755);
 
 // A name in the same folder that nothing has, with the extension kept: the file is created empty, so that it stays free.
 std::string reserveNameBeside(const std::string& path);
+// The same in the folder for temporary files, and readable for the owner alone. Of `name` only what follows the last separator
+// counts.
+std::string reserveTemporaryName(const std::string& name, const std::string& extension);
 
 // Held by one process at a time, and given back when that ends, however it ends.
 class FileLock {
