@@ -47,6 +47,10 @@ void CellQueue::spread() {
 
 /// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample: values may bunch anywhere.
 void CellQueue::chooseBins(const std::vector<Entry>& entries) {
+    nextBin_ = 1;
+    binsPerValue_ = 0;
+    if (entries.size() <= binCount)
+        return;
     constexpr std::size_t sampled = 256;
     std::array<std::uint64_t, sampled> sample;
     for (std::size_t i = 0; i < sampled; ++i)
@@ -57,13 +61,13 @@ void CellQueue::chooseBins(const std::vector<Entry>& entries) {
     const auto upTo = std::upper_bound(sample.begin() + sampled / 8, sample.end() - 1, least->rank);
 
     binsFrom_ = valueOf(least->rank);
-    const double density = static_cast<double>((upTo - sample.begin()) * entries.size() / sampled) / (valueOf(*upTo) - binsFrom_);
-    const double perBin = std::max(32.0, static_cast<double>(entries.size()) / (binCount / 2));
-    binsPerValue_ = density / perBin;
-    const bool useful = entries.size() > binCount && std::isfinite(binsPerValue_);
-    if (!useful)
-        binsPerValue_ = 0;
-    nextBin_ = useful ? 0 : 1;
+    const auto count = static_cast<double>(entries.size());
+    const double density = static_cast<double>(upTo - sample.begin()) / sampled * count / (valueOf(*upTo) - binsFrom_);
+    const double perBin = std::max(32.0, count / (binCount / 2));
+    if (std::isfinite(density)) {  // not when all are equal
+        binsPerValue_ = density / perBin;
+        nextBin_ = 0;
+    }
 }
 
 }  // namespace vexa::fmm

@@ -31,13 +31,12 @@ public:
         const Entry entry{rankOf(value), cell};
         std::vector<Entry>& place = placeOf(value);
         place.push_back(entry);
-        if (&place != &heap_)
-            return;
-        rise(heap_.size() - 1, entry);
-        if (heap_.size() > largeHeap_ && binned_ == 0) {
-            spread();
-            refill();
+        if (&place == &heap_) {
+            rise(heap_.size() - 1, entry);
+            if (heap_.size() > largeHeap_ && binned_ == 0)
+                spread();
         }
+        refill();
     }
 
     void pop() {
@@ -115,6 +114,7 @@ private:
         return bins_[static_cast<int>(bin)];
     }
 
+    /// The heap is empty only when nothing waits at all.
     void refill() {
         while (heap_.empty() && binned_ + pile_.size() > 0)
             binned_ > 0 ? openNextBin() : spread();

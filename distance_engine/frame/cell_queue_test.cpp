@@ -55,5 +55,30 @@ TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     }
 }
 
+/// A wide front that shrinks to one cell: each further one is pushed when nothing else waits.
+TEST(CellQueue, GoesOnAfterItWasEmpty) {
+    DistanceCase request;
+    request.settings.raster = {0, 0, 100, 100};
+    DistanceResults unused;
+    MemoryHost host(request, unused);
+    Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
+    CellQueue queue(tiles);
+    const auto push = [&](int column, int row, double value) {
+        const CellIndex cell = tiles.indexOf(column, row);
+        tiles.cells[cell].value = value;
+        queue.push(value, cell);
+    };
+    for (int i = 0; i < 5000; ++i)
+        push(i % 100, i / 100, 1 + i / 5000.0);
+    while (!queue.empty())
+        queue.pop();
+    for (int i = 0; i < 100; ++i) {
+        push(i, 99, 10 + i);
+        ASSERT_FALSE(queue.empty()) << i;
+        ASSERT_EQ(queue.topCell(), tiles.indexOf(i, 99));
+        queue.pop();
+    }
+}
+
 }  // namespace
 }  // namespace vexa::fmm

@@ -1,0 +1,51 @@
+#include "distance_engine/frame/geodesy.h"
+
+#include "distance_engine/frame/memory_run.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa::fmm {
+namespace {
+
+/// The world in cells of one degree; map coordinates are longitude and latitude.
+DistanceCase world() {
+    DistanceCase request;
+    request.settings.raster = {0, 0, 360, 180};
+    request.settings.west = -180;
+    request.settings.north = 90;
+    request.settings.geodesic = request.settings.wrapAround = true;
+    return request;
+}
+
+TEST(Geodesy, CentresOfCellsLieOnTheSpheroid) {
+    const DistanceCase request = world();
+    DistanceResults unused;
+    MemoryHost host(request, unused);
+    std::array<std::array<double, 2>, 2> centres;
+    cellCentres(request.settings, host, std::array{Position{360, 44}, Position{0, 44}}, centres);
+    EXPECT_EQ(centres[0], centres[1]);  // beyond the seam the raster begins anew
+    EXPECT_DOUBLE_EQ(centres[0][0] * degreesPerRadian, -179.5);
+    EXPECT_DOUBLE_EQ(centres[0][1] * degreesPerRadian, 45.5);
+
+    const GeocentricPoint pole = toGeocentric(request.settings, {0, 90 * radiansPerDegree}, 10);
+    EXPECT_NEAR(pole.x, 0, 1e-6);
+    EXPECT_NEAR(pole.z, 6356752.314245 + 10, 1e-4);
+}
+
+TEST(Geodesy, DirectionsFollowTheShortestWay) {
+    DistanceCase request = world();
+    request.settings.flattening = 0;  // on a sphere the way out is known in closed form
+    DistanceResults unused;
+    MemoryHost host(request, unused);
+    EXPECT_NEAR(mapAzimuth(request.settings, host, {20, 100}, {20, 30}), 0, 1e-6);
+    EXPECT_NEAR(mapAzimuth(request.settings, host, {20, 30}, {20, 100}), 180, 1e-6);
+    // A quarter of the way round at 59.5 degrees north sets out far to the north of east.
+    const double latitude = 59.5 * radiansPerDegree;
+    const double azimuth = std::atan2(1, std::sin(latitude));
+    EXPECT_NEAR(mapAzimuth(request.settings, host, {100, 30}, {190, 30}),
+                std::atan2(std::sin(azimuth) / std::cos(latitude), std::cos(azimuth)) * degreesPerRadian, 1e-4);
+    EXPECT_GT(mapAzimuth(request.settings, host, {2, 90}, {357, 90}), 180);  // west over the seam
+}
+
+}  // namespace
+}  // namespace vexa::fmm
