@@ -1,0 +1,41 @@
+// Lists that are handed out object by object, by any interface that has just Next and Reset:
+//     return give(names, enumerate<IEnumDatasetName>(found));
+#pragma once
+
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+
+#include <vector>
+
+namespace vexa {
+
+template<class IEnum, class I>
+class Enumerator final : public Object<Enumerator<IEnum, I>, IEnum> {
+public:
+    explicit Enumerator(std::vector<Ref<I>> objects) : objects_(std::move(objects)) {}
+
+    HRESULT Next(I** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return next_ < objects_.size() ? give(object, objects_[next_++]) : S_FALSE;
+    }
+    HRESULT Reset() override {
+        next_ = 0;
+        return S_OK;
+    }
+
+private:
+    const std::vector<Ref<I>> objects_;
+    size_t next_ = 0;
+};
+
+template<class IEnum, class I> I elementOfNext(HRESULT (IEnum::*)(I**));
+template<class IEnum> using ElementOf = decltype(elementOfNext(&IEnum::Next));
+
+// Without objects: the enumerator of nothing.
+template<class IEnum>
+Ref<IEnum> enumerate(std::vector<Ref<ElementOf<IEnum>>> objects = {}) {
+    return make<Enumerator<IEnum, ElementOf<IEnum>>>(std::move(objects));
+}
+
+}  // namespace vexa
