@@ -1,0 +1,495 @@
+#include "platform/tables/clause.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+
+double numberOf(const Value& value) {
+    if (const auto* whole = std::get_if<int64_t>(&value)) return static_cast<double>(*whole);
+    if (const auto* real = std::get_if<double>(&value)) return *real;
+    double number = 0;
+    if (const auto* text = std::get_if<std::string>(&value)) readNumber(*text, number);
+    return number;
+}
+
+std::string textOf(const Value& value) {
+    if (const auto* whole = std::get_if<int64_t>(&value)) return numberText(*whole);
+    if (const auto* real = std::get_if<double>(&value)) {
+        const std::string text = numberText(*real);
+        return text.find_first_of(".en") == std::string::npos ? text + ".0" : text;  // as SQL shows reals
+    }
+    const auto* text = std::get_if<std::string>(&value);
+    return text ? *text : std::string();
+}
+
+// Reads by descent; each level of the grammar calls the next.
+class ClauseParser {
+public:
+    ClauseParser(std::string_view text, Clause& clause) : text_(text), clause_(clause) { advance(); }
+
+    void parse() {
+        clause_.root_ = disjunction();
+        if (!token_.empty()) complain("something follows that doesn't belong here");
+    }
+
+private:
+    using Op = Clause::Op;
+    enum class Kind { end, word, quotedName, text, number, symbol };
+
+    [[noreturn]] void complain(const std::string& what) const {
+        fail(E_INVALIDARG, "The clause can't be read at character " + std::to_string(start_ + 1) + ": " + what + ".");
+    }
+
+    void advance() {
+        while (at_ < text_.size() && std::isspace(static_cast<unsigned char>(text_[at_]))) ++at_;
+        start_ = at_;
+        token_.clear();
+        kind_ = Kind::end;
+        if (at_ >= text_.size()) return;
+        const char c = text_[at_];
+        if (c == '\'' || c == '"' || c == '[' || c == '`') return quoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
+        const auto isName = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '.' || c == '$' || (c & 0x80); };
+        if (std::isdigit(static_cast<unsigned char>(c)) || (c == '.' && at_ + 1 < text_.size() && std::isdigit(static_cast<unsigned char>(text_[at_ + 1])))) {
+            kind_ = Kind::number;
+            while (at_ < text_.size() && (isName(text_[at_]) || ((text_[at_] == '+' || text_[at_] == '-') && (text_[at_ - 1] | 32) == 'e'))) ++at_;
+        } else if (isName(c)) {
+            kind_ = Kind::word;
+            while (at_ < text_.size() && isName(text_[at_])) ++at_;
+        } else {
+            kind_ = Kind::symbol;
+            ++at_;
+            const std::string_view two = text_.substr(start_, 2);
+            if (two == "<>" || two == "!=" || two == "<=" || two == ">=" || two == "||" || two == "==") ++at_;
+        }
+        token_ = text_.substr(start_, at_ - start_);
+    }
+    void quoted(char end, Kind kind) {
+        kind_ = kind;
+        for (++at_;; ++at_) {
+            if (at_ >= text_.size()) complain("a closing quote is missing");
+            if (text_[at_] == end && (at_ + 1 >= text_.size() || text_[at_ + 1] != end || end == ']')) break;
+            if (text_[at_] == end) ++at_;  // doubled: one of them is meant
+            token_ += text_[at_];
+        }
+        ++at_;
+        if (token_.empty() && kind == Kind::quotedName) complain("a name is empty");
+    }
+
+    bool isWord(const char* word) const { return kind_ == Kind::word && equalNoCase(token_, word); }
+    bool takeWord(const char* word) { return isWord(word) && (advance(), true); }
+    bool isSymbol(const char* symbol) const { return kind_ == Kind::symbol && token_ == symbol; }
+    bool takeSymbol(const char* symbol) { return isSymbol(symbol) && (advance(), true); }
+    void need(const char* symbol) {
+        if (!takeSymbol(symbol)) complain(std::string("\"") + symbol + "\" is missing");
+    }
+
+    int add(Op op, std::vector<int> parts, Value value = {}, size_t column = 0) {
+        clause_.nodes_.push_back({op, std::move(value), column, std::move(parts)});
+        return static_cast<int>(clause_.nodes_.size()) - 1;
+    }
+
+    int disjunction() {
+        int left = conjunction();
+        while (takeWord("OR")) left = add(Op::logicalOr, {left, conjunction()});
+        return left;
+    }
+    int conjunction() {
+        int left = negation();
+        while (takeWord("AND")) left = add(Op::logicalAnd, {left, negation()});
+        return left;
+    }
+    int negation() {
+        if (++depth_ > 200) complain("it nests too deeply");
+        const int result = takeWord("NOT") ? add(Op::logicalNot, {negation()}) : comparison();
+        --depth_;
+        return result;
+    }
+    int comparison() {
+        int left = sum();
+        for (;;) {
+            if (takeWord("IS")) {
+                const bool isNot = takeWord("NOT");
+                if (!takeWord("NULL")) complain("NULL is missing");
+                left = add(isNot ? Op::isNotNull : Op::isNull, {left});
+                continue;
+            }
+            const bool isNot = takeWord("NOT");
+            if (takeWord("IN")) {
+                need("(");
+                std::vector<int> parts{left};
+                if (!isSymbol(")"))
+                    do parts.push_back(sum());
+                    while (takeSymbol(","));
+                need(")");
+                left = add(isNot ? Op::notIn : Op::in, std::move(parts));
+            } else if (takeWord("BETWEEN")) {
+                const int low = sum();
+                if (!takeWord("AND")) complain("AND is missing");
+                left = add(isNot ? Op::notBetween : Op::between, {left, low, sum()});
+            } else if (takeWord("LIKE")) {
+                std::vector<int> parts{left, sum()};
+                if (takeWord("ESCAPE")) parts.push_back(sum());
+                left = add(isNot ? Op::notLike : Op::like, std::move(parts));
+            } else if (isNot) {
+                complain("IN, BETWEEN or LIKE is missing");
+            } else {
+                constexpr std::pair<const char*, Op> symbols[] = {{"=", Op::equal}, {"==", Op::equal}, {"<>", Op::unequal}, {"!=", Op::unequal},
+                                                                  {"<", Op::less}, {"<=", Op::lessOrEqual}, {">", Op::greater}, {">=", Op::greaterOrEqual}};
+                const auto* found = std::find_if(std::begin(symbols), std::end(symbols), [&](const auto& s) { return isSymbol(s.first); });
+                if (found == std::end(symbols)) return left;
+                advance();
+                left = add(found->second, {left, sum()});
+            }
+        }
+    }
+    int sum() {
+        int left = product();
+        for (;;) {
+            if (takeSymbol("+")) left = add(Op::plus, {left, product()});
+            else if (takeSymbol("-")) left = add(Op::minus, {left, product()});
+            else return left;
+        }
+    }
+    int product() {
+        int left = joined();
+        for (;;) {
+            if (takeSymbol("*")) left = add(Op::times, {left, joined()});
+            else if (takeSymbol("/")) left = add(Op::divide, {left, joined()});
+            else if (takeSymbol("%")) left = add(Op::modulo, {left, joined()});
+            else return left;
+        }
+    }
+    int joined() {
+        int left = single();
+        while (takeSymbol("||")) left = add(Op::join, {left, single()});
+        return left;
+    }
+    int single() {
+        if (++depth_ > 200) complain("it nests too deeply");
+        const int result = singleInside();
+        --depth_;
+        return result;
+    }
+    int singleInside() {
+        if (takeSymbol("-")) return add(Op::negate, {single()});
+        if (takeSymbol("+")) return single();
+        if (takeSymbol("(")) {
+            const int inside = disjunction();
+            need(")");
+            return inside;
+        }
+        const std::string token = token_;
+        const Kind kind = kind_;
+        if (kind == Kind::end || kind == Kind::symbol) complain("a value or a name is missing");
+        const size_t here = start_;
+        advance();
+        if (kind == Kind::text) return add(Op::literal, {}, token);
+        if (kind == Kind::number) {
+            int64_t whole;
+            double real;
+            if (readInteger(token, whole)) return add(Op::literal, {}, whole);
+            start_ = here;
+            if (!readNumber(token, real)) complain("this is no number");
+            return add(Op::literal, {}, real);
+        }
+        if (kind == Kind::word) {
+            if (equalNoCase(token, "NULL")) return add(Op::literal, {});
+            if (equalNoCase(token, "TRUE")) return add(Op::literal, {}, int64_t{1});
+            if (equalNoCase(token, "FALSE")) return add(Op::literal, {}, int64_t{0});
+            if ((equalNoCase(token, "DATE") || equalNoCase(token, "TIMESTAMP")) && kind_ == Kind::text) return single();
+            if (takeSymbol("(")) {
+                constexpr std::pair<const char*, Op> functions[] = {{"UPPER", Op::upper}, {"LOWER", Op::lower}, {"ABS", Op::abs}, {"LENGTH", Op::length}};
+                for (const auto& [name, op] : functions)
+                    if (equalNoCase(token, name)) {
+                        const int argument = disjunction();
+                        need(")");
+                        return add(op, {argument});
+                    }
+                start_ = here;
+                complain("there is no function " + token);
+            }
+        }
+        auto& columns = clause_.columns_;
+        const auto known = std::find_if(columns.begin(), columns.end(), [&](const std::string& name) { return equalNoCase(name, token); });
+        const auto column = static_cast<size_t>(known - columns.begin());
+        if (known == columns.end()) columns.push_back(token);
+        return add(Op::column, {}, {}, column);
+    }
+
+    std::string_view text_;
+    Clause& clause_;
+    size_t at_ = 0, start_ = 0;
+    Kind kind_ = Kind::end;
+    std::string token_;
+    int depth_ = 0;
+};
+
+namespace {
+
+Value truth(bool yes) { return int64_t{yes}; }
+
+// A whole number against a real one, without rounding either.
+int orderOfMixed(int64_t whole, double real) {
+    if (std::isnan(real) || real < -9223372036854775808.0) return 1;
+    if (real >= 9223372036854775808.0) return -1;
+    const auto cut = static_cast<int64_t>(real);
+    if (whole != cut) return whole < cut ? -1 : 1;
+    const double rest = real - static_cast<double>(cut);
+    return rest > 0 ? -1 : rest < 0 ? 1 : 0;
+}
+
+// Numbers before texts before bytes; within them by size.
+int orderOf(const Value& a, const Value& b) {
+    const auto rank = [](const Value& v) { return isNumber(v) ? 0 : v.index() == 3 ? 1 : 2; };
+    if (rank(a) != rank(b)) return rank(a) < rank(b) ? -1 : 1;
+    const auto order = [](const auto& x, const auto& y) { return x < y ? -1 : y < x ? 1 : 0; };
+    if (const auto *x = std::get_if<int64_t>(&a), *y = std::get_if<int64_t>(&b); x || y) {
+        if (x && y) return order(*x, *y);
+        return x ? orderOfMixed(*x, std::get<double>(b)) : -orderOfMixed(*y, std::get<double>(a));
+    }
+    if (isNumber(a)) return order(std::get<double>(a), std::get<double>(b));
+    if (a.index() == 3) return order(std::get<std::string>(a), std::get<std::string>(b));
+    return order(std::get<Blob>(a), std::get<Blob>(b));
+}
+
+size_t characters(std::string_view text) {
+    return static_cast<size_t>(std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xC0) != 0x80; }));
+}
+
+// % stands for any text, _ for one character; letters A to Z match in both cases. Goes back only to the last %.
+bool isLike(std::string_view text, std::string_view pattern, char escape) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
+    const auto next = [](std::string_view t, size_t i) {
+        do ++i;
+        while (i < t.size() && (t[i] & 0xC0) == 0x80);
+        return i;
+    };
+    size_t t = 0, p = 0, backText = 0, backPattern = std::string_view::npos;
+    while (t < text.size()) {
+        const bool escaped = p < pattern.size() && escape && pattern[p] == escape && p + 1 < pattern.size();
+        if (p < pattern.size() && !escaped && pattern[p] == '%') {
+            backPattern = ++p, backText = t;
+        } else if (p < pattern.size() && !escaped && pattern[p] == '_') {
+            t = next(text, t), ++p;
+        } else if (p < pattern.size() && lower(pattern[p + escaped]) == lower(text[t])) {
+            ++t, p += 1 + escaped;
+        } else if (backPattern != std::string_view::npos) {
+            p = backPattern, t = backText = next(text, backText);
+        } else {
+            return false;
+        }
+    }
+    while (p < pattern.size() && pattern[p] == '%') ++p;
+    return p == pattern.size();
+}
+
+}  // namespace
+
+Clause::Clause(std::string_view text) {
+    if (text.find_first_not_of(" \t\r\n") != std::string_view::npos) ClauseParser(text, *this).parse();
+}
+
+bool Clause::holds(const Columns& row) const {
+    if (isEmpty()) return true;
+    const Value result = evaluate(root_, row);
+    return !isNull(result) && numberOf(result) != 0;
+}
+Value Clause::evaluate(const Columns& row) const { return isEmpty() ? truth(true) : evaluate(root_, row); }
+
+Value Clause::compare(Op op, int a, int b, const Columns& row) const {
+    Value x = evaluate(a, row), y = evaluate(b, row);
+    if (isNull(x) || isNull(y)) return {};
+    // A column decides how a number meets a text: one of numbers reads the text, one of texts writes the number.
+    const bool ofColumnX = nodes_[static_cast<size_t>(a)].op == Op::column, ofColumnY = nodes_[static_cast<size_t>(b)].op == Op::column;
+    const auto adapt = [](Value& number, Value& text, bool numberRules, bool textRules) {
+        if (!isNumber(number) || text.index() != 3) return;
+        double read;
+        if (numberRules && readNumber(std::get<std::string>(text), read)) text = read;
+        else if (!numberRules && textRules) number = textOf(number);
+    };
+    adapt(x, y, ofColumnX, ofColumnY);
+    adapt(y, x, ofColumnY, ofColumnX);
+    const int order = orderOf(x, y);
+    switch (op) {
+        case Op::equal: return truth(order == 0);
+        case Op::unequal: return truth(order != 0);
+        case Op::less: return truth(order < 0);
+        case Op::lessOrEqual: return truth(order <= 0);
+        case Op::greater: return truth(order > 0);
+        default: return truth(order >= 0);
+    }
+}
+
+Value Clause::evaluate(int index, const Columns& row) const {
+    const Node& node = nodes_[static_cast<size_t>(index)];
+    const auto part = [&](size_t i) { return evaluate(node.parts[i], row); };
+    const auto inverted = [](const Value& v) { return isNull(v) ? Value() : truth(numberOf(v) == 0); };
+    switch (node.op) {
+        case Op::literal: return node.value;
+        case Op::column: return row(node.column);
+        case Op::isNull: return truth(isNull(part(0)));
+        case Op::isNotNull: return truth(!isNull(part(0)));
+        case Op::logicalNot: return inverted(part(0));
+        case Op::logicalAnd:
+        case Op::logicalOr: {
+            const bool decides = node.op == Op::logicalOr;  // one such side settles it, whatever the other is
+            const Value a = part(0);
+            if (!isNull(a) && (numberOf(a) != 0) == decides) return truth(decides);
+            const Value b = part(1);
+            if (!isNull(b) && (numberOf(b) != 0) == decides) return truth(decides);
+            return isNull(a) || isNull(b) ? Value() : truth(!decides);
+        }
+        case Op::in:
+        case Op::notIn: {
+            Value found = truth(false);
+            for (size_t i = 1; i < node.parts.size() && (isNull(found) || numberOf(found) == 0); ++i) {
+                const Value same = compare(Op::equal, node.parts[0], node.parts[i], row);
+                if (isNull(same) || numberOf(same) != 0) found = same;
+            }
+            return node.op == Op::in ? found : inverted(found);
+        }
+        case Op::between:
+        case Op::notBetween: {
+            const Value low = compare(Op::greaterOrEqual, node.parts[0], node.parts[1], row), high = compare(Op::lessOrEqual, node.parts[0], node.parts[2], row);
+            const bool outside = (!isNull(low) && numberOf(low) == 0) || (!isNull(high) && numberOf(high) == 0);
+            const Value inside = outside ? truth(false) : isNull(low) || isNull(high) ? Value() : truth(true);
+            return node.op == Op::between ? inside : inverted(inside);
+        }
+        case Op::like:
+        case Op::notLike: {
+            const Value text = part(0), pattern = part(1), escape = node.parts.size() > 2 ? part(2) : Value(std::string());
+            if (isNull(text) || isNull(pattern) || isNull(escape)) return {};
+            const std::string sign = textOf(escape);
+            if (sign.size() > 1) fail(E_INVALIDARG, "ESCAPE takes a single character.");
+            return truth(isLike(textOf(text), textOf(pattern), sign.empty() ? '\0' : sign[0]) == (node.op == Op::like));
+        }
+        case Op::upper:
+        case Op::lower: {
+            const Value value = part(0);
+            if (isNull(value)) return {};
+            std::string text = textOf(value);
+            for (char& c : text) {
+                if (node.op == Op::lower && c >= 'A' && c <= 'Z') c = static_cast<char>(c + 32);
+                if (node.op == Op::upper && c >= 'a' && c <= 'z') c = static_cast<char>(c - 32);
+            }
+            return text;
+        }
+        case Op::length: {
+            const Value value = part(0);
+            if (isNull(value)) return {};
+            if (const auto* bytes = std::get_if<Blob>(&value)) return static_cast<int64_t>(bytes->size());
+            return static_cast<int64_t>(characters(textOf(value)));
+        }
+        case Op::abs:
+        case Op::negate: {
+            const Value value = part(0);
+            if (isNull(value)) return {};
+            if (const auto* whole = std::get_if<int64_t>(&value); whole && *whole != INT64_MIN) return node.op == Op::negate || *whole < 0 ? -*whole : *whole;
+            const double number = numberOf(value);
+            return node.op == Op::negate ? -number : std::fabs(number);
+        }
+        case Op::join: {
+            const Value a = part(0), b = part(1);
+            return isNull(a) || isNull(b) ? Value() : Value(textOf(a) + textOf(b));
+        }
+        case Op::plus:
+        case Op::minus:
+        case Op::times:
+        case Op::divide:
+        case Op::modulo: {
+            const Value a = part(0), b = part(1);
+            if (isNull(a) || isNull(b)) return {};
+            const auto whole = [](const Value& v, int64_t& number) {
+                if (const auto* text = std::get_if<std::string>(&v)) return readInteger(*text, number);
+                return std::holds_alternative<int64_t>(v) && (number = std::get<int64_t>(v), true);
+            };
+            int64_t x, y, result;
+            if (whole(a, x) && whole(b, y)) {
+                if (node.op == Op::divide || node.op == Op::modulo) {
+                    if (y == 0) return {};
+                    if (y == -1) return node.op == Op::modulo ? Value(int64_t{0}) : x == INT64_MIN ? Value(-static_cast<double>(x)) : Value(-x);
+                    return node.op == Op::divide ? x / y : x % y;
+                }
+                const bool over = node.op == Op::plus ? __builtin_add_overflow(x, y, &result) : node.op == Op::minus ? __builtin_sub_overflow(x, y, &result)
+                                                                                                                   : __builtin_mul_overflow(x, y, &result);
+                if (!over) return result;
+            }
+            const double p = numberOf(a), q = numberOf(b);
+            switch (node.op) {
+                case Op::plus: return p + q;
+                case Op::minus: return p - q;
+                case Op::times: return p * q;
+                case Op::divide: return q == 0 ? Value() : Value(p / q);
+                default: return std::trunc(q) == 0 ? Value() : Value(std::fmod(std::trunc(p), std::trunc(q)));
+            }
+        }
+        default: return compare(node.op, node.parts[0], node.parts[1], row);
+    }
+}
+
+std::string Clause::toSql(const std::function<std::string(size_t)>& name, std::vector<Value>& values) const {
+    std::string sql;
+    if (isEmpty()) return "1";
+    write(root_, sql, name, values);
+    return sql;
+}
+
+void Clause::write(int index, std::string& sql, const std::function<std::string(size_t)>& name, std::vector<Value>& values) const {
+    const Node& node = nodes_[static_cast<size_t>(index)];
+    const auto part = [&](size_t i) { write(node.parts[i], sql, name, values); };
+    const auto infix = [&](const char* sign) { sql += '(', part(0), sql += sign, part(1), sql += ')'; };
+    const auto function = [&](const char* word) { sql += word, sql += '(', part(0), sql += ')'; };
+    const auto inverted = [&](Op op) { return op == Op::notIn || op == Op::notBetween || op == Op::notLike ? " NOT " : " "; };
+    switch (node.op) {
+        case Op::literal: sql += '?', values.push_back(node.value); return;
+        case Op::column: sql += name(node.column); return;
+        case Op::negate: sql += "(-", part(0), sql += ')'; return;
+        case Op::plus: return infix("+");
+        case Op::minus: return infix("-");
+        case Op::times: return infix("*");
+        case Op::divide: return infix("/");
+        case Op::modulo: return infix("%");
+        case Op::join: return infix("||");
+        case Op::equal: return infix("=");
+        case Op::unequal: return infix("<>");
+        case Op::less: return infix("<");
+        case Op::lessOrEqual: return infix("<=");
+        case Op::greater: return infix(">");
+        case Op::greaterOrEqual: return infix(">=");
+        case Op::logicalAnd: return infix(" AND ");
+        case Op::logicalOr: return infix(" OR ");
+        case Op::logicalNot: sql += "(NOT ", part(0), sql += ')'; return;
+        case Op::isNull: sql += '(', part(0), sql += " IS NULL)"; return;
+        case Op::isNotNull: sql += '(', part(0), sql += " IS NOT NULL)"; return;
+        case Op::upper: return function("UPPER");
+        case Op::lower: return function("LOWER");
+        case Op::abs: return function("ABS");
+        case Op::length: return function("LENGTH");
+        case Op::between:
+        case Op::notBetween:
+            sql += '(', part(0), sql += inverted(node.op), sql += "BETWEEN ", part(1), sql += " AND ", part(2), sql += ')';
+            return;
+        case Op::like:
+        case Op::notLike:
+            sql += '(', part(0), sql += inverted(node.op), sql += "LIKE ", part(1);
+            if (node.parts.size() > 2) sql += " ESCAPE ", part(2);
+            sql += ')';
+            return;
+        case Op::in:
+        case Op::notIn:
+            sql += '(', part(0), sql += inverted(node.op), sql += "IN (";
+            for (size_t i = 1; i < node.parts.size(); ++i) {
+                if (i > 1) sql += ',';
+                part(i);
+            }
+            sql += "))";
+            return;
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,51 @@
+// Where clauses: read once, then asked of each row. They come from people and files, so they never become part of an SQL text;
+// `toSql` writes a clause anew, with names that were checked and values apart.
+//
+// What they may say is what SQL says: comparisons, AND, OR, NOT, IS [NOT] NULL, [NOT] IN (...), [NOT] BETWEEN, [NOT] LIKE with
+// ESCAPE, arithmetic, ||, and the functions UPPER, LOWER, ABS and LENGTH. Names stand plain, in "quotes" or in [brackets];
+// letter case in them doesn't matter. What nobody knows (NULL) makes a comparison neither true nor false.
+#pragma once
+
+#include "platform/tables/value.h"
+
+#include <functional>
+#include <string_view>
+
+namespace vexa {
+
+class Clause {
+public:
+    Clause() = default;                          // holds for every row
+    explicit Clause(std::string_view text);      // raises E_INVALIDARG and says where the fault is
+
+    bool isEmpty() const { return nodes_.empty(); }
+    const std::vector<std::string>& columns() const { return columns_; }  // that it asks for, each once
+
+    using Columns = std::function<Value(size_t column)>;  // by the place in columns()
+    bool holds(const Columns& row) const;
+    Value evaluate(const Columns& row) const;
+
+    // The clause as SQL with a ? for each value. `name` gives the quoted name of a column.
+    std::string toSql(const std::function<std::string(size_t column)>& name, std::vector<Value>& values) const;
+
+private:
+    friend class ClauseParser;
+    enum class Op { literal, column, negate, plus, minus, times, divide, modulo, join, equal, unequal, less, lessOrEqual, greater,
+                    greaterOrEqual, isNull, isNotNull, in, notIn, between, notBetween, like, notLike, logicalNot, logicalAnd, logicalOr,
+                    upper, lower, abs, length };
+    struct Node {
+        Op op;
+        Value value;             // of a literal
+        size_t column = 0;
+        std::vector<int> parts;
+    };
+    Value evaluate(int node, const Columns& row) const;
+    Value compare(Op op, int a, int b, const Columns& row) const;
+    void write(int node, std::string& sql, const std::function<std::string(size_t)>& name, std::vector<Value>& values) const;
+
+    std::vector<Node> nodes_;
+    std::vector<std::string> columns_;
+    int root_ = -1;
+};
+
+}  // namespace vexa
