@@ -1,0 +1,11 @@
+// Shapes as well-known binary, as databases keep them.
+#pragma once
+
+#include "platform/geometry/shape.h"
+
+namespace vexa {
+
+std::vector<uint8_t> toWkb(const Shape& shape);
+Shape fromWkb(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged or of a kind that shapes don't have
+
+}  // namespace vexa

@@ -1,0 +1,57 @@
+// SQLite as the tables use it: statements that free themselves, values bound and read by type, errors raised with their text.
+#pragma once
+
+#include "platform/tables/value.h"
+
+#include <sqlite3.h>
+
+#include <memory>
+#include <string_view>
+#include <unordered_map>
+
+namespace vexa {
+
+class Connection {
+public:
+    Connection(const std::string& path, int flags);
+    ~Connection();
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+
+    void run(const std::string& sql, const std::vector<Value>& values = {});
+    int64_t lastId() const { return sqlite3_last_insert_rowid(handle_); }
+    [[noreturn]] void complain() const;
+
+    sqlite3* handle() const { return handle_; }
+    const std::string path;
+    int depth = 0;  // of transactions in one another
+
+private:
+    friend class Statement;
+    sqlite3* handle_ = nullptr;
+    std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared before and free now
+};
+
+class Statement {
+public:
+    Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values = {});
+    ~Statement();
+    Statement(const Statement&) = delete;
+    Statement& operator=(const Statement&) = delete;
+
+    void bind(int place, const Value& value);  // from 1 on
+    bool next();                               // false at the end
+    void restart();
+    Value value(int column) const;
+    int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
+    std::string text(int column) const { return textOf(value(column)); }
+
+private:
+    Connection& connection_;
+    std::string sql_;
+    sqlite3_stmt* statement_ = nullptr;
+};
+
+std::string quotedName(std::string_view name);  // as SQL has it, whatever the name holds
+
+}  // namespace vexa

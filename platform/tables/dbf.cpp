@@ -1,0 +1,238 @@
+#include "platform/tables/dbf.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/numbers.h"
+
+#include <iconv.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <filesystem>
+#include <set>
+
+namespace vexa {
+namespace {
+
+struct Column {
+    std::string name;
+    char type = 'C';
+    int width = 0, decimals = 0;
+};
+
+std::string cpgOf(const std::string& path) { return std::filesystem::path(path).replace_extension(".cpg").string(); }
+
+// The code page by the file beside the table, else by the table's own mark; what says nothing is Latin-1.
+std::string codePageOf(const std::string& path, uint8_t mark) {
+    std::string name;
+    if (readFileIfThere(cpgOf(path), name)) {
+        name.erase(name.find_last_not_of(" \t\r\n") + 1);
+        if (!name.empty() && name.find_first_not_of("0123456789") == std::string::npos) name.insert(0, name.size() > 4 ? "" : "CP");
+        if (!name.empty()) return name;
+    }
+    switch (mark) {
+        case 0x01: return "CP437";
+        case 0x02: return "CP850";
+        case 0x57:
+        case 0x03: return "CP1252";
+        case 0xC8: return "CP1250";
+        case 0xC9: return "CP1251";
+        default: return "ISO-8859-1";
+    }
+}
+
+class ToUtf8 {
+public:
+    explicit ToUtf8(const std::string& from) : plain_(equalNoCase(from, "UTF-8") || equalNoCase(from, "UTF8")) {
+        if (plain_) return;
+        handle_ = iconv_open("UTF-8", from.c_str());
+        if (handle_ == reinterpret_cast<iconv_t>(-1)) handle_ = iconv_open("UTF-8", "ISO-8859-1");
+    }
+    ~ToUtf8() { if (!plain_) iconv_close(handle_); }
+    ToUtf8(const ToUtf8&) = delete;
+    std::string operator()(std::string text) const {
+        if (plain_) return text;
+        std::string out(text.size() * 3 + 4, 0);
+        char *in = text.data(), *to = out.data();
+        size_t left = text.size(), room = out.size();
+        if (iconv(handle_, &in, &left, &to, &room) == static_cast<size_t>(-1)) return text;
+        out.resize(out.size() - room);
+        return out;
+    }
+
+private:
+    bool plain_;
+    iconv_t handle_{};
+};
+
+std::string trimmed(std::string text) {
+    text.erase(text.find_last_not_of(std::string_view(" \0", 2)) + 1);
+    return text;
+}
+
+Field fieldOf(const Column& column) {
+    switch (column.type) {
+        case 'N':
+        case 'F':
+            if (column.decimals > 0 || column.type == 'F' || column.width > 18) return {column.name, FieldType::real};
+            return {column.name, column.width < 5 ? FieldType::smallInteger : column.width < 10 ? FieldType::integer : FieldType::bigInteger};
+        case 'L': return {column.name, FieldType::smallInteger};
+        case 'D': return {column.name, FieldType::date};
+        default: return {column.name, FieldType::text, column.width};
+    }
+}
+
+Value valueOf(const Column& column, const std::string& cell, const ToUtf8& toUtf8) {
+    if (column.type == 'C') {
+        std::string text = trimmed(cell);
+        return text.empty() ? Value() : Value(toUtf8(text));
+    }
+    if (column.type == 'L') {
+        if (std::strchr("TtYy", cell[0]) && cell[0]) return int64_t{1};
+        return std::strchr("FfNn", cell[0]) && cell[0] ? Value(int64_t{0}) : Value();
+    }
+    if (column.type == 'D') {
+        if (cell.size() < 8 || cell.find_first_not_of("0123456789") != std::string::npos) return {};
+        return cell.substr(0, 4) + "-" + cell.substr(4, 2) + "-" + cell.substr(6, 2);
+    }
+    int64_t whole;
+    double real;
+    if (column.decimals == 0 && readInteger(cell, whole)) return column.type == 'F' || column.width > 18 ? Value(static_cast<double>(whole)) : Value(whole);
+    return readNumber(cell, real) ? Value(real) : Value();  // blanks and asterisks say nothing
+}
+
+std::vector<Column> columnsFor(const Table& table) {
+    std::vector<Column> columns;
+    std::set<std::string> used;
+    for (size_t i = 0; i < table.schema().fields.size(); ++i) {
+        const Field& field = table.schema().fields[i];
+        Column column{.name = field.name.substr(0, 10)};
+        for (int n = 1; !used.insert(lowerCase(column.name)).second; ++n) {
+            const std::string number = "_" + std::to_string(n);
+            column.name = field.name.substr(0, 10 - number.size()) + number;
+        }
+        switch (field.type) {
+            case FieldType::smallInteger: column.type = 'N', column.width = 6; break;
+            case FieldType::integer: column.type = 'N', column.width = 11; break;
+            case FieldType::bigInteger: column.type = 'N', column.width = 18; break;
+            case FieldType::single:
+            case FieldType::real: column.type = 'F', column.width = 24, column.decimals = 15; break;
+            case FieldType::date: column.type = 'D', column.width = 8; break;
+            case FieldType::blob: fail(E_INVALIDARG, "A dBASE table can't hold the bytes of " + field.name + ".");
+            default: column.width = std::clamp(field.length > 0 ? field.length : 254, 1, 254);
+        }
+        columns.push_back(column);
+    }
+    return columns;
+}
+
+std::string cellOf(const Column& column, const Value& value, const Field& field) {
+    std::string cell;
+    if (column.type == 'D') {
+        for (const char c : textOf(value).substr(0, 10)) if (c != '-') cell += c;
+    } else if (column.type == 'F' && !isNull(value)) {
+        const double number = numberOf(value);
+        cell = numberText(number);  // the shortest that reads back the same; it always fits
+    } else {
+        cell = textOf(value);
+        if (const auto* real = std::get_if<double>(&value); real && column.type == 'N') cell = numberText(static_cast<int64_t>(std::llround(*real)));
+    }
+    const auto width = static_cast<size_t>(column.width);
+    if (cell.size() > width) {
+        if (column.type != 'C') fail(E_INVALIDARG, "The value " + cell + " doesn't fit the field " + field.name + ".");
+        size_t cut = width;
+        while (cut > 0 && (cell[cut] & 0xC0) == 0x80) --cut;  // never inside a character
+        cell.resize(cut);
+    }
+    return column.type == 'C' || column.type == 'D' ? cell + std::string(width - cell.size(), ' ') : std::string(width - cell.size(), ' ') + cell;
+}
+
+}  // namespace
+
+Table readDbf(const std::string& path) {
+    const std::string bytes = readFile(path);
+    const auto number = [&](size_t at, size_t size) {
+        uint32_t value = 0;
+        std::memcpy(&value, bytes.data() + at, size);
+        return size_t{value};
+    };
+    const auto damaged = [&] { fail(E_FAIL, path + " is no dBASE table, or a damaged one."); };
+    if (bytes.size() < 33) damaged();
+    const size_t count = number(4, 4), head = number(8, 2), width = number(10, 2);
+    if (head < 33 || head > bytes.size() || width < 1) damaged();
+    std::vector<Column> columns;
+    size_t total = 1;
+    for (size_t at = 32; at + 32 <= head && bytes[at] != '\r'; at += 32) {
+        Column column{trimmed(std::string(bytes.data() + at, strnlen(bytes.data() + at, 11))), bytes[at + 11], static_cast<uint8_t>(bytes[at + 16]), static_cast<uint8_t>(bytes[at + 17])};
+        if (column.type == 'C') column.width += column.decimals * 256, column.decimals = 0;
+        if (column.width == 0) damaged();
+        total += static_cast<size_t>(column.width);
+        columns.push_back(column);
+    }
+    if (total > width || columns.empty()) damaged();
+
+    TableSchema schema;
+    for (const Column& column : columns) {
+        Field field = fieldOf(column);
+        for (int n = 1; schema.find(field.name) >= 0 || field.name.empty() || equalNoCase(field.name, schema.idName); ++n) field.name = column.name + "_" + std::to_string(n);
+        schema.fields.push_back(field);
+    }
+    Database base = Database::inMemory();
+    Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
+    const ToUtf8 toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])));
+    Transaction all(base);
+    Row row;
+    for (size_t i = 0; i < count && head + (i + 1) * width <= bytes.size(); ++i) {
+        size_t at = head + i * width;
+        row.id = static_cast<int64_t>(i) + 1;
+        row.values.clear();
+        if (bytes[at++] == '*') continue;  // deleted
+        for (const Column& column : columns) {
+            row.values.push_back(valueOf(column, bytes.substr(at, static_cast<size_t>(column.width)), toUtf8));
+            at += static_cast<size_t>(column.width);
+        }
+        table.insert(row);
+    }
+    all.commit();
+    return table;
+}
+
+void writeDbf(const std::string& path, const Table& table) {
+    const std::vector<Column> columns = columnsFor(table);
+    size_t width = 1;
+    for (const Column& column : columns) width += static_cast<size_t>(column.width);
+    const size_t head = 33 + 32 * columns.size();
+    if (width > 65535 || head > 65535 || columns.empty()) fail(E_INVALIDARG, "The table is too wide for dBASE, or has no fields.");
+
+    std::string bytes(head, 0);
+    const auto put = [&](size_t at, size_t value, size_t size) { std::memcpy(bytes.data() + at, &value, size); };
+    const std::time_t now = std::time(nullptr);
+    std::tm day{};
+    gmtime_r(&now, &day);
+    bytes[0] = 3;
+    bytes[1] = static_cast<char>(day.tm_year), bytes[2] = static_cast<char>(day.tm_mon + 1), bytes[3] = static_cast<char>(day.tm_mday);
+    put(8, head, 2), put(10, width, 2);
+    for (size_t i = 0; i < columns.size(); ++i) {
+        const size_t at = 32 + 32 * i;
+        columns[i].name.copy(bytes.data() + at, 10);
+        bytes[at + 11] = columns[i].type;
+        bytes[at + 16] = static_cast<char>(columns[i].width), bytes[at + 17] = static_cast<char>(columns[i].decimals);
+    }
+    bytes[head - 1] = '\r';
+    size_t count = 0;
+    Cursor rows = table.search();
+    for (Row row; rows.next(row); ++count) {
+        bytes += ' ';
+        for (size_t i = 0; i < columns.size(); ++i) bytes += cellOf(columns[i], row.values[i], table.schema().fields[i]);
+    }
+    if (count > UINT32_MAX) fail(E_INVALIDARG, "The table has too many rows for dBASE.");
+    put(4, count, 4);
+    bytes += '\x1a';
+    replaceFile(cpgOf(path), "UTF-8");
+    replaceFile(path, bytes);
+}
+
+}  // namespace vexa

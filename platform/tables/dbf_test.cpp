@@ -1,0 +1,54 @@
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/tables/dbf.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+TEST(Dbf, KeepsValuesAndIsReadByOthers) {
+    char pattern[] = "/tmp/vexa-dbf-XXXXXX";
+    const std::string folder = mkdtemp(pattern), path = folder + "/ground.vat.dbf";
+    Database base = Database::inMemory();
+    Table table = base.createTable("t", {.fields = {{"Value", FieldType::integer}, {"Count", FieldType::real}, {"A name that is long", FieldType::text, 12},
+                                                    {"A name that is longer", FieldType::text}, {"Day", FieldType::date}, {"Big", FieldType::bigInteger}}});
+    table.insert({0, {int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29"), int64_t{123456789012345}}, {}});
+    table.insert({0, {int64_t{7}, 1e300, std::string("elf Zeichen\xC3\xBC"), Value(), Value(), Value()}, {}});
+    writeDbf(path, table);
+
+    const Table back = readDbf(path);
+    EXPECT_EQ(back.schema().fields[3].name, "A name t_1");
+    Row one = *back.get(1), two = *back.get(2);
+    EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29"), int64_t{123456789012345}}));
+    EXPECT_EQ(two.values[1], Value(1e300));
+    EXPECT_EQ(two.values[2], Value("elf Zeichen")) << "cut before the character that doesn't fit";
+    EXPECT_TRUE(isNull(two.values[3]) && isNull(two.values[4]) && isNull(two.values[5]));
+
+    table.insert({0, {int64_t{1} << 40, 0.0, Value(), Value(), Value(), Value()}, {}});
+    EXPECT_THROW(writeDbf(path, table), Failure);
+    EXPECT_EQ(readDbf(path).count(), 2) << "the old file stays";
+    if (std::system("which ogrinfo >/dev/null 2>&1") == 0) {
+        FILE* pipe = popen(("ogrinfo -al " + path + " 2>&1").c_str(), "r");
+        std::string text(3000, 0);
+        text.resize(fread(text.data(), 1, text.size(), pipe));
+        pclose(pipe);
+        EXPECT_NE(text.find("Value (Integer64) = -5"), std::string::npos) << text;
+        EXPECT_NE(text.find("= M\xC3\xBCll"), std::string::npos) << text;
+    }
+    // Any cut of the file is refused or read as far as it goes.
+    const std::string whole = readFile(path);
+    for (size_t length = 0; length < whole.size(); length += 7) {
+        replaceFile(path, whole.substr(0, length));
+        try {
+            readDbf(path);
+        } catch (const Failure&) {
+        }
+    }
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace vexa

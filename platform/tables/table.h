@@ -1,0 +1,137 @@
+// Tables of rows with an id, values and perhaps a shape, in GeoPackages (which any geographic program reads) or in memory.
+//
+//     Database base = Database::open(path, Database::create);
+//     Table table = base.createTable("Places", schema);
+//     Transaction change(base);
+//     table.insert(row);
+//     change.commit();                        // without this nothing stays
+//     for (Cursor rows = table.search({.where = "Height > 10"}); rows.next(row);) ...
+//
+// A cursor settles at its start which rows it gives, so rows may be changed, removed and added while it runs: it gives each as it
+// is then, and passes over those that are gone. What goes wrong is raised; false from `next` means the end and nothing else.
+#pragma once
+
+#include "platform/geometry/shape_algebra.h"
+#include "platform/geometry/spatial_reference.h"
+#include "platform/tables/value.h"
+
+#include <memory>
+#include <optional>
+
+namespace vexa {
+
+enum class FieldType : int32_t { smallInteger = 0, integer = 1, single = 2, real = 3, text = 4, date = 5, id = 6, shape = 7, blob = 8,
+                                 guid = 10, bigInteger = 13 };
+
+struct Field {
+    std::string name;
+    FieldType type = FieldType::text;
+    int32_t length = 0;     // of texts; 0: any
+    bool nullable = true;
+    bool operator==(const Field&) const = default;
+};
+
+struct TableSchema {
+    std::vector<Field> fields;  // beside the id and the shape
+    std::string idName = "OBJECTID";
+    std::string shapeName = "Shape";
+    ShapeKind shape = ShapeKind::none;
+    bool hasZ = false;
+    SpatialReference reference;
+    int32_t referenceId = 0;    // the database's own number for it
+
+    int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
+};
+
+struct Row {
+    int64_t id = 0;             // 0: none yet
+    std::vector<Value> values;  // in the order of the fields
+    Shape shape;
+};
+
+struct Query {
+    std::string where;
+    std::string orderBy;                         // "NAME DESC, HEIGHT"
+    std::optional<std::vector<int64_t>> ids;     // only these
+    std::optional<Shape> area;                   // in the table's reference
+    Relation relation = Relation::intersects;    // of the area to the row's shape: contains finds what lies in it
+    std::string matrix;                          // instead of the relation, when it isn't empty
+    bool extentsOnly = false;                    // it is enough that the extents touch
+};
+
+class Connection;
+
+class Cursor {
+public:
+    bool next(Row& row);
+    size_t size() const { return ids_.size(); }
+
+private:
+    friend class Table;
+    std::shared_ptr<Connection> connection_;
+    std::string sql_;
+    std::shared_ptr<const TableSchema> schema_;
+    std::vector<int64_t> ids_;
+    size_t next_ = 0;
+};
+
+class Table {
+public:
+    const std::string& name() const { return name_; }
+    const TableSchema& schema() const { return *schema_; }
+
+    Cursor search(const Query& query = {}) const;
+    int64_t count(const Query& query = {}) const;
+    std::optional<Row> get(int64_t id) const;
+
+    int64_t insert(const Row& row);   // gives the id; a row may bring its own
+    void update(const Row& row);
+    void remove(int64_t id);
+    void remove(const Query& query);
+
+    void addField(const Field& field);
+    void addIndex(const std::string& field);
+    Box2 extent() const;
+
+private:
+    friend class Database;
+    std::vector<int64_t> idsOf(const Query& query) const;
+    void refresh();
+    std::shared_ptr<Connection> connection_;
+    std::string name_;
+    std::shared_ptr<const TableSchema> schema_;
+};
+
+class Database {
+public:
+    enum Mode { read, write, create };  // create: made when it isn't there
+    static Database open(const std::string& path, Mode mode = write);
+    static Database inMemory();
+
+    std::vector<std::string> tables() const;
+    bool has(std::string_view table) const;
+    Table table(std::string_view name) const;  // raises E_FAIL when there is none
+    Table createTable(const std::string& name, const TableSchema& schema);
+    void dropTable(const std::string& name);
+    const std::string& path() const;
+
+private:
+    friend class Transaction;
+    std::shared_ptr<Connection> connection_;
+};
+
+// Changes between its making and `commit` are kept together or not at all; one inside another is a part of it.
+class Transaction {
+public:
+    explicit Transaction(const Database& database);
+    ~Transaction();  // takes everything back that wasn't committed
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+    void commit();
+
+private:
+    std::shared_ptr<Connection> connection_;
+    bool open_ = true;
+};
+
+}  // namespace vexa

@@ -1,0 +1,188 @@
+#include "platform/com/error.h"
+#include "platform/tables/table.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <filesystem>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+TableSchema places() {
+    return {.fields = {{"Name", FieldType::text, 50}, {"Height", FieldType::real}, {"Kind", FieldType::integer, 0, false}, {"Raw", FieldType::blob}},
+            .shape = ShapeKind::polygon,
+            .reference = SpatialReference::fromCode(32633)};
+}
+Row place(int i) {
+    const double x = i % 300 * 10, y = i / 300 * 10;
+    return {0, {std::string("p") + std::to_string(i), i * 0.5, int64_t{i % 7}, i % 2 ? Value(Blob{1, 2, 3}) : Value()}, polygonOf({x, y, x + 8, y + 8})};
+}
+
+class Tables : public testing::Test {
+protected:
+    void SetUp() override {
+        char pattern[] = "/tmp/vexa-tables-XXXXXX";
+        folder = mkdtemp(pattern);
+        path = folder + "/base.gpkg";
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+    std::string folder, path;
+};
+
+TEST_F(Tables, FindAmongAHundredThousandRows) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Places", places());
+    {
+        Transaction all(base);
+        for (int i = 0; i < 100000; ++i) table.insert(place(i));
+        all.commit();
+    }
+    EXPECT_EQ(table.count(), 100000);
+    EXPECT_EQ(table.count({.where = "kind = 3 AND Height < 100"}), 29);
+    EXPECT_EQ(table.count({.ids = std::vector<int64_t>{5, 70000, 999999}}), 2);
+    const Shape window = polygonOf({100, 100, 199, 199});
+    EXPECT_EQ(table.count({.area = window}), 100);
+    EXPECT_EQ(table.count({.area = window, .relation = Relation::contains}), 100);
+    EXPECT_EQ(table.count({.area = polygonOf({101, 101, 199, 199}), .relation = Relation::contains}), 81);
+    EXPECT_EQ(table.count({.where = "Kind = 0", .area = window, .matrix = "T********"}), 16);
+    EXPECT_EQ(table.extent(), (Box2{0, 0, 2998, 3338}));
+    Row row;
+    Cursor cursor = table.search({.where = "Height BETWEEN 10 AND 12", .orderBy = "ORDER BY Height DESC"});
+    ASSERT_TRUE(cursor.next(row));
+    EXPECT_EQ(row.values[0], Value("p24"));
+    EXPECT_EQ(row.shape, place(24).shape);
+    EXPECT_THROW(table.search({.where = "Nothing = 1"}), Failure);
+    EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
+}
+
+TEST_F(Tables, ChangeUnderARunningCursor) {
+    Database base = Database::inMemory();
+    Table table = base.createTable("T \"x\"; --", places());
+    for (int i = 0; i < 70; ++i) table.insert(place(i));
+    Cursor zeros = table.search({.where = "Kind = 0"});
+    int seen = 0;
+    for (Row row; zeros.next(row); ++seen) {  // each change takes the row out of the selection, and the next one away
+        row.values[2] = int64_t{100};
+        table.update(row);
+        table.remove(row.id + 7);
+        table.insert(place(0));
+    }
+    EXPECT_EQ(seen, 5);
+    EXPECT_EQ(table.count({.where = "Kind = 100"}), 5);
+    Row without = place(1);
+    without.values[2] = {};
+    EXPECT_THROW(table.insert(without), Failure);
+    without.id = 12345;
+    without.values[2] = int64_t{1};
+    EXPECT_THROW(table.update(without), Failure);
+    table.addField({"More", FieldType::bigInteger});
+    EXPECT_TRUE(isNull(table.get(1)->values[4]));
+    base.dropTable("t \"X\"; --");
+    EXPECT_TRUE(base.tables().empty());
+}
+
+TEST_F(Tables, KeepAllOfATransactionOrNothing) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Places", places());
+    {
+        Transaction outer(base);
+        table.insert(place(1));
+        {
+            Transaction inner(base);
+            table.insert(place(2));
+        }
+        {
+            Transaction inner(base);
+            table.insert(place(3));
+            inner.commit();
+        }
+        outer.commit();
+    }
+    EXPECT_EQ(table.count(), 2);
+    {
+        Transaction forgotten(base);
+        table.insert(place(4));
+    }
+    EXPECT_EQ(table.count(), 2);
+
+    // Writers are killed at any moment; what is there afterwards is whole hundreds.
+    std::minstd_rand random(3);
+    for (int round = 0; round < 10; ++round) {
+        const pid_t writer = fork();
+        if (writer == 0) {
+            Database own = Database::open(path);
+            Table places = own.table("Places");
+            for (;;) {
+                Transaction hundred(own);
+                for (int i = 0; i < 100; ++i) places.insert(place(i));
+                hundred.commit();
+            }
+        }
+        usleep(static_cast<useconds_t>(1000 + random() % 20000));
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        EXPECT_EQ(table.count() % 100, 2);
+    }
+}
+
+TEST_F(Tables, AreReadWhileAnotherWrites) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Places", places());
+    const pid_t writer = fork();
+    if (writer == 0) {
+        Database own = Database::open(path);
+        Table places = own.table("Places");
+        for (int i = 0; i < 20; ++i) {
+            Transaction some(own);
+            for (int k = 0; k < 50; ++k) places.insert(place(k));
+            some.commit();
+        }
+        _exit(0);
+    }
+    Database one = Database::open(path, Database::read), two = Database::open(path, Database::read);
+    int64_t last = 0;
+    while (last < 1000) {
+        const int64_t now = one.table("Places").count();
+        EXPECT_EQ(now % 50, 0);
+        EXPECT_GE(two.table("Places").count({.where = "Kind >= 0"}), last);
+        last = now;
+    }
+    int status = -1;
+    waitpid(writer, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_THROW(one.table("Places").insert(place(1)), Failure);
+}
+
+TEST_F(Tables, AreReadByOtherPrograms) {
+    {
+        Database base = Database::open(path, Database::create);
+        Table table = base.createTable("Places", places());
+        Row ring = place(5);
+        const Coord hole[] = {{52, 2}, {56, 2}, {56, 6}, {52, 6}};
+        ring.shape.addPart(hole);
+        table.insert(ring);
+        base.createTable("Plain", {.fields = {{"A", FieldType::guid}}});
+    }
+    if (std::system("which ogrinfo >/dev/null 2>&1") != 0) GTEST_SKIP() << "ogrinfo isn't installed";
+    const auto answer = [&](const std::string& command) {
+        FILE* pipe = popen(command.c_str(), "r");
+        std::string text(4000, 0);
+        text.resize(fread(text.data(), 1, text.size(), pipe));
+        pclose(pipe);
+        return text;
+    };
+    const std::string text = answer("ogrinfo -al " + path + " Places 2>&1");
+    EXPECT_NE(text.find("ID[\"EPSG\",32633]"), std::string::npos) << text;
+    EXPECT_NE(text.find("Extent: (50.000000, 0.000000) - (58.000000, 8.000000)"), std::string::npos) << text;
+    EXPECT_NE(text.find("MULTIPOLYGON (((50 0,50 8,58 8,58 0,50 0),(52 2,56 2,56 6,52 6,52 2)))"), std::string::npos) << text;
+    EXPECT_EQ(answer("ogrinfo -q " + path + " 2>&1 | wc -l"), "2\n");
+    answer("ogr2ogr " + folder + "/copy.gpkg " + path + " Places 2>&1; ogr2ogr -append -unsetFid " + path + " " + folder + "/copy.gpkg Places 2>&1");
+    EXPECT_EQ(Database::open(path).table("Places").count({.area = polygonOf({51, 1, 51.5, 1.5})}), 2) << "rows of another program are in the index";
+}
+
+}  // namespace
+}  // namespace vexa
