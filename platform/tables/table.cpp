@@ -262,11 +262,13 @@ std::vector<int64_t> Table::idsOf(const Query& query) const {
     return ids;
 }
 
-Cursor Table::search(const Query& query) const {
+Cursor Table::search(const Query& query) const { return rows(idsOf(query)); }
+
+Cursor Table::rows(std::vector<int64_t> ids) const {
     Cursor cursor;
     cursor.connection_ = connection_;
     cursor.schema_ = schema_;
-    cursor.ids_ = idsOf(query);
+    cursor.ids_ = std::move(ids);
     cursor.sql_ = "SELECT " + columnList(*schema_) + " FROM " + quotedName(name_) + " WHERE " + quotedName(schema_->idName) + " = ?";
     return cursor;
 }
@@ -345,6 +347,12 @@ void Table::addIndex(const std::string& field) {
     connection_->run("CREATE INDEX IF NOT EXISTS " + quotedName("index_" + name_ + "_" + name) + " ON " + quotedName(name_) + " (" + quotedName(name) + ")");
 }
 void Table::refresh() { schema_ = readSchema(*connection_, name_); }
+
+Database Table::database() const {
+    Database base;
+    base.connection_ = connection_;
+    return base;
+}
 
 Box2 Table::extent() const {
     Box2 box;

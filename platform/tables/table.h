@@ -60,6 +60,7 @@ struct Query {
 };
 
 class Connection;
+class Database;
 
 class Cursor {
 public:
@@ -81,6 +82,8 @@ public:
     const TableSchema& schema() const { return *schema_; }
 
     Cursor search(const Query& query = {}) const;
+    Cursor rows(std::vector<int64_t> ids) const;           // in this order
+    std::vector<int64_t> idsOf(const Query& query) const;
     int64_t count(const Query& query = {}) const;
     std::optional<Row> get(int64_t id) const;
 
@@ -92,10 +95,10 @@ public:
     void addField(const Field& field);
     void addIndex(const std::string& field);
     Box2 extent() const;
+    Database database() const;
 
 private:
     friend class Database;
-    std::vector<int64_t> idsOf(const Query& query) const;
     void refresh();
     std::shared_ptr<Connection> connection_;
     std::string name_;
@@ -116,6 +119,7 @@ public:
     const std::string& path() const;
 
 private:
+    friend class Table;
     friend class Transaction;
     std::shared_ptr<Connection> connection_;
 };

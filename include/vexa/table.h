@@ -1,0 +1,194 @@
+// Tables of rows, with or without shapes: workspaces that hold them, filters that choose among them, cursors that walk them.
+#pragma once
+
+#include <vexa/geometry.h>
+
+namespace vexa {
+
+enum vexaFieldType : int32_t { FieldSmallInteger = 0, FieldInteger = 1, FieldSingle = 2, FieldDouble = 3, FieldString = 4, FieldDate = 5, FieldOID = 6,
+                               FieldGeometry = 7, FieldBlob = 8, FieldGUID = 10, FieldBigInteger = 13 };
+
+struct IField : IUnknown {
+    static constexpr Guid iid{"300AA631-B207-11D0-BECA-00805F7C4268"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT get_Type(vexaFieldType* type) = 0;
+    virtual HRESULT put_Type(vexaFieldType type) = 0;
+    virtual HRESULT get_Length(int32_t* length) = 0;
+    virtual HRESULT put_Length(int32_t length) = 0;
+    virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
+    virtual HRESULT put_IsNullable(VARIANT_BOOL nullable) = 0;
+    // Of a field of shapes only.
+    virtual HRESULT get_GeometryType(vexaGeometryType* type) = 0;
+    virtual HRESULT put_GeometryType(vexaGeometryType type) = 0;
+    virtual HRESULT get_HasZ(VARIANT_BOOL* hasZ) = 0;
+    virtual HRESULT put_HasZ(VARIANT_BOOL hasZ) = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+};
+struct IFields : IUnknown {
+    static constexpr Guid iid{"6B2072E3-23F7-11D1-89D8-006097AFF44E"};
+    virtual HRESULT get_FieldCount(int32_t* count) = 0;
+    virtual HRESULT get_Field(int32_t index, IField** field) = 0;
+    virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // -1 when there is none; letter case doesn't matter
+    virtual HRESULT AddField(IField* field) = 0;
+};
+
+// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry.
+struct IRow : IUnknown {
+    static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
+    virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
+    virtual HRESULT put_Value(int32_t field, VARIANT value) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT get_OID(int64_t* id) = 0;  // 0 for one that isn't stored yet
+    virtual HRESULT Store() = 0;
+    virtual HRESULT Delete() = 0;
+};
+struct IFeature : IRow {
+    using Base = IRow;
+    static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
+    virtual HRESULT get_Shape(IGeometry** shape) = 0;
+    virtual HRESULT putref_Shape(IGeometry* shape) = 0;  // projected into the table's reference when it is stored
+};
+
+struct ICursor : IUnknown {
+    static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT NextRow(IRow** row) = 0;  // S_FALSE and null at the end; a failure is something else
+    virtual HRESULT UpdateRow(IRow* row) = 0;
+    virtual HRESULT DeleteRow() = 0;          // the one that NextRow gave last
+    virtual HRESULT InsertRow(IRow* row, int64_t* id) = 0;
+    virtual HRESULT Flush() = 0;              // until then nothing that was inserted or changed is sure
+};
+
+struct IQueryFilter : IUnknown {
+    static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
+    virtual HRESULT get_SubFields(BSTR* names) = 0;
+    virtual HRESULT put_SubFields(BSTR names) = 0;
+    virtual HRESULT get_WhereClause(BSTR* clause) = 0;
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;
+};
+struct IQueryFilterDefinition : IUnknown {
+    static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
+    virtual HRESULT get_PostfixClause(BSTR* clause) = 0;
+    virtual HRESULT put_PostfixClause(BSTR clause) = 0;  // "ORDER BY NAME DESC"
+};
+struct IFIDSet;
+struct IIDFilter : IUnknown {
+    static constexpr Guid iid{"4430BBBE-47B7-11D4-9F52-00C04F79927C"};
+    virtual HRESULT get_FIDSet(IFIDSet** ids) = 0;
+    virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;  // only rows with these ids; null: all
+};
+
+enum vexaSpatialRelation : int32_t { SpatialNone = 0, SpatialIntersects = 1, SpatialEnvelopeIntersects = 2, SpatialIndexIntersects = 3, SpatialTouches = 4,
+                                     SpatialOverlaps = 5, SpatialCrosses = 6, SpatialWithin = 7, SpatialContains = 8, SpatialRelation = 9 };
+struct ISpatialFilter : IUnknown {
+    static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
+    virtual HRESULT get_Geometry(IGeometry** shape) = 0;
+    virtual HRESULT putref_Geometry(IGeometry* shape) = 0;
+    virtual HRESULT get_SpatialRel(vexaSpatialRelation* relation) = 0;  // of the filter's shape to the row's
+    virtual HRESULT put_SpatialRel(vexaSpatialRelation relation) = 0;
+    virtual HRESULT get_SpatialRelDescription(BSTR* matrix) = 0;        // nine characters, for SpatialRelation
+    virtual HRESULT put_SpatialRelDescription(BSTR matrix) = 0;
+};
+
+// A set of row ids.
+struct IFIDSet : IUnknown {
+    static constexpr Guid iid{"D79BDAF1-CAA8-11D2-B2BE-0000F878229E"};
+    virtual HRESULT Add(int64_t id) = 0;
+    virtual HRESULT Remove(int64_t id) = 0;
+    virtual HRESULT Find(int64_t id, VARIANT_BOOL* found) = 0;
+    virtual HRESULT get_Count(int64_t* count) = 0;
+    virtual HRESULT get_Element(int64_t index, int64_t* id) = 0;  // in rising order
+    virtual HRESULT SetEmpty() = 0;
+};
+struct IFIDSetOperations : IUnknown {
+    static constexpr Guid iid{"ED3C0C61-0C11-49E1-9D71-F3D2CAFF085F"};
+    virtual HRESULT Union(IFIDSet* other, IFIDSet** result) = 0;
+    virtual HRESULT Intersect(IFIDSet* other, IFIDSet** result) = 0;
+    virtual HRESULT Difference(IFIDSet* other, IFIDSet** result) = 0;
+};
+
+struct ITable;
+struct ISelectionSet : IUnknown {
+    static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
+    virtual HRESULT get_Target(ITable** table) = 0;
+    virtual HRESULT get_Count(int64_t* count) = 0;
+    virtual HRESULT get_IDs(IFIDSet** ids) = 0;
+    virtual HRESULT Add(int64_t id) = 0;
+    virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
+    virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
+};
+
+// A search looks at its filter once; changing it later doesn't disturb the cursor. A null filter chooses all rows.
+struct ITable : IUnknown {
+    static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT AddField(IField* field) = 0;
+    virtual HRESULT AddIndex(BSTR field) = 0;
+    virtual HRESULT CreateRowBuffer(IRow** row) = 0;
+    virtual HRESULT GetRow(int64_t id, IRow** row) = 0;
+    virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) = 0;
+    virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
+    virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;
+    virtual HRESULT Insert(ICursor** cursor) = 0;
+    virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;
+    virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
+};
+struct IFeatureClass : ITable {
+    using Base = ITable;
+    static constexpr Guid iid{"D4803EE6-79F4-11D0-97FC-0080C7F79481"};
+    virtual HRESULT get_ShapeType(vexaGeometryType* type) = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+};
+
+struct IFeatureWorkspace : IUnknown {
+    static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
+    virtual HRESULT get_PathName(BSTR* path) = 0;
+    virtual HRESULT get_TableNames(IStringArray** names) = 0;
+    virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;
+    virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;  // with a field of shapes: a feature class
+    virtual HRESULT DeleteTable(BSTR name) = 0;
+    virtual HRESULT StartTransaction() = 0;
+    virtual HRESULT CommitTransaction() = 0;
+    virtual HRESULT AbortTransaction() = 0;
+};
+struct IWorkspaceFactory : IUnknown {
+    static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
+    // A GeoPackage by its path, made when `create` is set and there is none; an empty path gives one in memory.
+    virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
+    virtual HRESULT OpenDbf(BSTR path, ITable** table) = 0;  // a copy in memory; SaveDbf stores it
+    virtual HRESULT SaveDbf(BSTR path, ITable* table) = 0;
+};
+
+// Compares two values of a field for a sort: below 0, 0 or above. The next field is only asked on 0.
+struct ITableSortCallBack : IUnknown {
+    static constexpr Guid iid{"341943F3-9450-11D2-A087-0000F8775BF9"};
+    virtual HRESULT Compare(VARIANT a, VARIANT b, int32_t field, int32_t fieldPlace, int32_t* result) = 0;
+};
+struct ITableSort : IUnknown {
+    static constexpr Guid iid{"7D3C1E0A-3B52-4E6F-9C8D-5A1B2F4E6D83"};
+    virtual HRESULT putref_Table(ITable* table) = 0;
+    virtual HRESULT putref_QueryFilter(IQueryFilter* filter) = 0;
+    virtual HRESULT put_Fields(BSTR names) = 0;  // "NAME, HEIGHT"
+    virtual HRESULT put_Ascending(BSTR field, VARIANT_BOOL ascending) = 0;
+    virtual HRESULT putref_Compare(ITableSortCallBack* callBack) = 0;
+    virtual HRESULT Sort() = 0;
+    virtual HRESULT get_Rows(ICursor** rows) = 0;
+};
+
+namespace classes {
+inline constexpr Guid Field{"F94F7534-9FDF-11D0-BEC7-00805F7C4268"};
+inline constexpr Guid Fields{"F94F7535-9FDF-11D0-BEC7-00805F7C4268"};
+inline constexpr Guid QueryFilter{"FDFEBD95-ED75-11D0-9A95-080009EC734B"};
+inline constexpr Guid SpatialFilter{"FDFEBD96-ED75-11D0-9A95-080009EC734B"};
+inline constexpr Guid FIDSet{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"};
+inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
+inline constexpr Guid WorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,188 @@
+// Filters and sets of ids: what is asked of a table.
+#include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+#include "platform/tables/clause.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+class FIDSet final : public Object<FIDSet, IFIDSet, IFIDSetOperations, PersistedInText<FIDSet>> {
+public:
+    static constexpr Guid clsid = classes::FIDSet;
+    static constexpr auto className = "FIDSet";
+    static constexpr Versions versions{1};
+    struct State {
+        std::vector<int64_t> ids;  // each once, rising
+        void fields(auto& a) { a("IDs", ids); }
+        void check() const {
+            if (std::adjacent_find(ids.begin(), ids.end(), std::greater_equal<>()) != ids.end()) fail(E_FAIL, "The stored ids are damaged.");
+        }
+    };
+    State state;
+
+    HRESULT Add(int64_t id) override {
+        return guarded([&] {
+            if (const auto place = std::lower_bound(state.ids.begin(), state.ids.end(), id); place == state.ids.end() || *place != id) state.ids.insert(place, id);
+        });
+    }
+    HRESULT Remove(int64_t id) override {
+        const auto place = std::lower_bound(state.ids.begin(), state.ids.end(), id);
+        if (place == state.ids.end() || *place != id) return S_FALSE;
+        state.ids.erase(place);
+        return S_OK;
+    }
+    HRESULT Find(int64_t id, VARIANT_BOOL* found) override { return give(found, std::binary_search(state.ids.begin(), state.ids.end(), id)); }
+    HRESULT get_Count(int64_t* count) override { return give(count, state.ids.size()); }
+    HRESULT get_Element(int64_t index, int64_t* id) override {
+        return index >= 0 && static_cast<size_t>(index) < state.ids.size() ? give(id, state.ids[static_cast<size_t>(index)]) : E_INVALIDARG;
+    }
+    HRESULT SetEmpty() override { return state.ids.clear(), S_OK; }
+
+    HRESULT Union(IFIDSet* other, IFIDSet** result) override {
+        return combine(other, result, [](auto... range) { return std::set_union(range...); });
+    }
+    HRESULT Intersect(IFIDSet* other, IFIDSet** result) override {
+        return combine(other, result, [](auto... range) { return std::set_intersection(range...); });
+    }
+    HRESULT Difference(IFIDSet* other, IFIDSet** result) override {
+        return combine(other, result, [](auto... range) { return std::set_difference(range...); });
+    }
+
+private:
+    template<class Combine>
+    HRESULT combine(IFIDSet* other, IFIDSet** result, Combine combination) {
+        if (!other || !result) return E_POINTER;
+        return guarded([&] {
+            const std::vector<int64_t> theirs = idsOf(other);
+            std::vector<int64_t> ids;
+            combination(state.ids.begin(), state.ids.end(), theirs.begin(), theirs.end(), std::back_inserter(ids));
+            return give(result, newFIDSet(std::move(ids)));
+        });
+    }
+};
+REGISTER_CLASS(FIDSet);
+
+struct FilterState {
+    std::string subFields = "*", where, postfix, matrix;
+    Ref<IFIDSet> ids;
+    Ref<IGeometry> shape;
+    vexaSpatialRelation relation = SpatialIntersects;
+    void fields(auto& a) {
+        a("SubFields", subFields);
+        a("WhereClause", where);
+        a("PostfixClause", postfix);
+        a("IDs", ids);
+        a("Geometry", shape);
+        a("SpatialRel", relation);
+        a("SpatialRelDescription", matrix);
+    }
+};
+
+template<class Self>
+struct BasicQueryFilter : IQueryFilter, IQueryFilterDefinition, IIDFilter, PersistedInText<Self> {
+    using Interfaces = Answers<IQueryFilter, IQueryFilterDefinition, IIDFilter, PersistedInText<Self>>;
+    static constexpr Versions versions{1};
+    using State = FilterState;
+    State state;
+
+    HRESULT get_SubFields(BSTR* names) override { return give(names, state.subFields); }
+    HRESULT put_SubFields(BSTR names) override { return take(names, state.subFields); }
+    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, state.where); }
+    HRESULT put_WhereClause(BSTR clause) override { return take(clause, state.where); }
+    HRESULT get_PostfixClause(BSTR* clause) override { return give(clause, state.postfix); }
+    HRESULT put_PostfixClause(BSTR clause) override { return take(clause, state.postfix); }
+    HRESULT get_FIDSet(IFIDSet** ids) override { return give(ids, state.ids); }
+    HRESULT putref_FIDSet(IFIDSet* ids) override { return state.ids = Ref(ids), S_OK; }
+
+protected:
+    HRESULT take(BSTR text, std::string& target) {
+        return guarded([&] { target = bstrToUtf8(text); });
+    }
+};
+
+class QueryFilter final : public Object<QueryFilter, BasicQueryFilter<QueryFilter>> {
+public:
+    static constexpr Guid clsid = classes::QueryFilter;
+    static constexpr auto className = "QueryFilter";
+};
+REGISTER_CLASS(QueryFilter);
+
+class SpatialFilter final : public Object<SpatialFilter, BasicQueryFilter<SpatialFilter>, ISpatialFilter> {
+public:
+    static constexpr Guid clsid = classes::SpatialFilter;
+    static constexpr auto className = "SpatialFilter";
+    HRESULT get_Geometry(IGeometry** shape) override { return give(shape, state.shape); }
+    HRESULT putref_Geometry(IGeometry* shape) override { return state.shape = Ref(shape), S_OK; }
+    HRESULT get_SpatialRel(vexaSpatialRelation* relation) override { return relation ? (*relation = state.relation, S_OK) : E_POINTER; }
+    HRESULT put_SpatialRel(vexaSpatialRelation relation) override {
+        if (relation < SpatialNone || relation > SpatialRelation) return E_INVALIDARG;
+        return state.relation = relation, S_OK;
+    }
+    HRESULT get_SpatialRelDescription(BSTR* matrix) override { return give(matrix, state.matrix); }
+    HRESULT put_SpatialRelDescription(BSTR matrix) override { return take(matrix, state.matrix); }
+};
+REGISTER_CLASS(SpatialFilter);
+
+FilterState stateOf(IQueryFilter* filter) {
+    if (const auto plain = implementation<QueryFilter>(filter)) return plain->state;
+    if (const auto spatial = implementation<SpatialFilter>(filter)) return spatial->state;
+    if (filter) fail(E_INVALIDARG, "The filter is of another kind than can be used here.");
+    return {};
+}
+
+}  // namespace
+
+Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids) {
+    std::sort(ids.begin(), ids.end());
+    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+    const Ref<FIDSet> made = make<FIDSet>();
+    made->state.ids = std::move(ids);
+    return made;
+}
+std::vector<int64_t> idsOf(IFIDSet* ids) {
+    const auto behind = implementation<FIDSet>(ids);
+    if (ids && !behind) fail(E_INVALIDARG, "The set of ids is of another kind than can be used here.");
+    return behind ? behind->state.ids : std::vector<int64_t>();
+}
+
+Query queryOf(IQueryFilter* filter, const TableSchema& schema) {
+    const FilterState state = stateOf(filter);
+    Query query{.where = state.where, .orderBy = state.postfix};
+    if (state.ids) query.ids = idsOf(state.ids.get());
+    if (!state.shape || state.relation == SpatialNone) return query;
+    query.area = shapeIn(state.shape.get(), schema.reference);
+    switch (state.relation) {
+        case SpatialEnvelopeIntersects:
+        case SpatialIndexIntersects: query.extentsOnly = true; break;
+        case SpatialTouches: query.relation = Relation::touches; break;
+        case SpatialOverlaps: query.relation = Relation::overlaps; break;
+        case SpatialCrosses: query.relation = Relation::crosses; break;
+        case SpatialWithin: query.relation = Relation::within; break;
+        case SpatialContains: query.relation = Relation::contains; break;
+        case SpatialRelation: query.matrix = state.matrix; break;
+        default: break;
+    }
+    return query;
+}
+
+Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy) {
+    const Ref<QueryFilter> made = make<QueryFilter>();
+    made->state.where = where;
+    made->state.postfix = orderBy;
+    return made;
+}
+
+Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
+    const FilterState one = stateOf(a), two = stateOf(b);
+    const Ref<SpatialFilter> made = make<SpatialFilter>();
+    made->state = one.shape || !two.shape ? one : two;
+    made->state.ids = one.ids ? one.ids : two.ids;
+    made->state.postfix = one.postfix.empty() ? two.postfix : one.postfix;
+    made->state.where = one.where.empty() ? two.where : two.where.empty() ? one.where : "(" + one.where + ") AND (" + two.where + ")";
+    return made;
+}
+
+}  // namespace vexa
