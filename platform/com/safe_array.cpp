@@ -196,7 +196,8 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indices, const void
     if (!found) return DISP_E_BADINDEX;
     const bool itself = array->type == VT_BSTR || array->type == VT_UNKNOWN;
     if (!element && !itself) return E_INVALIDARG;
-    alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];
+    if (!ownsElements(array)) return copyElement(array->type, array->elementSize, found, element);
+    alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];  // first, as the old element may own the new one
     const HRESULT result = copyElement(array->type, array->elementSize, copy, itself ? static_cast<const void*>(&element) : element);
     if (failed(result)) return result;
     clearElement(array->type, array->elementSize, found);

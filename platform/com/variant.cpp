@@ -54,7 +54,7 @@ template<class T>
 HRESULT store(const Number& number, T& target) {
     if constexpr (std::is_floating_point_v<T>) {
         target = static_cast<T>(number.real);
-        return S_OK;
+        return std::isinf(target) && !std::isinf(number.real) ? DISP_E_OVERFLOW : S_OK;
     } else {
         if (number.whole) {
             if (number.large) {
@@ -100,6 +100,7 @@ HRESULT toBoolean(const VARIANT& value, VARIANT_BOOL& result) {
 HRESULT convert(VARIANT& target, const VARIANT& source, VARTYPE type) {
     if (type == VT_BSTR) return toText(source, target.text);
     if (type == VT_BOOL) return toBoolean(source, target.boolean);
+    if (type == VT_R4 && source.vt == VT_BSTR && readNumber(bstrToUtf8(source.text), target.r4)) return S_OK;
     Number number;
     if (!readNumeric(source, number)) return DISP_E_TYPEMISMATCH;
     switch (type) {
@@ -191,14 +192,20 @@ HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, VARTYPE type) 
 
 bool Variant::isNumber() const { return isNumeric(v_.vt); }
 
+const SAFEARRAY* arrayOf(const VARIANT& value) {
+    if (!(value.vt & VT_ARRAY)) return nullptr;
+    if (!(value.vt & VT_BYREF)) return value.array;
+    return value.arrayRef ? *value.arrayRef : nullptr;
+}
+
 size_t countOf(const VARIANT& value) {
     if (!(value.vt & VT_ARRAY)) return value.vt == VT_EMPTY || value.vt == VT_NULL ? 0 : 1;
-    return elementCount(value.vt & VT_BYREF ? *value.arrayRef : value.array);
+    return elementCount(arrayOf(value));
 }
 
 Variant elementOf(const VARIANT& value, size_t index) {
     if (!(value.vt & VT_ARRAY)) return Variant(value);
-    const SAFEARRAY* array = value.vt & VT_BYREF ? *value.arrayRef : value.array;
+    const SAFEARRAY* array = arrayOf(value);
     if (index >= elementCount(array)) fail(DISP_E_BADINDEX);
     VARIANT element;
     element.vt = static_cast<VARTYPE>(VT_BYREF | array->type);

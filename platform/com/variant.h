@@ -8,6 +8,7 @@
 #include "platform/com/safe_array.h"
 #include "platform/com/text.h"
 
+#include <concepts>
 #include <cstring>
 #include <string>
 
@@ -16,7 +17,8 @@ namespace vexa {
 class Variant {
 public:
     Variant() = default;
-    Variant(bool value) { v_.vt = VT_BOOL; v_.boolean = value ? VARIANT_TRUE : VARIANT_FALSE; }
+    template<std::same_as<bool> T>  // only itself: pointers and enumerations turn into bool all too easily
+    Variant(T value) { v_.vt = VT_BOOL; v_.boolean = value ? VARIANT_TRUE : VARIANT_FALSE; }
     template<class T> requires (vartypeOf<T> != VT_EMPTY)
     Variant(T value) { v_.vt = vartypeOf<T>; std::memcpy(&v_.i8, &value, sizeof value); }
     Variant(std::string_view text) { v_.text = Bstr(text).detach(); v_.vt = VT_BSTR; }
@@ -72,14 +74,16 @@ private:
     VARIANT v_;
 };
 
+const SAFEARRAY* arrayOf(const VARIANT& value);  // also one that is only pointed to; null for what is no array
+
 // Element `index` of an array in the order of its memory; the value itself when it is none.
 Variant elementOf(const VARIANT& value, size_t index);
 size_t countOf(const VARIANT& value);  // 1 for what is no array, 0 for nothing
 
 template<class T>
 std::vector<T> Variant::list() const {
-    if (isArray() && v_.array && v_.array->type == vartypeOf<T>) {
-        const std::span<T> all = elementsOf<T>(v_.array);
+    if (const SAFEARRAY* array = arrayOf(v_); array && array->type == vartypeOf<T>) {
+        const std::span<T> all = elementsOf<T>(array);
         return {all.begin(), all.end()};
     }
     std::vector<T> values;

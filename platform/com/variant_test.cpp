@@ -7,6 +7,9 @@
 namespace vexa {
 namespace {
 
+// What is no value must not compile, or it would travel as True.
+static_assert(!std::is_constructible_v<Variant, void*> && !std::is_constructible_v<Variant, IUnknown*>);
+
 TEST(Variant, Converts) {
     struct { Variant from; VARTYPE to; HRESULT result; Variant value; } cases[] = {
         {int32_t{42}, VT_BSTR, S_OK, "42"},
@@ -23,6 +26,10 @@ TEST(Variant, Converts) {
         {UINT64_MAX, VT_BSTR, S_OK, "18446744073709551615"},
         {9223372036854775807.0, VT_I8, DISP_E_OVERFLOW, {}},
         {0.1, VT_BSTR, S_OK, "0.1"},
+        {0.1f, VT_BSTR, S_OK, "0.1"},
+        {"7.038531e-26", VT_R4, S_OK, 0x1.5c87fap-84f},
+        {1e39, VT_R4, DISP_E_OVERFLOW, {}},
+        {"1e39", VT_R4, DISP_E_OVERFLOW, {}},
         {true, VT_I4, S_OK, int32_t{-1}},
         {true, VT_BSTR, S_OK, "True"},
         {"TRUE", VT_BOOL, S_OK, true},
@@ -64,6 +71,15 @@ TEST(SafeArray, KeepsWhatItHolds) {
     EXPECT_EQ(SafeArrayCreateVector(VT_EMPTY, 0, 1), nullptr);
 }
 
+TEST(SafeArray, PutsElementsOfAnySize) {
+    std::array<double, 3> pixels[2] = {}, pixel = {1, 2, 3};  // three values a pixel
+    const SAFEARRAYBOUND bound{2, 0};
+    const SafeArray view(newArrayHeader(VT_R8, sizeof pixel, 1, &bound, pixels));
+    const int32_t second = 1;
+    EXPECT_EQ(SafeArrayPutElement(view.get(), &second, &pixel), S_OK);
+    EXPECT_EQ(pixels[1], pixel);
+}
+
 TEST(Variant, ReadsArraysThatBelongToOthers) {
     double pixels[] = {1, 2.5, 3};
     SAFEARRAY view{.dimensions = 1, .features = FADF_STATIC, .elementSize = 8, .type = VT_R8, .data = pixels, .bounds = {{3, 0}}};
@@ -73,6 +89,9 @@ TEST(Variant, ReadsArraysThatBelongToOthers) {
     value.arrayRef = &array;
     EXPECT_EQ(countOf(value), 3u);
     EXPECT_EQ(elementOf(value, 1).as<double>(), 2.5);
+    Variant pointing;
+    *pointing.out() = value;
+    EXPECT_EQ(pointing.list<double>(), (std::vector<double>{1, 2.5, 3}));
     const Variant copy(value);
     pixels[0] = 9;
     EXPECT_EQ(copy.list<double>(), (std::vector<double>{1, 2.5, 3}));

@@ -30,8 +30,9 @@ bool read(std::string_view text, T& value) {
 }  // namespace
 
 std::string numberText(double value) { return write(value); }
-std::string numberText(int64_t value) { return write(value); }
+std::string numberText(float value) { return write(value); }
 bool readNumber(std::string_view text, double& value) { return read(text, value); }
+bool readNumber(std::string_view text, float& value) { return read(text, value); }
 bool readInteger(std::string_view text, int64_t& value) { return read(text, value); }
 
 double parseNumber(std::string_view text) {
