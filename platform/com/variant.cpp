@@ -224,8 +224,9 @@ bool Variant::operator==(const Variant& other) const {
     }
     if (v_.vt == VT_BSTR) return text() == other.text();
     if (v_.vt == VT_UNKNOWN) return v_.unknown == other.v_.unknown || sameObject(v_.unknown, other.v_.unknown);
-    if (v_.vt == VT_R4) return v_.r4 == other.v_.r4;
-    if (v_.vt == VT_R8 || v_.vt == VT_DATE) return v_.r8 == other.v_.r8;
+    const auto same = [](auto a, auto b) { return a == b || (std::isnan(a) && std::isnan(b)); };
+    if (v_.vt == VT_R4) return same(v_.r4, other.v_.r4);
+    if (v_.vt == VT_R8 || v_.vt == VT_DATE) return same(v_.r8, other.v_.r8);
     return std::memcmp(&v_.i8, &other.v_.i8, sizeOfVartype(v_.vt)) == 0;
 }
 

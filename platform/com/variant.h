@@ -68,7 +68,7 @@ public:
         check(VariantChangeType(&converted.v_, &v_, type), "The value is of another type.");
         return converted;
     }
-    bool operator==(const Variant& other) const;  // same type and value; arrays element by element
+    bool operator==(const Variant& other) const;  // same type and value, also NaN; arrays element by element
 
 private:
     VARIANT v_;

@@ -159,13 +159,15 @@ public:
     HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;
+        if (!other) return S_OK;
         return guarded([&] {
-            const Ref<PropertySet> same = implementation<PropertySet>(other);
-            if (same && same->state.properties.size() == state.properties.size())
-                give(equal, std::all_of(state.properties.begin(), state.properties.end(), [&](const Property& property) {
-                         const Variant* found = same->find(property.name);
-                         return found && equalValues(*found, property.value);
-                     }));
+            int32_t count = 0;
+            check(other->get_Count(&count));
+            give(equal, static_cast<size_t>(count) == state.properties.size() &&
+                            std::all_of(state.properties.begin(), state.properties.end(), [&](const Property& property) {
+                                const std::optional<Variant> found = findProperty(other, property.name);
+                                return found && equalValues(*found, property.value);
+                            }));
         });
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
@@ -176,6 +178,12 @@ public:
 private:
     static bool equalValues(const Variant& a, const Variant& b) {
         if (a == b) return true;
+        if (a.isArray() && a.type() == b.type()) {
+            const size_t count = countOf(a);
+            bool equal = count == countOf(b);
+            for (size_t i = 0; equal && i < count; ++i) equal = equalValues(elementOf(a, i), elementOf(b, i));
+            return equal;
+        }
         const auto one = a.object<IClone>(), two = b.object<IClone>();
         VARIANT_BOOL equal = VARIANT_FALSE;
         if (one && two) check(one->IsEqual(two.get(), &equal));
@@ -209,11 +217,22 @@ Ref<I> filled(std::span<const T> values) {
     return made;
 }
 
-template<class Class, class I>
-auto itemsOf(I* array) {
-    const Ref<Class> behind = implementation<Class>(array);
-    if (array && !behind) fail(E_INVALIDARG, "The array is of another kind.");
-    return behind ? behind->state.items : decltype(behind->state.items){};
+// Through the interface, as hosts may bring arrays of their own.
+template<class I, class Read>
+auto itemsOf(I* array, Read&& read) {
+    int32_t count = 0;
+    if (array) check(array->get_Count(&count));
+    std::vector<decltype(read(0))> items;
+    for (int32_t i = 0; i < count; ++i) items.push_back(read(i));
+    return items;
+}
+template<class T>
+std::vector<T> numbersOf(ISequence<T>* array) {
+    return itemsOf(array, [&](int32_t i) {
+        T value;
+        check(array->get_Element(i, &value));
+        return value;
+    });
 }
 
 }  // namespace
@@ -221,9 +240,9 @@ auto itemsOf(I* array) {
 Ref<IPropertySet> newPropertySet() { return make<PropertySet>(); }
 
 std::optional<Variant> findProperty(IPropertySet* set, std::string_view name) {
-    const Ref<PropertySet> behind = implementation<PropertySet>(set);
-    const Variant* found = behind ? behind->find(name) : nullptr;
-    return found ? std::optional(*found) : std::nullopt;
+    Variant value;
+    if (!set || failed(set->GetProperty(Bstr(name), value.out()))) return std::nullopt;
+    return value;
 }
 Variant property(IPropertySet* set, std::string_view name) { return findProperty(set, name).value_or(Variant()); }
 void setProperty(IPropertySet* set, std::string_view name, const Variant& value) {
@@ -238,8 +257,14 @@ Ref<IDoubleArray> newDoubleArray(std::span<const double> values) { return filled
 Ref<ILongArray> newLongArray(std::span<const int32_t> values) { return filled<LongArray, ILongArray>(values); }
 Ref<IStringArray> newStringArray(std::span<const std::string> values) { return filled<StringArray, IStringArray>(values); }
 Ref<IArray> newArray() { return make<Array>(); }
-std::vector<double> valuesOf(IDoubleArray* array) { return itemsOf<DoubleArray>(array); }
-std::vector<int32_t> valuesOf(ILongArray* array) { return itemsOf<LongArray>(array); }
-std::vector<std::string> valuesOf(IStringArray* array) { return itemsOf<StringArray>(array); }
+std::vector<double> valuesOf(IDoubleArray* array) { return numbersOf<double>(array); }
+std::vector<int32_t> valuesOf(ILongArray* array) { return numbersOf<int32_t>(array); }
+std::vector<std::string> valuesOf(IStringArray* array) {
+    return itemsOf(array, [&](int32_t i) {
+        Bstr text;
+        check(array->get_Element(i, text.out()));
+        return text.str();
+    });
+}
 
 }  // namespace vexa

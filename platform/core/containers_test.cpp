@@ -1,6 +1,8 @@
 #include "platform/core/containers.h"
 
 #include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
 #include "platform/core/persisted_check.h"
 
 #include <gtest/gtest.h>
@@ -60,6 +62,19 @@ TEST(PropertySet, ComparesByContentAndCopiesDeeply) {
     EXPECT_EQ(two->RemoveProperty(Bstr("inner")), S_FALSE);
 }
 
+TEST(PropertySet, EqualsItsCopyWhateverItHolds) {
+    const Ref<IPropertySet> one = newPropertySet();
+    setProperty(one.get(), "NoData", std::numeric_limits<double>::quiet_NaN());
+    SafeArray objects(SafeArrayCreateVector(VT_UNKNOWN, 0, 1));
+    static_cast<IUnknown**>(objects.get()->data)[0] = newDoubleArray(std::vector{0.5}).detach();
+    setProperty(one.get(), "Objects", Variant(std::move(objects)));
+    Ref<IClone> copy;
+    ASSERT_EQ(one.query<IClone>()->Clone(copy.out()), S_OK);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    one.query<IPropertySet2>()->IsEqual(copy.query<IPropertySet>().get(), &equal);
+    EXPECT_TRUE(equal);
+}
+
 TEST(PropertySet, GivesAndTakesAllAtOnce) {
     Variant names, values;
     const Ref<IPropertySet> one = sample(), two = newPropertySet();
@@ -68,6 +83,38 @@ TEST(PropertySet, GivesAndTakesAllAtOnce) {
     ASSERT_EQ(two->SetProperties(names.get(), values.get()), S_OK);
     EXPECT_EQ(recordOf(one.get()), recordOf(two.get()));
     EXPECT_EQ(two->SetProperties(names.get(), Variant(1).get()), E_INVALIDARG);
+}
+
+// A host may bring containers of its own.
+class HostSet final : public Object<HostSet, IPropertySet> {
+    HRESULT get_Count(int32_t* count) override { return give(count, 1); }
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        *value = bstrToUtf8(name) == "Size" ? Variant(7).detach() : VARIANT();
+        return value->vt == VT_EMPTY ? E_FAIL : S_OK;
+    }
+    HRESULT GetAllProperties(VARIANT*, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT SetProperty(BSTR, VARIANT) override { return E_NOTIMPL; }
+    HRESULT SetProperties(VARIANT, VARIANT) override { return E_NOTIMPL; }
+};
+class HostArray final : public Object<HostArray, IDoubleArray> {
+    HRESULT get_Count(int32_t* count) override { return give(count, 2); }
+    HRESULT get_Element(int32_t index, double* value) override { return give(value, index + 0.5); }
+    HRESULT put_Element(int32_t, double) override { return E_NOTIMPL; }
+    HRESULT Add(double) override { return E_NOTIMPL; }
+    HRESULT Insert(int32_t, double) override { return E_NOTIMPL; }
+    HRESULT Remove(int32_t) override { return E_NOTIMPL; }
+    HRESULT RemoveAll() override { return E_NOTIMPL; }
+};
+TEST(Containers, OfHostsServeToo) {
+    const auto set = make<HostSet>();
+    EXPECT_EQ(property<int32_t>(set.get(), "Size", 0), 7);
+    EXPECT_FALSE(findProperty(set.get(), "Missing"));
+    EXPECT_EQ(valuesOf(make<HostArray>().get()), (std::vector{0.5, 1.5}));
+    const Ref<IPropertySet> same = newPropertySet();
+    setProperty(same.get(), "Size", 7);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    same.query<IPropertySet2>()->IsEqual(set.get(), &equal);
+    EXPECT_TRUE(equal);
 }
 
 TEST(Arrays, AnswerByIndexAndPersist) {
