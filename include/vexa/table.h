@@ -157,8 +157,8 @@ struct IFeatureWorkspace : IUnknown {
     virtual HRESULT CommitTransaction() = 0;
     virtual HRESULT AbortTransaction() = 0;
 };
-struct IWorkspaceFactory : IUnknown {
-    static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
+struct ITableWorkspaceFactory : IUnknown {
+    static constexpr Guid iid{"F0A95170-96A8-48DF-BC60-DA9C5638E1C8"};
     // A GeoPackage by its path, made when `create` is set and there is none; an empty path gives one in memory.
     virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
     virtual HRESULT OpenDbf(BSTR path, ITable** table) = 0;  // a copy in memory; SaveDbf stores it
@@ -188,7 +188,7 @@ inline constexpr Guid QueryFilter{"FDFEBD95-ED75-11D0-9A95-080009EC734B"};
 inline constexpr Guid SpatialFilter{"FDFEBD96-ED75-11D0-9A95-080009EC734B"};
 inline constexpr Guid FIDSet{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"};
 inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
-inline constexpr Guid WorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
+inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};
 }  // namespace classes
 
 }  // namespace vexa

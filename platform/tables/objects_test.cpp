@@ -23,7 +23,7 @@ Ref<ITable> stones() {
     shape->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
     for (const auto& one : {shape, field("Name", FieldString), field("Status", FieldInteger), field("Data", FieldBlob)}) fields->AddField(one.get());
     Ref<IFeatureWorkspace> workspace;
-    check(create<IWorkspaceFactory>(classes::WorkspaceFactory)->Open(nullptr, VARIANT_TRUE, workspace.out()));
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(nullptr, VARIANT_TRUE, workspace.out()));
     Ref<ITable> table;
     check(workspace->CreateTable(Bstr("Stones"), fields.get(), table.out()));
     return table;

@@ -418,10 +418,10 @@ private:
     std::vector<std::unique_ptr<Transaction>> open_;
 };
 
-class WorkspaceFactory final : public Object<WorkspaceFactory, IWorkspaceFactory> {
+class TableWorkspaceFactory final : public Object<TableWorkspaceFactory, ITableWorkspaceFactory> {
 public:
-    static constexpr Guid clsid = classes::WorkspaceFactory;
-    static constexpr auto className = "WorkspaceFactory";
+    static constexpr Guid clsid = classes::TableWorkspaceFactory;
+    static constexpr auto className = "TableWorkspaceFactory";
     HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) override {
         return guarded([&] {
             const std::string name = bstrToUtf8(path);
@@ -435,7 +435,7 @@ public:
         return guarded([&] { writeDbf(bstrToUtf8(path), tableOf(table)); });
     }
 };
-REGISTER_CLASS(WorkspaceFactory);
+REGISTER_CLASS(TableWorkspaceFactory);
 
 class TableSort final : public Object<TableSort, ITableSort> {
 public:

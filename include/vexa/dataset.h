@@ -1,0 +1,151 @@
+// Data of any kind as hosts find and manage it: a name stands for something that isn't open yet, a workspace for the place where
+// it lives, a dataset for the thing itself.
+#pragma once
+
+#include <vexa/automation.h>
+#include <vexa/containers.h>
+
+namespace vexa {
+
+struct IDataset;
+struct IEnumDataset;
+struct IEnumDatasetName;
+struct IWorkspace;
+
+using vexaDatasetType = int32_t;
+enum : vexaDatasetType {
+    DatasetAny = 1,
+    DatasetContainer = 2,  // a workspace
+    DatasetRaster = 12,
+    DatasetRasterBand = 13,
+    DatasetMosaic = 29,
+};
+
+struct IName : IUnknown {
+    static constexpr Guid iid{"4BA33331-D55F-11D1-8882-0000F877762D"};
+    virtual HRESULT put_NameString(BSTR text) = 0;
+    virtual HRESULT get_NameString(BSTR* text) = 0;
+    virtual HRESULT Open(IUnknown** object) = 0;
+};
+
+struct IWorkspaceName : IUnknown {
+    static constexpr Guid iid{"FADD975C-E36F-11D1-AA81-00C04FA33A15"};
+    virtual HRESULT get_PathName(BSTR* path) = 0;
+    virtual HRESULT put_PathName(BSTR path) = 0;
+    virtual HRESULT get_Type(int32_t* type) = 0;  // 0: a folder
+    virtual HRESULT get_ConnectionProperties(IPropertySet** properties) = 0;
+    virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
+    virtual HRESULT get_BrowseName(BSTR* name) = 0;
+    virtual HRESULT put_BrowseName(BSTR name) = 0;
+};
+
+struct IDatasetName : IUnknown {
+    static constexpr Guid iid{"89E75917-C287-11D1-AA77-00C04FA33A15"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT get_Type(vexaDatasetType* type) = 0;
+    virtual HRESULT get_Category(BSTR* category) = 0;
+    virtual HRESULT put_Category(BSTR category) = 0;
+    virtual HRESULT get_WorkspaceName(IWorkspaceName** name) = 0;
+    virtual HRESULT putref_WorkspaceName(IWorkspaceName* name) = 0;
+    virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;
+};
+
+struct IDataset : IUnknown {
+    static constexpr Guid iid{"2D04C042-7766-11D0-B77D-00805F7CED21"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_FullName(IName** name) = 0;
+    virtual HRESULT get_DisplayName(BSTR* name) = 0;
+    virtual HRESULT put_DisplayName(BSTR name) = 0;
+    virtual HRESULT get_Type(vexaDatasetType* type) = 0;
+    virtual HRESULT get_Category(BSTR* category) = 0;
+    virtual HRESULT get_Subsets(IEnumDataset** subsets) = 0;
+    virtual HRESULT get_Workspace(IWorkspace** workspace) = 0;
+    virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
+    virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) = 0;
+    virtual HRESULT CanDelete(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Delete() = 0;
+    virtual HRESULT CanRename(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Rename(BSTR name) = 0;
+};
+
+// Both answer S_FALSE and null at the end.
+struct IEnumDataset : IUnknown {
+    static constexpr Guid iid{"2D04C044-7766-11D0-B77D-00805F7CED21"};
+    virtual HRESULT Next(IDataset** dataset) = 0;
+    virtual HRESULT Reset() = 0;
+};
+struct IEnumDatasetName : IUnknown {
+    static constexpr Guid iid{"89E75919-C287-11D1-AA77-00C04FA33A15"};
+    virtual HRESULT Next(IDatasetName** name) = 0;
+    virtual HRESULT Reset() = 0;
+};
+
+// Opens the workspaces of one kind.
+struct IWorkspaceFactory : IUnknown {
+    static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
+    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;
+    virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) = 0;  // "DATABASE": the path
+    virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
+};
+
+struct IWorkspace : IUnknown {
+    static constexpr Guid iid{"D4803EE1-79F4-11D0-97FC-0080C7F79481"};
+    virtual HRESULT get_ConnectionProperties(IPropertySet** properties) = 0;
+    virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) = 0;
+    virtual HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) = 0;
+    virtual HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) = 0;
+    virtual HRESULT get_PathName(BSTR* path) = 0;
+    virtual HRESULT get_Type(int32_t* type) = 0;
+    virtual HRESULT IsDirectory(VARIANT_BOOL* is) = 0;
+    virtual HRESULT Exists(VARIANT_BOOL* exists) = 0;
+    virtual HRESULT ExecuteSQL(BSTR text) = 0;
+};
+
+// How a factory ties a workspace to its place.
+struct IWorkspaceConnection : IUnknown {
+    static constexpr Guid iid{"588E5A0F-D09B-11D1-AA7C-00C04FA33A15"};
+    virtual HRESULT Connect() = 0;
+    virtual HRESULT CreateAndConnect() = 0;
+    virtual HRESULT Disconnect() = 0;
+    virtual HRESULT get_IsConnected(VARIANT_BOOL* connected) = 0;
+    virtual HRESULT IsSameConnection(IPropertySet* other, VARIANT_BOOL* same) = 0;
+    virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
+    virtual HRESULT putref_WorkspaceFactory(IWorkspaceFactory* factory) = 0;
+    virtual HRESULT Refresh() = 0;
+};
+
+// Descriptions of data: a property set that is kept as an XML document beside it.
+struct IMetadata : IUnknown {
+    static constexpr Guid iid{"5DE04A82-24E4-11D3-A641-0008C7D3AE50"};
+    virtual HRESULT get_Metadata(IPropertySet** metadata) = 0;
+    virtual HRESULT put_Metadata(IPropertySet* metadata) = 0;
+    virtual HRESULT Synchronize(int32_t action, int32_t value) = 0;
+};
+struct IMetadataEdit : IUnknown {
+    static constexpr Guid iid{"97FDB978-62A4-49C5-8252-B07837B33EE9"};
+    virtual HRESULT get_CanEditMetadata(VARIANT_BOOL* can) = 0;
+};
+
+struct INativeType : IUnknown {
+    static constexpr Guid iid{"BDC57556-F689-4149-A526-B49DEA3F443F"};
+    virtual HRESULT get_TypeID(IUID** id) = 0;
+    virtual HRESULT get_Name(BSTR* name) = 0;
+};
+struct INativeTypeSearch : IUnknown {
+    static constexpr Guid iid{"12B123E8-895D-4D2F-A7B0-C7C07CF195E0"};
+    virtual HRESULT get_Searchable(VARIANT_BOOL* searchable) = 0;
+};
+struct INativeTypeInfo : IUnknown {
+    static constexpr Guid iid{"906DB24A-F0AD-4CA5-871B-5466E54FAB80"};
+    virtual HRESULT get_NativeType(INativeType** type) = 0;
+};
+
+namespace classes {
+inline constexpr Guid WorkspaceName{"5A350011-E371-11D1-AA82-00C04FA33A15"};
+inline constexpr Guid RasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
+inline constexpr Guid MetadataPropertySet{"99F50761-C137-11D2-9F83-00C04F8ED211"};
+}  // namespace classes
+
+}  // namespace vexa

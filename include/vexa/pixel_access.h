@@ -1,0 +1,176 @@
+// Ways to walk over rasters, to read them at other sizes, and to convert and resample pixel blocks.
+#pragma once
+
+#include <vexa/raster.h>
+#include <vexa/raster_dataset.h>
+
+namespace vexa {
+
+// The order in which a PixelBlockCursor walks.
+using vexaRasterScanModeEnum = int32_t;
+enum : vexaRasterScanModeEnum {
+    ScanRows = 0,     // left to right, then down
+    ScanColumns = 1,  // down, then left to right
+};
+
+struct IPixelBlockCursor : IUnknown {
+    static constexpr Guid iid{"54DFC56A-BC14-46AC-A815-07DEA8CB9CFB"};
+    virtual HRESULT InitByRawPixels(IRawPixels* pixels, int32_t blockWidth, int32_t blockHeight) = 0;
+    virtual HRESULT InitByRaster(IRaster* raster) = 0;
+    virtual HRESULT UpdateBlockSize(int32_t width, int32_t height) = 0;  // of the blocks that follow
+    virtual HRESULT QueryState(int32_t* blockWidth, int32_t* blockHeight) = 0;
+    virtual HRESULT put_ScanMode(vexaRasterScanModeEnum mode) = 0;
+    virtual HRESULT Next(int32_t* left, int32_t* top, int32_t* width, int32_t* height, IPixelBlock** block) = 0;
+};
+
+// Cuts the area of a tiled source into its tiles. The source is the host's; these are the operations that the cursor calls.
+struct ITilingSource : IUnknown {
+    static constexpr Guid iid{"3E51F7D3-61A5-4E6B-8E0B-6C7A5B1D90F2"};
+    virtual HRESULT get_TileWidth(int32_t* cells) = 0;
+    virtual HRESULT get_TileHeight(int32_t* cells) = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT get_CellSize(IPnt** size) = 0;
+};
+struct ITileCursor : IUnknown {
+    static constexpr Guid iid{"B2B15E20-1119-4F48-A1C7-84D1E0ED0AEB"};
+    virtual HRESULT Init(ITilingSource* source, int32_t keepCellSize, IEnvelope* extent) = 0;
+    virtual HRESULT Next(IEnvelope** tile) = 0;  // S_FALSE at the end
+    virtual HRESULT get_TileWidth(int32_t* cells) = 0;
+    virtual HRESULT get_TileHeight(int32_t* cells) = 0;
+};
+
+struct IRasterCursorImpl : IUnknown {
+    static constexpr Guid iid{"50F2A12B-B334-489C-88C4-65338C4E00DD"};
+    virtual HRESULT Init(IRaster* raster, IPnt* blockSize) = 0;
+    virtual HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width, int32_t height) = 0;
+    virtual HRESULT get_TrimBlocks(VARIANT_BOOL* trim) = 0;
+    virtual HRESULT put_TrimBlocks(VARIANT_BOOL trim) = 0;
+};
+
+// Up to so many objects under numbers; the one stored longest ago makes room.
+struct ICache : IUnknown {
+    static constexpr Guid iid{"856FF101-1591-4B9D-BB6A-85BCF0617B79"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Capacity(int32_t* capacity) = 0;
+    virtual HRESULT put_Capacity(int32_t capacity) = 0;
+    virtual HRESULT Add(int32_t key, IUnknown* object) = 0;
+    virtual HRESULT Lookup(int32_t key, IUnknown** object) = 0;
+    virtual HRESULT AdvanceClock() = 0;
+    virtual HRESULT Clear() = 0;
+};
+
+// Reads a raster with cells of 2^level times their size, or of the size that the dataset's levels have.
+struct IPixelReader : IUnknown {
+    static constexpr Guid iid{"8A3B7C7C-4ACE-4628-8C24-F67834FA2577"};
+    virtual HRESULT get_PixelType(rstPixelType* type) = 0;
+    virtual HRESULT get_BandCount(int32_t* count) = 0;
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT get_CellSize(IPnt** size) = 0;
+    virtual HRESULT get_MaxLevel(int32_t* level) = 0;
+    virtual HRESULT get_MinLevel(int32_t* level) = 0;
+    virtual HRESULT get_Level(int32_t* level) = 0;
+    virtual HRESULT put_Level(int32_t level) = 0;
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
+    virtual HRESULT FindLevel(double cellWidth, double cellHeight, int32_t* level) = 0;
+    virtual HRESULT QueryLevelCellSize(int32_t level, double* cellWidth, double* cellHeight) = 0;
+};
+struct IPixelReader2 : IPixelReader {
+    using Base = IPixelReader;
+    static constexpr Guid iid{"E0F724C5-5ABE-4A4D-8916-702CDA40EAA8"};
+    virtual HRESULT SelectLevel(double cellWidth, double cellHeight, int32_t hint, int32_t* level) = 0;
+};
+struct ISimplePixelReader : IPixelReader {
+    using Base = IPixelReader;
+    static constexpr Guid iid{"6D4BE802-E5D0-4DAD-B022-B58366952794"};
+    virtual HRESULT put_PixelType(rstPixelType type) = 0;
+    virtual HRESULT put_BandCount(int32_t count) = 0;
+    virtual HRESULT put_Extent(IEnvelope* extent) = 0;
+    virtual HRESULT put_CellSize(IPnt* size) = 0;
+    virtual HRESULT put_MaxLevel(int32_t level) = 0;
+    virtual HRESULT put_MinLevel(int32_t level) = 0;
+    virtual HRESULT putref_ReadSource(IRaster* source) = 0;  // read from when no raster is bound
+    virtual HRESULT putref_Raster(IRaster* raster) = 0;
+};
+
+// The levels of a dataset that has its own: cell sizes that aren't halved each time.
+struct IRasterLODInfos2 : IUnknown {
+    static constexpr Guid iid{"85BC9BC4-A306-45CF-A2EF-2C9603D7B13D"};
+    virtual HRESULT GetLevelCellSize(int32_t level, double* cellWidth, double* cellHeight) = 0;
+    virtual HRESULT FindLevelEx(double cellWidth, double cellHeight, int32_t hint, int32_t* level) = 0;
+};
+struct IDatasetLevels : IUnknown {
+    static constexpr Guid iid{"2C046294-251C-43B4-8CFF-D80C24DEC088"};
+    virtual HRESULT get_MaxLevel(int32_t* level) = 0;
+    virtual HRESULT get_MinLevel(int32_t* level) = 0;
+    virtual HRESULT get_Levels(IUnknown** levels) = 0;  // answers IRasterLODInfos2; null when there are none
+};
+
+struct IPixelConverter : IUnknown {
+    static constexpr Guid iid{"8050B99F-C33C-4830-9471-46A5D25836CF"};
+    virtual HRESULT CanConvert(rstPixelType from, rstPixelType to, VARIANT_BOOL* can) = 0;
+    virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;  // the first plane; S_FALSE: not between these types
+};
+struct IPyramidPixelConverter : IPixelConverter {
+    using Base = IPixelConverter;
+    static constexpr Guid iid{"644D8072-6663-43EB-B93B-D6C7DF71579E"};
+};
+struct IRGB32PixelConverter : IPixelConverter {
+    using Base = IPixelConverter;
+    static constexpr Guid iid{"4290BD49-4FBE-48BC-B58F-7379749A9BC0"};
+    virtual HRESULT Reserved() = 0;
+    virtual HRESULT put_Colormap(SAFEARRAY** colors) = 0;
+    virtual HRESULT SetValueRange(int32_t first, int32_t last) = 0;
+    virtual HRESULT GetValueRange(int32_t* first, int32_t* last) = 0;
+};
+
+// Fills a region of the target with what the source has at given map positions.
+struct IPixelResampler : IUnknown {
+    static constexpr Guid iid{"25C98A24-1331-49A0-BCF2-4F5155E1E016"};
+    virtual HRESULT get_SupportsLinearScaling(VARIANT_BOOL* supports) = 0;
+    // True: the x of pair c is that of column c, the y of pair r that of row r. Else there is a pair for each pixel, row by row.
+    virtual HRESULT get_LinearScaling(VARIANT_BOOL* linear) = 0;
+    virtual HRESULT put_LinearScaling(VARIANT_BOOL linear) = 0;
+    virtual HRESULT get_KernelSize(int32_t* pixels) = 0;
+    virtual HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) = 0;
+    // `x`, `y`: the upper left corner of the source; `dx`, `dy`: its cell size. Pixels without a source stay as they are.
+    virtual HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y, double dx, double dy,
+                             IPixelBlock* source, IPixelBlock* target) = 0;
+};
+struct IPixelResampler2 : IUnknown {
+    static constexpr Guid iid{"D6EBCF23-3C98-40D2-B4BF-86149D348115"};
+    virtual HRESULT get_ResamplingMethod(rstResamplingTypes* method) = 0;
+    virtual HRESULT put_ResamplingMethod(rstResamplingTypes method) = 0;
+};
+struct ISimplePixelResampler : IPixelResampler {
+    using Base = IPixelResampler;
+    static constexpr Guid iid{"DDB8B2BA-A3E9-40CD-8D69-1F720A4C8E7B"};
+    virtual HRESULT get_ResamplingMethod(rstResamplingTypes* method) = 0;
+    virtual HRESULT put_ResamplingMethod(rstResamplingTypes method) = 0;
+    virtual HRESULT get_CubicParameter(double* a) = 0;
+    virtual HRESULT put_CubicParameter(double a) = 0;
+    virtual HRESULT put_MajorityWindowSize(int32_t pixels) = 0;
+};
+struct IRGB32PixelResampler : IPixelResampler {
+    using Base = IPixelResampler;
+    static constexpr Guid iid{"7B45924F-D423-446A-BC51-2338DD853E23"};
+    virtual HRESULT get_ResamplingMethod(rstResamplingTypes* method) = 0;
+    virtual HRESULT put_ResamplingMethod(rstResamplingTypes method) = 0;
+    virtual HRESULT get_FillColor(VARIANT* color) = 0;
+    virtual HRESULT put_FillColor(VARIANT color) = 0;  // a VT_UI4 stands in for invalid pixels
+};
+
+namespace classes {
+inline constexpr Guid PixelBlockCursor{"A0DC85B9-FB40-4839-B4FB-AA0EA4FB4229"};
+inline constexpr Guid TileCursor{"400AF419-0108-44C3-955A-C72E988A791C"};
+inline constexpr Guid RasterObjectCache{"A8805EE5-2694-40D8-8008-01935DF017D9"};
+inline constexpr Guid TinyCache{"B2A440CB-91E9-40FF-A142-CC46824B4647"};
+inline constexpr Guid SimplePixelReader{"E7B8A209-1EA3-426E-83F7-77740A000E24"};
+inline constexpr Guid PyramidPixelConverter{"0753BA49-C44A-4821-B2E9-D5082336AC37"};
+inline constexpr Guid RGB32PixelConverter{"E355A292-5B45-4B06-99C2-4E636423541B"};
+inline constexpr Guid RGB32PixelResampler{"FE5D7778-565C-449E-A194-1A35432CC156"};
+inline constexpr Guid RGB32PixelResampler2{"152B9A5E-9FA8-4C00-A538-82E309E5B48A"};
+inline constexpr Guid SimplePixelResampler{"461E899B-F634-4BE1-A45B-DC62A3E71B4B"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,193 @@
+// Raster datasets and their bands: the pixels as a file or a store holds them, with all that belongs to them.
+#pragma once
+
+#include <vexa/raster.h>
+
+namespace vexa {
+
+struct IRasterStatistics;
+struct IRasterHistogram;
+
+struct IRasterDataset : IUnknown {
+    static constexpr Guid iid{"7ACA3D01-0629-11D2-8D24-0000F8780535"};
+    virtual HRESULT get_Format(BSTR* format) = 0;
+    virtual HRESULT get_SensorType(BSTR* type) = 0;
+    virtual HRESULT get_CompressionType(BSTR* type) = 0;
+    virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;
+    virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) = 0;
+    virtual HRESULT OpenFromFile(BSTR path) = 0;
+    virtual HRESULT PrecalculateStats(VARIANT bands) = 0;
+    virtual HRESULT get_CompleteName(BSTR* path) = 0;
+    virtual HRESULT OpenFromFileEx(BSTR path) = 0;
+};
+struct IRasterDataset2 : IRasterDataset {
+    using Base = IRasterDataset;
+    static constexpr Guid iid{"76AA6A59-25B4-4F26-9079-7A634759FED9"};
+    virtual HRESULT CreateEmptyRaster(IRaster** raster) = 0;
+    virtual HRESULT CreateFullRaster(IRaster** raster) = 0;
+    virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
+};
+struct IRasterDataset4 : IUnknown {
+    static constexpr Guid iid{"CEB04628-FE3E-4244-AD06-FBB0754E0016"};
+    virtual HRESULT Close() = 0;
+    virtual HRESULT Reopen() = 0;
+    virtual HRESULT Compact() = 0;
+};
+
+struct IRasterDatasetPrivate : IUnknown {
+    static constexpr Guid iid{"83370E8D-9F6B-11D2-9F35-00C04F8ED1D7"};
+    virtual HRESULT get_Permanent(VARIANT_BOOL* permanent) = 0;
+    virtual HRESULT put_Permanent(VARIANT_BOOL permanent) = 0;
+    virtual HRESULT GetInnerBand(int32_t index, IRasterBand** band) = 0;
+    virtual HRESULT put_Registered(VARIANT_BOOL registered) = 0;
+    virtual HRESULT Init(IRasterDataset* inner, IWorkspace* workspace) = 0;
+    virtual HRESULT get_InnerDataset(IRasterDataset** inner) = 0;
+    virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
+    virtual HRESULT Reserved1() = 0;
+    virtual HRESULT Reserved2() = 0;
+};
+
+// A raster in one of its bands is asked for by name or by position; a band is a dataset of its own with one band.
+struct IRasterBand : IUnknown {
+    static constexpr Guid iid{"31E6C041-EC46-11D1-8D21-0000F8780535"};
+    virtual HRESULT HasTable(VARIANT_BOOL* has) = 0;
+    virtual HRESULT HasStatistics(VARIANT_BOOL* has) = 0;
+    virtual HRESULT HasColormap(VARIANT_BOOL* has) = 0;
+    virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;
+    virtual HRESULT ComputeStatsAndHist() = 0;
+    virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
+    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
+    virtual HRESULT get_AttributeTable(ITable** table) = 0;
+    virtual HRESULT get_RasterTable(IUnknown** table) = 0;
+    virtual HRESULT get_Reserved(IUnknown** nothing) = 0;
+    virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
+    virtual HRESULT get_ValueKind(int32_t* kind) = 0;  // 1: the cells are values; any other: they are codes
+    virtual HRESULT put_ValueKind(int32_t kind) = 0;
+    virtual HRESULT get_PrimaryField(int32_t* field) = 0;
+    virtual HRESULT put_PrimaryField(int32_t field) = 0;
+    virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) = 0;
+    virtual HRESULT get_BandName(BSTR* name) = 0;
+    virtual HRESULT SelectSubset(int32_t subset) = 0;
+    virtual HRESULT get_Unit(BSTR* unit) = 0;
+};
+struct IRasterBandEdit : IUnknown {
+    static constexpr Guid iid{"0AB74C4D-7574-440E-B45A-2A36F22C57C8"};
+    virtual HRESULT AlterStatistics(IRasterStatistics* statistics) = 0;
+    virtual HRESULT ComputeStatistics() = 0;
+    virtual HRESULT ComputeHistogram() = 0;
+};
+
+// A band's own pixels, without any resampling; positions are its cells.
+struct IRawPixels : IUnknown {
+    static constexpr Guid iid{"5A2D94AE-190A-479C-93B9-D6645BB121E6"};
+    virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
+    virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
+    virtual HRESULT AcquireCache(IUnknown** cache) = 0;
+    virtual HRESULT ReturnCache(IUnknown* cache) = 0;
+    virtual HRESULT Flush() = 0;
+};
+struct IRasterPyramid : IUnknown {
+    static constexpr Guid iid{"81BD0A10-6FB6-11D3-A407-0004AC1B1D86"};
+    virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
+    virtual HRESULT get_Levels(int32_t* levels) = 0;
+    virtual HRESULT get_CoarsestCellSize(IPnt** size) = 0;
+    virtual HRESULT Create() = 0;
+};
+
+struct IGeoDatasetSchemaEdit : IUnknown {
+    static constexpr Guid iid{"6B267C02-28CC-11D3-9F67-00C04F6BDF0C"};
+    virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) = 0;
+    virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // the pixels stay
+};
+struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
+    using Base = IGeoDatasetSchemaEdit;
+    static constexpr Guid iid{"0A6A2FAA-047D-4792-8732-D766D496BECA"};
+    virtual HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) = 0;
+    virtual HRESULT AlterGeodataXform(IGeodataXform* xform) = 0;
+    virtual HRESULT Reserved1() = 0;
+    virtual HRESULT Reserved2() = 0;
+};
+struct ITemporaryDataset : IUnknown {
+    static constexpr Guid iid{"C9E5B7D0-3758-11D4-A421-0004AC1B1D86"};
+    virtual HRESULT get_IsTemporary(VARIANT_BOOL* temporary) = 0;
+    virtual HRESULT MakePermanent() = 0;
+    virtual HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
+};
+
+// How a new raster is to be stored; what isn't said is the format's own way.
+struct IRasterStorageDef : IUnknown {
+    static constexpr Guid iid{"30B9828A-85A6-4228-A7A4-7AFB8A9842CC"};
+    virtual HRESULT get_CompressionType(BSTR* type) = 0;  // "NONE", "LZW", "DEFLATE", "JPEG", ...
+    virtual HRESULT put_CompressionType(BSTR type) = 0;
+    virtual HRESULT get_CompressionQuality(int32_t* quality) = 0;
+    virtual HRESULT put_CompressionQuality(int32_t quality) = 0;
+    virtual HRESULT get_PyramidLevel(int32_t* levels) = 0;  // -1: as many as are useful
+    virtual HRESULT put_PyramidLevel(int32_t levels) = 0;
+    virtual HRESULT get_PyramidResampleType(rstResamplingTypes* method) = 0;
+    virtual HRESULT put_PyramidResampleType(rstResamplingTypes method) = 0;
+    virtual HRESULT get_Tiled(VARIANT_BOOL* tiled) = 0;
+    virtual HRESULT put_Tiled(VARIANT_BOOL tiled) = 0;
+    virtual HRESULT get_TileWidth(int32_t* width) = 0;
+    virtual HRESULT put_TileWidth(int32_t width) = 0;
+    virtual HRESULT get_TileHeight(int32_t* height) = 0;
+    virtual HRESULT put_TileHeight(int32_t height) = 0;
+    virtual HRESULT get_Origin(IPoint** upperLeft) = 0;  // null: that of the raster
+    virtual HRESULT put_Origin(IPoint* upperLeft) = 0;
+    virtual HRESULT get_CellSize(IPnt** size) = 0;       // null: that of the raster
+    virtual HRESULT put_CellSize(IPnt* size) = 0;
+};
+
+struct IRasterWorkspace : IUnknown {
+    static constexpr Guid iid{"AAE25031-35FB-11D2-B1F2-00C04F8EDEFF"};
+    virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
+    virtual HRESULT Reserved() = 0;
+    virtual HRESULT OpenRasterBand(BSTR name, IRasterBand** band) = 0;
+    virtual HRESULT CreateBand(BSTR name, IUnknown* definition, IRasterBand** band) = 0;
+    virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_CanCreate(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Copy(BSTR name, IWorkspace* target, IWorkspace** copy) = 0;
+};
+struct IRasterWorkspace2 : IUnknown {
+    static constexpr Guid iid{"9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C"};
+    virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
+    // `origin` is the lower left corner; a raster of one cell may do without.
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                        int32_t bands, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                        IRasterDataset** dataset) = 0;
+    virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_CanCreate(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Copy(BSTR name, IWorkspace* target, IWorkspace** copy) = 0;
+};
+struct IRasterWorkspace3 : IUnknown {
+    static constexpr Guid iid{"8FF5CE38-BFE5-4CC7-A76C-DA1564B560D1"};
+    virtual HRESULT OpenInnerRasterDataset(IUnknown* source, VARIANT_BOOL flag, IRasterDataset** dataset) = 0;
+};
+struct IRasterWorkspace4 : IUnknown {
+    static constexpr Guid iid{"2EEB0761-2D5A-459B-8B71-C19A810FB896"};
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                        int32_t bands, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                        IRasterStorageDef* storage, BSTR options, IRasterDataset** dataset) = 0;
+};
+struct IRasterWorkspaceImpl : IUnknown {
+    static constexpr Guid iid{"31E6C043-EC46-11D1-8D21-0000F8780535"};
+    virtual HRESULT FindOpenDataset(BSTR name, IUnknown** dataset) = 0;
+    virtual HRESULT RegisterOpenDataset(BSTR name, IUnknown* dataset) = 0;  // keeps no reference
+    virtual HRESULT UnregisterOpenDataset(BSTR name) = 0;
+    virtual HRESULT CreateWorkspaceFolder() = 0;
+    virtual HRESULT GetSubdatasetFileName(BSTR name, BSTR* file) = 0;
+    virtual HRESULT GetDatasetNames(BSTR pattern, IStringArray** names) = 0;
+};
+
+namespace classes {
+inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
+inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
+inline constexpr Guid RasterWorkspace{"AAE25032-35FB-11D2-B1F2-00C04F8EDEFF"};
+inline constexpr Guid RasterStorageDef{"82ABC602-67F9-4042-BEE1-645B0139FD70"};
+inline constexpr Guid InnerRasterDataset{"51298BDE-B405-446C-8A12-3EABC2716B0B"};
+inline constexpr Guid InnerRasterBand{"0DE74EDC-C8F3-401C-891C-4BB25CD3422B"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,33 @@
+// Geodata transforms: the way from the pixels of an image to the map, and back.
+#pragma once
+
+#include <vexa/geometry.h>
+#include <vexa/spatial_reference.h>
+
+namespace vexa {
+
+struct IGeodataXform : IUnknown {
+    static constexpr Guid iid{"5E6CF525-4E74-419B-946F-7DA9BFDF815D"};
+    // Directions: 0 leads to the map, any other back.
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;  // of the map's side
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+    virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;           // where it is good; null: everywhere
+    virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;
+    virtual HRESULT Transform(int32_t direction, int32_t count, WKSPoint* points) = 0;
+    virtual HRESULT TransformCellsize(int32_t direction, double* width, double* height, IEnvelope* area) = 0;
+    virtual HRESULT TransformExtent(int32_t direction, IEnvelope* extent) = 0;
+    virtual HRESULT TransformPoints(int32_t direction, IPointCollection* points) = 0;
+};
+struct IIdentityXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"476EA691-0668-4A2D-B575-9B1FA74455E4"};
+};
+
+namespace classes {
+inline constexpr Guid IdentityXform{"C4709A2E-299E-4609-9904-6C595319B30F"};
+inline constexpr Guid CoordinateXform{"A11AF4AB-9861-4E86-AC25-775668372108"};
+inline constexpr Guid CompositeXform{"44923EBB-D988-4847-9B29-11AA8E6E132C"};
+inline constexpr Guid RasterXformer{"779BCAAD-7557-4AAE-A2A9-1A4B19573AD4"};
+}  // namespace classes
+
+}  // namespace vexa
