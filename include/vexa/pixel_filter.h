@@ -1,0 +1,55 @@
+// Pixel filters change a pixel block where it lies. A raster with a filter runs it over every block that it reads; a filter that
+// looks at a neighbourhood says how large that is, and the raster reads so much more around each block.
+#pragma once
+
+#include <vexa/raster.h>
+
+namespace vexa {
+
+struct IPixelFilter : IUnknown {
+    static constexpr Guid iid{"90E3DE9D-4FFF-4575-B833-3AD29A57EECA"};
+    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
+    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
+    virtual HRESULT Filter(IPixelBlock* block) = 0;
+};
+// Told what is read, before it is read.
+struct IPixelFilter2 : IUnknown {
+    static constexpr Guid iid{"ED30705B-437A-4FF4-93B3-F1947C70668B"};
+    virtual HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) = 0;
+    virtual HRESULT PrepareBlock(IPnt* topLeft, int32_t columns, int32_t rows) = 0;
+};
+struct IPixelFilter3 : IUnknown {
+    static constexpr Guid iid{"0ED41A27-9699-4B09-B3AF-7CFFD9F57C28"};
+    virtual HRESULT Prepare(IRaster* raster) = 0;
+};
+
+// A chain: each filter works on what the one before it left.
+struct IPixelFilterCollection : IUnknown {
+    static constexpr Guid iid{"9E73CB76-57E8-4D93-BB45-1F4552A9C8DE"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT Insert(int32_t index, IPixelFilter* filter) = 0;  // a negative index appends
+    virtual HRESULT Add(IPixelFilter* filter) = 0;
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT Find(IPixelFilter* filter, int32_t* index) = 0;
+    virtual HRESULT get_Filter(int32_t index, IPixelFilter** filter) = 0;
+    virtual HRESULT put_Filter(int32_t index, IPixelFilter* filter) = 0;
+    virtual HRESULT Clear() = 0;
+};
+struct IMultibandFilter : IUnknown {
+    static constexpr Guid iid{"B6C6883C-5487-4B5A-9162-AC8E2DA34F5A"};
+    virtual HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) = 0;  // what acts on this band
+};
+
+using vexaFilterAccessType = int32_t;
+struct IFilterAccess : IUnknown {
+    static constexpr Guid iid{"245DB576-4AD1-4AFC-9D4B-60F2796C9CBF"};
+    virtual HRESULT get_Access(vexaFilterAccessType* access) = 0;
+    virtual HRESULT put_Access(vexaFilterAccessType access) = 0;
+};
+
+namespace classes {
+inline constexpr Guid PixelFilterCollection{"E6DB06FB-51BC-4CC4-B328-A3202B743E92"};
+inline constexpr Guid MultibandFilter{"E09F6D8B-90A8-43FB-857A-9ADC30F9A6E7"};
+}  // namespace classes
+
+}  // namespace vexa
