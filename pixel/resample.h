@@ -1,0 +1,47 @@
+// Resampling of one plane into a region of another: nearest, bilinear, cubic convolution and majority, for every pixel type and
+// for both layouts of the places (sample_places.h).
+//
+// A target pixel whose place lies beyond the source, or for whose value nothing valid is there, keeps its value and its validity;
+// who wants those marked clears the target first.
+#pragma once
+
+#include "platform/raster_core/sample_places.h"
+
+#include <vexa/raster.h>
+
+#include <array>
+
+namespace vexa {
+
+// Keys' weights of four neighbours, for twenty steps between two pixels.
+class CubicWeights {
+public:
+    static constexpr int steps = 20;
+    explicit CubicWeights(double a);
+    double parameter() const { return a_; }
+    const double* at(double way) const { return rows_[static_cast<size_t>(way * steps)].data(); }
+
+private:
+    double a_;
+    std::array<std::array<double, 4>, steps> rows_;
+};
+double CubicKernel(double distance, double a);
+
+// The region begins at (column, row) of the target and has the size of the places.
+struct Region {
+    Plane target;
+    int32_t column = 0, row = 0;
+    size_t index(int32_t c, int32_t r) const {
+        return static_cast<size_t>(row + r) * static_cast<size_t>(target.width) + static_cast<size_t>(column + c);
+    }
+};
+
+void resampleNearest(const Plane& source, const Region& region, SamplePlaces& places);
+// `onlyWhole`: pixels at the edge of the source or beside an invalid one stay as they are; else they are made of the neighbours
+// that there are.
+void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, bool onlyWhole);
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights);
+// The most frequent value in a window; the smallest of several.
+void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
+
+}  // namespace vexa

@@ -1,0 +1,91 @@
+// Resamples blocks of every pixel type, plane by plane.
+#include "pixel/resampler_part.h"
+#include "platform/raster_core/gaussian_blur.h"
+
+#include <optional>
+
+namespace vexa {
+namespace {
+
+struct MethodFacts {
+    int32_t kernelSize;
+    bool smooths, onlyWhole;
+};
+constexpr MethodFacts methods[] = {{1, false, false}, {2, false, false}, {4, false, false}, {2, false, false},
+                                   {2, false, true},  {13, true, false}, {13, true, true}};
+const MethodFacts& factsOf(rstResamplingTypes method) {
+    return methods[method >= 0 && method < static_cast<int32_t>(std::size(methods)) ? method : ResampleNearest];
+}
+
+class SimplePixelResampler final
+    : public Object<SimplePixelResampler, ResamplerPart<ISimplePixelResampler>, ClonedByAsking<SimplePixelResampler>> {
+public:
+    static constexpr Guid clsid = classes::SimplePixelResampler;
+    static constexpr auto className = "SimplePixelResampler";
+
+    HRESULT get_KernelSize(int32_t* pixels) override { return give(pixels, factsOf(method_).kernelSize); }
+    HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) override { return give(prefers, method_ == ResampleMajority); }
+    HRESULT get_CubicParameter(double* a) override { return give(a, cubic_); }
+    HRESULT put_CubicParameter(double a) override {
+        if (!(a > -3 && a < 0)) return E_INVALIDARG;
+        cubic_ = a;
+        return S_OK;
+    }
+    HRESULT put_MajorityWindowSize(int32_t pixels) override {
+        if (pixels < 1) return E_INVALIDARG;
+        window_ = pixels;
+        return S_OK;
+    }
+
+    void takeFrom(IUnknown& other) {
+        const auto source = queryAs<ISimplePixelResampler>(&other);
+        if (!source) fail(E_INVALIDARG, "Only another resampler of this kind can be copied.");
+        takeSettings(*source);
+        check(source->get_CubicParameter(&cubic_));
+        // A foreign resampler doesn't tell its window.
+        if (const auto own = implementation<SimplePixelResampler>(&other)) window_ = own->window_;
+    }
+
+private:
+    void checkSource(rstPixelType type) const override {
+        if (method_ == ResampleMajority && type >= PT_F32) fail(E_NOTIMPL, "Only whole numbers have a majority.");
+    }
+
+    void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row, SamplePlaces& places) override {
+        const std::vector<Plane> from = planesOf(source), to = planesOf(target);
+        const MethodFacts& facts = factsOf(method_);
+        const double stepX = places.stepX(), stepY = places.stepY();
+        const bool smooth = facts.smooths && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
+        // The caller's block may be kept by a cache, so what is smoothed is a copy.
+        const Ref<IPixelBlock> copy = smooth ? newPixelBlock({1, from[0].width, from[0].height, from[0].type}) : nullptr;
+
+        for (size_t p = 0; p < from.size(); ++p) {
+            Plane plane = from[p];
+            if (smooth) {
+                const Plane smoothed = planeOf(copy.get(), 0);
+                if (GaussianBlur().Apply(plane, smoothed, stepX, stepY, places)) plane = smoothed;
+            }
+            const Region region{to[p], column, row};
+            switch (method_) {
+                case ResampleBilinear:
+                case ResampleBilinearPlus:
+                case ResampleBilinearGaussBlur:
+                case ResampleBilinearGaussBlurPlus: resampleBilinear(plane, region, places, facts.onlyWhole); break;
+                case ResampleCubic:
+                    if (!weights_ || weights_->parameter() != cubic_) weights_.emplace(cubic_);
+                    resampleCubic(plane, region, places, *weights_);
+                    break;
+                case ResampleMajority: resampleMajority(plane, region, places, window_); break;
+                default: resampleNearest(plane, region, places);
+            }
+        }
+    }
+
+    double cubic_ = -0.5;
+    std::optional<CubicWeights> weights_;
+    int32_t window_ = 4;
+};
+REGISTER_CLASS(SimplePixelResampler);
+
+}  // namespace
+}  // namespace vexa

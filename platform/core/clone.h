@@ -1,0 +1,42 @@
+// Clones of classes without a stored form: a copy is a new object that takes over what its interfaces tell of the other, and an
+// object is equal only to itself.
+//
+//     class Raster final : public Object<Raster, IRaster, ClonedByAsking<Raster>> {
+//         void takeFrom(IUnknown& other);   // raises E_INVALIDARG when it can't
+#pragma once
+
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+
+#include <vexa/persist.h>
+
+namespace vexa {
+
+template<class Self>
+struct ClonedByAsking : IClone {
+    using Interfaces = Answers<IClone>;
+
+    HRESULT Clone(IClone** copy) override {
+        if (!copy) return E_POINTER;
+        *copy = nullptr;
+        return guarded([&] {
+            const Ref<Self> made = make<Self>();
+            made->takeFrom(*static_cast<IClone*>(this));
+            give(copy, made);
+        });
+    }
+    HRESULT Assign(IClone* source) override {
+        if (!source) return E_INVALIDARG;
+        if (sameObject(static_cast<IClone*>(this), source)) return S_OK;
+        return guarded([&] { static_cast<Self&>(*this).takeFrom(*source); });
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return IsIdentical(other, equal); }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+        if (!identical) return E_POINTER;
+        const bool same = other && sameObject(static_cast<IClone*>(this), other);
+        give(identical, same);
+        return same ? S_OK : S_FALSE;
+    }
+};
+
+}  // namespace vexa

@@ -1,0 +1,106 @@
+// Where the pixels of a region come from: each has a place in a source plane, given by its map coordinates. Hosts give them in
+// two layouts: a pair for each pixel, or one x for each column and one y for each row. Kernels see only places.
+//
+//     places.forEach(plane, [&](const Place& place, int32_t column, int32_t row) { ... });
+//
+// Places beyond the source, and those that are not a number, are left out.
+#pragma once
+
+#include "platform/raster_core/plane_view.h"
+
+#include <vector>
+
+namespace vexa {
+
+struct Place {
+    int32_t x, y;    // the pixel that it lies in
+    int32_t x0, y0;  // the upper left of the four pixels whose centres surround it; may lie outside
+    double dx, dy;   // how far it is from that centre, below 1
+};
+
+class SamplePlaces {
+public:
+    // `points`: pairs x, y. The source's upper left corner is at (left, top).
+    SamplePlaces(const double* points, bool separable, int32_t columns, int32_t rows, double left, double top, double cellWidth, double cellHeight)
+        : points_(points), separable_(separable), columns_(columns), rows_(rows), left_(left), top_(top), width_(cellWidth), height_(cellHeight),
+          x_(static_cast<size_t>(columns)), y_(separable ? size_t{1} : static_cast<size_t>(columns)) {
+        if (separable) for (int32_t c = 0; c < columns; ++c) x_[static_cast<size_t>(c)] = (points[2 * c] - left) / cellWidth;
+    }
+
+    int32_t columns() const { return columns_; }
+    int32_t rows() const { return rows_; }
+    bool separable() const { return separable_; }
+
+    // Positions in source pixels: `x` of each column, `y` of each column or, where `level`, of all of them. Good until the next call.
+    struct Row {
+        const double *x, *y;
+        bool level;
+    };
+    Row row(int32_t r) {
+        if (separable_) {
+            y_[0] = (top_ - points_[2 * static_cast<size_t>(r) + 1]) / height_;
+        } else {
+            const double* point = points_ + 2 * static_cast<size_t>(r) * static_cast<size_t>(columns_);
+            for (size_t c = 0; c < x_.size(); ++c, point += 2) {
+                x_[c] = (point[0] - left_) / width_;
+                y_[c] = (top_ - point[1]) / height_;
+            }
+        }
+        return {x_.data(), y_.data(), separable_};
+    }
+
+    // Where a position along one side of the source leads to: its pixel, the one before it whose centre lies left of it, and
+    // the way from that centre.
+    static void locate(double position, int32_t& pixel, int32_t& before, double& way) {
+        pixel = static_cast<int32_t>(position);
+        way = position - (pixel + 0.5);
+        before = way < 0 ? pixel - 1 : pixel;
+        if (way < 0) way += 1;
+    }
+
+    template<class Work>
+    void forEach(const Plane& source, Work&& work) {
+        for (int32_t r = 0; r < rows_; ++r) {
+            const Row at = row(r);
+            Place place{};
+            if (at.level) {
+                if (!(at.y[0] >= 0 && at.y[0] < source.height)) continue;
+                locate(at.y[0], place.y, place.y0, place.dy);
+            }
+            for (int32_t c = 0; c < columns_; ++c) {
+                if (!(at.x[c] >= 0 && at.x[c] < source.width)) continue;
+                if (!at.level) {
+                    if (!(at.y[c] >= 0 && at.y[c] < source.height)) continue;
+                    locate(at.y[c], place.y, place.y0, place.dy);
+                }
+                locate(at.x[c], place.x, place.x0, place.dx);
+                work(std::as_const(place), c, r);
+            }
+        }
+    }
+
+    // How many source pixels lie between two neighbours, measured in the middle of the region; -1 where that can't be said.
+    double stepX() const {
+        if (columns_ < 2 || rows_ < 2) return -1;
+        const size_t middle = middleOfRow() + static_cast<size_t>(columns_ / 2);
+        return known((points_[2 * middle] - points_[2 * (middle - 1)]) / width_);
+    }
+    double stepY() const {
+        if (columns_ < 2 || rows_ < 2) return -1;
+        const size_t row = separable_ ? size_t{1} : static_cast<size_t>(columns_);
+        const size_t middle = separable_ ? static_cast<size_t>(rows_ / 2) : middleOfRow() + static_cast<size_t>(columns_ / 2);
+        return known((points_[2 * (middle - row) + 1] - points_[2 * middle + 1]) / height_);
+    }
+
+private:
+    size_t middleOfRow() const { return separable_ ? 0 : static_cast<size_t>(rows_ / 2) * static_cast<size_t>(columns_); }
+    static double known(double step) { return step == step ? step : -1; }
+
+    const double* points_;
+    bool separable_;
+    int32_t columns_, rows_;
+    double left_, top_, width_, height_;
+    std::vector<double> x_, y_;
+};
+
+}  // namespace vexa
