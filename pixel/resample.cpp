@@ -301,4 +301,17 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
     });
 }
 
+void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
+              int32_t window) {
+    switch (method) {
+        case ResampleBilinear:
+        case ResampleBilinearGaussBlur: return resampleBilinear(source, region, places, false);
+        case ResampleBilinearPlus:
+        case ResampleBilinearGaussBlurPlus: return resampleBilinear(source, region, places, true);
+        case ResampleCubic: return resampleCubic(source, region, places, weights);
+        case ResampleMajority: return resampleMajority(source, region, places, window);
+        default: resampleNearest(source, region, places);
+    }
+}
+
 }  // namespace vexa

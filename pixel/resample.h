@@ -44,4 +44,8 @@ void resampleCubic(const Plane& source, const Region& region, SamplePlaces& plac
 // The most frequent value in a window; the smallest of several.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 
+// By the code of a method; unknown ones take the nearest pixel. Those that smooth expect a smoothed source.
+void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
+              const CubicWeights& weights = CubicWeights(-0.5), int32_t window = 4);
+
 }  // namespace vexa

@@ -2,17 +2,14 @@
 #include "pixel/resampler_part.h"
 #include "platform/raster_core/gaussian_blur.h"
 
-#include <optional>
-
 namespace vexa {
 namespace {
 
 struct MethodFacts {
     int32_t kernelSize;
-    bool smooths, onlyWhole;
+    bool smooths;
 };
-constexpr MethodFacts methods[] = {{1, false, false}, {2, false, false}, {4, false, false}, {2, false, false},
-                                   {2, false, true},  {13, true, false}, {13, true, true}};
+constexpr MethodFacts methods[] = {{1, false}, {2, false}, {4, false}, {2, false}, {2, false}, {13, true}, {13, true}};
 const MethodFacts& factsOf(rstResamplingTypes method) {
     return methods[method >= 0 && method < static_cast<int32_t>(std::size(methods)) ? method : ResampleNearest];
 }
@@ -25,10 +22,10 @@ public:
 
     HRESULT get_KernelSize(int32_t* pixels) override { return give(pixels, factsOf(method_).kernelSize); }
     HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) override { return give(prefers, method_ == ResampleMajority); }
-    HRESULT get_CubicParameter(double* a) override { return give(a, cubic_); }
+    HRESULT get_CubicParameter(double* a) override { return give(a, weights_.parameter()); }
     HRESULT put_CubicParameter(double a) override {
         if (!(a > -3 && a < 0)) return E_INVALIDARG;
-        cubic_ = a;
+        if (a != weights_.parameter()) weights_ = CubicWeights(a);
         return S_OK;
     }
     HRESULT put_MajorityWindowSize(int32_t pixels) override {
@@ -41,7 +38,9 @@ public:
         const auto source = queryAs<ISimplePixelResampler>(&other);
         if (!source) fail(E_INVALIDARG, "Only another resampler of this kind can be copied.");
         takeSettings(*source);
-        check(source->get_CubicParameter(&cubic_));
+        double a = 0;
+        check(source->get_CubicParameter(&a));
+        check(put_CubicParameter(a));
         // A foreign resampler doesn't tell its window.
         if (const auto own = implementation<SimplePixelResampler>(&other)) window_ = own->window_;
     }
@@ -65,24 +64,11 @@ private:
                 const Plane smoothed = planeOf(copy.get(), 0);
                 if (GaussianBlur().Apply(plane, smoothed, stepX, stepY, places)) plane = smoothed;
             }
-            const Region region{to[p], column, row};
-            switch (method_) {
-                case ResampleBilinear:
-                case ResampleBilinearPlus:
-                case ResampleBilinearGaussBlur:
-                case ResampleBilinearGaussBlurPlus: resampleBilinear(plane, region, places, facts.onlyWhole); break;
-                case ResampleCubic:
-                    if (!weights_ || weights_->parameter() != cubic_) weights_.emplace(cubic_);
-                    resampleCubic(plane, region, places, *weights_);
-                    break;
-                case ResampleMajority: resampleMajority(plane, region, places, window_); break;
-                default: resampleNearest(plane, region, places);
-            }
+            vexa::resample(method_, plane, {to[p], column, row}, places, weights_, window_);
         }
     }
 
-    double cubic_ = -0.5;
-    std::optional<CubicWeights> weights_;
+    CubicWeights weights_{-0.5};
     int32_t window_ = 4;
 };
 REGISTER_CLASS(SimplePixelResampler);

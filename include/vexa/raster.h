@@ -2,6 +2,7 @@
 // and resamples, projects and filters them on the way. Positions and sizes are pixels of that grid.
 #pragma once
 
+#include <vexa/colormap.h>
 #include <vexa/dataset.h>
 #include <vexa/pixel.h>
 #include <vexa/xform.h>
@@ -11,7 +12,6 @@ namespace vexa {
 struct IRaster;
 struct IRasterBand;
 struct IRasterDataset;
-struct IRasterColormap;
 struct IRasterStorageDef;
 struct IPixelFilter;
 struct ITable;

@@ -44,8 +44,6 @@ struct IRasterDatasetPrivate : IUnknown {
     virtual HRESULT Init(IRasterDataset* inner, IWorkspace* workspace) = 0;
     virtual HRESULT get_InnerDataset(IRasterDataset** inner) = 0;
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
-    virtual HRESULT Reserved1() = 0;
-    virtual HRESULT Reserved2() = 0;
 };
 
 // A raster in one of its bands is asked for by name or by position; a band is a dataset of its own with one band.
@@ -79,6 +77,18 @@ struct IRasterBandEdit : IUnknown {
     virtual HRESULT ComputeHistogram() = 0;
 };
 
+struct IRasterBandImpl : IUnknown {
+    static constexpr Guid iid{"C86BCE16-FAB5-429D-AFC8-6B706804577E"};
+    virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;
+    virtual HRESULT Refresh() = 0;
+    virtual HRESULT CreateStatistics() = 0;
+    virtual HRESULT get_BandName(BSTR* name) = 0;
+    virtual HRESULT put_BandName(BSTR name) = 0;  // in place of the file's; an empty one gives that back
+    virtual HRESULT HasUniqueValues(VARIANT_BOOL* has) = 0;
+    virtual HRESULT get_UniqueValues(IUnknown** values) = 0;
+    virtual HRESULT get_BandIndex(int32_t* index) = 0;  // in its dataset
+};
+
 // A band's own pixels, without any resampling; positions are its cells.
 struct IRawPixels : IUnknown {
     static constexpr Guid iid{"5A2D94AE-190A-479C-93B9-D6645BB121E6"};
@@ -97,6 +107,13 @@ struct IRasterPyramid : IUnknown {
     virtual HRESULT Create() = 0;
 };
 
+struct IRasterGeometryOps : IUnknown {
+    static constexpr Guid iid{"F3A484E1-D813-11D3-A630-00508B4A462C"};
+    // Another extent for this object alone; `reset` gives back that of the file.
+    virtual HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) = 0;
+    virtual HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) = 0;  // cells lie upright in the map
+};
+
 struct IGeoDatasetSchemaEdit : IUnknown {
     static constexpr Guid iid{"6B267C02-28CC-11D3-9F67-00C04F6BDF0C"};
     virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) = 0;
@@ -107,8 +124,6 @@ struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     static constexpr Guid iid{"0A6A2FAA-047D-4792-8732-D766D496BECA"};
     virtual HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) = 0;
     virtual HRESULT AlterGeodataXform(IGeodataXform* xform) = 0;
-    virtual HRESULT Reserved1() = 0;
-    virtual HRESULT Reserved2() = 0;
 };
 struct ITemporaryDataset : IUnknown {
     static constexpr Guid iid{"C9E5B7D0-3758-11D4-A421-0004AC1B1D86"};
@@ -134,10 +149,6 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_TileWidth(int32_t width) = 0;
     virtual HRESULT get_TileHeight(int32_t* height) = 0;
     virtual HRESULT put_TileHeight(int32_t height) = 0;
-    virtual HRESULT get_Origin(IPoint** upperLeft) = 0;  // null: that of the raster
-    virtual HRESULT put_Origin(IPoint* upperLeft) = 0;
-    virtual HRESULT get_CellSize(IPnt** size) = 0;       // null: that of the raster
-    virtual HRESULT put_CellSize(IPnt* size) = 0;
 };
 
 struct IRasterWorkspace : IUnknown {
@@ -181,13 +192,36 @@ struct IRasterWorkspaceImpl : IUnknown {
     virtual HRESULT GetDatasetNames(BSTR pattern, IStringArray** names) = 0;
 };
 
+// Names of rasters and of their bands, which stand for them without opening anything.
+struct IRasterDatasetName : IUnknown {
+    static constexpr Guid iid{"BC25E11E-168B-11D2-8D25-0000F8780535"};
+    virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;
+};
+struct IRasterBandName : IUnknown {
+    static constexpr Guid iid{"BC25E121-168B-11D2-8D25-0000F8780535"};
+    virtual HRESULT get_RasterDatasetName(IDatasetName** name) = 0;
+    virtual HRESULT putref_RasterDatasetName(IDatasetName* name) = 0;
+    virtual HRESULT put_NameString(BSTR text) = 0;
+    virtual HRESULT get_NameString(BSTR* text) = 0;
+};
+
+// Some bands of a dataset, or all: by their positions there, in the order wanted.
+struct IRasterBandCollectionName : IUnknown {
+    static constexpr Guid iid{"2656CD96-E0D0-44E7-BABD-791495796742"};
+    virtual HRESULT get_DatasetName(IName** name) = 0;
+    virtual HRESULT putref_DatasetName(IName* name) = 0;
+    virtual HRESULT get_BandIDs(ILongArray** bands) = 0;
+    virtual HRESULT putref_BandIDs(ILongArray* bands) = 0;
+};
+
 namespace classes {
 inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
 inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
+inline constexpr Guid RasterDatasetName{"75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"};
+inline constexpr Guid RasterBandCollectionName{"710FC1B5-A118-445B-98D4-EF7D56E18A88"};
+inline constexpr Guid RasterBandName{"BC25E113-168B-11D2-8D25-0000F8780535"};
 inline constexpr Guid RasterWorkspace{"AAE25032-35FB-11D2-B1F2-00C04F8EDEFF"};
 inline constexpr Guid RasterStorageDef{"82ABC602-67F9-4042-BEE1-645B0139FD70"};
-inline constexpr Guid InnerRasterDataset{"51298BDE-B405-446C-8A12-3EABC2716B0B"};
-inline constexpr Guid InnerRasterBand{"0DE74EDC-C8F3-401C-891C-4BB25CD3422B"};
 }  // namespace classes
 
 }  // namespace vexa
