@@ -101,8 +101,9 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
     EXPECT_EQ(distance[4 * 9 + 8], 4);
     for (int row = 0; row < 9; ++row)
         for (int column = 0; column < 9; ++column)
-            if (std::abs(row - 4) > std::tan(40 / degreesPerRadian) * (column - 4))
+            if (std::abs(row - 4) > std::tan(40 / degreesPerRadian) * (column - 4)) {
                 EXPECT_EQ(distance[row * 9 + column], DistanceResults::noData) << column << ' ' << row;
+            }
 }
 
 TEST(FactorRule, NoCostsAreCostsOfOne) {
@@ -122,6 +123,52 @@ TEST(FactorRule, NoCostsAreCostsOfOne) {
             EXPECT_EQ(without, runDistance(request).distance());
             EXPECT_GT(std::count_if(without.begin(), without.end(), [](double d) { return d > 0; }), 100);
         }
+}
+
+/// Walking over rough ground, with one source id.
+DistanceCase walk(unsigned seed, double steepness) {
+    DistanceCase request = marchCase(61, 47, {{3, 40}, {50, 2}, {28, 21}});
+    const Box& raster = request.settings.raster;
+    request.bind(Input::cost, roughRaster(raster, seed, 1, seed % 2 ? 1.5 : 10, 15));
+    request.bind(Input::vertical, roughRaster(raster, seed + 50, 0, steepness));
+    request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -60, .hi = 60}, 1);
+    return request;
+}
+
+TEST(FactorRule, WaysAreOnlyDroppedWhenTheyCannotWin) {
+    // A direction raster without directions changes nothing, but with it nothing is known of what a way costs at least.
+    for (const double steepness : {0.0, 0.1, 0.5, 2.0})
+        for (unsigned seed = 1; seed <= 4; ++seed) {
+            SCOPED_TRACE(testing::Message() << steepness << ' ' << seed);
+            DistanceCase request = walk(seed, steepness);
+            request.settings.defaultCharacteristics.towardsSource = seed > 2;
+            const std::vector<double> distance = runDistance(request).distance();
+            request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
+            request.settings.horizontalFactor = HfBinary{1, 180};
+            EXPECT_EQ(distance, runDistance(request).distance());
+        }
+}
+
+TEST(FactorRule, HardlyNoticesHowTheRasterIsCut) {
+    for (unsigned seed = 1; seed <= 4; ++seed) {
+        SCOPED_TRACE(seed);
+        DistanceCase request = walk(seed, 0.5);
+        request.settings.margin = 4;
+        const std::vector<double> whole = runDistance(request).distance();
+        request.settings.tileWidth = request.settings.tileHeight = 8;
+        EXPECT_EQ(whole, runDistance(request, {.flushed = true}).distance());
+        const std::vector<double> cut = runDistance(request, {.width = 16, .height = 19}).distance();
+        // Which ways open depends on the order in which cells are taken, and blocks take them in another one.
+        double apart = 0;
+        int different = 0;
+        for (std::size_t i = 0; i < whole.size(); ++i) {
+            const double share = whole[i] > 0 ? std::abs(cut[i] / whole[i] - 1) : 0;
+            apart += share / whole.size();
+            different += share > 0.01;
+        }
+        EXPECT_LT(apart, 0.0005);
+        EXPECT_LT(different, whole.size() / 50);
+    }
 }
 
 }  // namespace

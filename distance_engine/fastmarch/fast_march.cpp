@@ -48,7 +48,7 @@ void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
     Echoes echoes(run);
     bool warned = false;
-    while (run.PopCheapest()) {
+    while (rule.settle(run, warned), run.PopCheapest()) {
         tiles.LoadAround(run.cell, Rule::reach);
         Cell& cell = tiles.cells[run.cell];
         const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};

@@ -18,6 +18,7 @@ public:
 
     explicit FlatRule(const Tiles& tiles) : size_(tiles.settings().cellSize()) {}
 
+    void settle(FmmRunState&, bool&) const {}
     void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
         const Cell* const here = &run.tiles.cells[taken.cell];
         const auto& steps = run.tiles.steps();

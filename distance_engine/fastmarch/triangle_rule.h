@@ -49,6 +49,7 @@ public:
 
     explicit TriangleRule(const Tiles& tiles) : geometry_(tiles) {}
 
+    void settle(FmmRunState&, bool&) const {}
     void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
         const Tiles& tiles = run.tiles;
         // A first look at the nine cells: which are open, which belong to the front, and where they lie.

@@ -12,6 +12,7 @@
 #include "distance_engine/fastmarch/offers.h"
 
 #include <array>
+#include <cstdint>
 
 namespace vexa::fmm {
 
@@ -19,6 +20,26 @@ namespace vexa::fmm {
 struct Spot {
     CellIndex cell;
     int column, row;
+};
+
+/// From one cell to another nearby.
+struct Offset {
+    std::int8_t columns, rows;
+    int squared() const { return columns * columns + rows * rows; }
+};
+inline Offset operator-(const Spot& to, const Spot& from) {
+    return {static_cast<std::int8_t>(to.column - from.column), static_cast<std::int8_t>(to.row - from.row)};
+}
+
+/// A way into an open cell across the segment a-b, or straight from a when both are the same.
+struct Way {
+    Way(const Spot& target, const Spot& a, const Spot& b, double above)
+        : target(target.cell), a(a.cell), b(b.cell), toA(a - target), toB(b - target), above(above) {}
+
+    CellIndex target, a, b;
+    Offset toA, toB;  // from the target
+    double above;  // the value of the cell that opened it: it leads to none below
+    double least = closed;  // a value that no crossing undercuts, see LeastPrice
 };
 
 class Surroundings {
@@ -82,13 +103,13 @@ private:
             for (int side = 0; side < 2; ++side) {
                 const Spot target = next(along, d + (side == 0 ? turn : -turn));
                 reachable[side] = reachable[side] && !isClosed(target);
-                if (reachable[side] && isOpen(target) && !(k == 0 && offeredFromOtherEnd) && isNear(target))
+                if (reachable[side] && isOpen(target) && !(k == 0 && offeredFromOtherEnd) && (isTaken(along) || isNear(target)))
                     way(target, here_, neighbour);
             }
     }
 
-    /// Open cells count once the front has touched them or sent a value ahead.
-    bool isNear(const Spot& open) const { return valueOf(open) < notReached || touches(open, &Surroundings::isTaken); }
+    /// Open cells count once the front has touched them.
+    bool isNear(const Spot& open) const { return touches(open, &Surroundings::isTaken); }
 
     /// For an open neighbour in direction `d` that no other taken cell touches.
     template <class Way>

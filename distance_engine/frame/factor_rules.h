@@ -10,6 +10,7 @@
 // where std::fma stands.
 
 #include "distance_engine/frame/factor_table.h"
+#include "distance_engine/frame/vector_math.h"
 
 #include <cmath>
 #include <concepts>
@@ -59,7 +60,7 @@ struct HfLinear {
     double zeroFactor, cutAngle, coefficient;
     double operator()(double angle) const {
         const double factor = angle * coefficient + zeroFactor;
-        return !(angle > cutAngle) && factor > 0 ? factor : impossible;
+        return !(angle > cutAngle) & (factor > 0) ? factor : impossible;
     }
 };
 
@@ -67,7 +68,7 @@ struct HfInverseLinear {
     double zeroFactor, cutAngle, coefficient;
     double operator()(double angle) const {
         const double divisor = std::fma(angle, coefficient, zeroFactor);
-        return !(angle > cutAngle) && divisor > 0 ? 1.0 / divisor : impossible;
+        return !(angle > cutAngle) & (divisor > 0) ? 1.0 / divisor : impossible;
     }
 };
 
@@ -87,7 +88,7 @@ struct VfNone {
 /// Allowed slopes, as tangents: comparing quotients spares the arc tangent, and a rise equal to the run is exactly 1.
 struct SlopeCut {
     double tanLowAngle, tanHighAngle;
-    bool forbids(double slope) const { return slope < tanLowAngle || slope > tanHighAngle; }
+    bool forbids(double slope) const { return (slope < tanLowAngle) | (slope > tanHighAngle); }
 };
 
 struct VfBinary {
@@ -102,11 +103,10 @@ template <bool symmetric, bool inverse>
 struct VfLinearLaw {
     double lowAngle, highAngle, zeroFactor, coefficient;
     double operator()(double rise, double run) const {
-        const double angle = std::atan2(rise, run);
-        if (angle < lowAngle || angle > highAngle)
-            return impossible;
+        const double angle = arcTangent(rise, run);
         const double factor = (symmetric ? std::abs(angle) : angle) * coefficient + zeroFactor;
-        return factor > 0 ? (inverse ? 1.0 / factor : factor) : impossible;
+        const bool possible = (angle >= lowAngle) & (angle <= highAngle) & (factor > 0);
+        return possible ? (inverse ? 1.0 / factor : factor) : impossible;
     }
 };
 using VfLinear = VfLinearLaw<false, false>;
@@ -136,8 +136,8 @@ struct VfHikingTime {
     SlopeCut cut;
     double timeScale;
     double operator()(double rise, double run) const {
-        const double slope = rise / run;
-        return cut.forbids(slope) ? impossible : std::exp(3.5 * std::abs(slope + 0.05)) * timeScale;
+        const double slope = rise / run, factor = exponential(3.5 * std::abs(slope + 0.05)) * timeScale;
+        return cut.forbids(slope) ? impossible : factor;
     }
 };
 
@@ -147,9 +147,9 @@ struct VfBidirHikingTime {
     double timeScale;
     double operator()(double rise, double run) const {
         const double slope = rise / run;
-        if (cut.forbids(slope))
-            return impossible;
-        return (std::exp(3.5 * std::abs(0.05 - slope)) + std::exp(3.5 * std::abs(slope + 0.05))) * timeScale;
+        const double factor =
+            (exponential(3.5 * std::abs(0.05 - slope)) + exponential(3.5 * std::abs(slope + 0.05))) * timeScale;
+        return cut.forbids(slope) ? impossible : factor;
     }
 };
 

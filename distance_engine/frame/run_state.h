@@ -61,28 +61,30 @@ public:
     /// Costs were not positive, or too small to tell a cell from the one before it. Any thread may set it.
     std::atomic<bool> valueWarning = false;
 
+    /// The value of the cell to be taken next; infinite when none waits.
+    double nextValue() {
+        // Out of date are cells improved since they were pushed, and those pushed twice with one value: they come twice.
+        while (!queue.empty() && (tiles.cells[queue.topCell()].value != queue.topValue() || queue.topCell() == cell))
+            queue.pop();
+        return queue.empty() ? std::numeric_limits<double>::infinity() : queue.topValue();
+    }
+
     /// Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
     bool PopCheapest() {
-        while (!queue.empty()) {
-            const CellIndex top = queue.topCell();
-            // Improved since it was pushed, or pushed twice with the same value: then it comes twice in a row.
-            if (tiles.cells[top].value != queue.topValue() || top == cell) {
-                queue.pop();
-                continue;
-            }
-            if (!progress_.Step()) {
-                end = RunEnd::cancelled;
-                return false;
-            }
-            if (destinationsLeft_ > 0 && tiles.destination[top] && --destinationsLeft_ == 0) {
-                end = RunEnd::destinationsReached;
-                return false;
-            }
-            queue.pop();
-            cell = top;
-            return true;
+        if (nextValue(); queue.empty())
+            return false;
+        const CellIndex top = queue.topCell();
+        if (!progress_.Step()) {
+            end = RunEnd::cancelled;
+            return false;
         }
-        return false;
+        if (destinationsLeft_ > 0 && tiles.destination[top] && --destinationsLeft_ == 0) {
+            end = RunEnd::destinationsReached;
+            return false;
+        }
+        queue.pop();
+        cell = top;
+        return true;
     }
 
     /// Gives `target` a value that is better than its own, which it owes to the source of `from`. On a block that wraps

@@ -1,0 +1,48 @@
+#include "distance_engine/fastmarch/factor_rule.h"
+
+namespace vexa::fmm {
+
+void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
+    const Surroundings around(tiles_, taken);
+    straight_.clear();
+    for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
+        if (const Spot target = around.next(around.here(), d); around.isOpen(target))
+            straight_.emplace_back(target, around.here(), around.here(), taken.value);
+    std::array<Crossing, directions> found;
+    search_.straight(straight_, found.data(), warned);
+    for (std::size_t i = 0; i < straight_.size(); ++i)
+        make(run, straight_[i], found[i]);
+
+    around.forEachSegment([&](const Spot& target, const Spot& a, const Spot& b) {
+        Way way(target, a, b, taken.value);
+        way.least = std::max(leastPrice_(way), way.above);
+        if (way.least >= tiles_.cells[way.target].value)
+            return;
+        waiting_.push_back(way);
+        due_ = std::min(due_, way.least);
+    });
+}
+
+void FactorRule::searchAll(FmmRunState& run, bool& warned) {
+    std::erase_if(waiting_, [&](const Way& way) { return way.least >= tiles_.cells[way.target].value; });
+    found_.resize(waiting_.size());
+    for (std::size_t i = 0; i < waiting_.size(); i += WaySearch::most) {
+        const std::size_t count = std::min<std::size_t>(WaySearch::most, waiting_.size() - i);
+        search_.across({&waiting_[i], count}, &found_[i], warned);
+    }
+    for (std::size_t i = 0; i < waiting_.size(); ++i)
+        make(run, waiting_[i], found_[i]);
+    waiting_.clear();
+    due_ = impossible;
+}
+
+void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing) {
+    // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What it
+    // would save there is not to be had.
+    const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
+    if (crossing.value > way.above && crossing.value < tiles_.cells[way.target].value && crossing.value < capacity)
+        run.improve(way.target, way.a, crossing.value,
+                    {tiles_.localDirection ? azimuthOf(search_.back(way, crossing.t)) : 0});
+}
+
+}  // namespace vexa::fmm

@@ -1,0 +1,174 @@
+#include "distance_engine/fastmarch/way_search.h"
+
+namespace vexa::fmm {
+
+namespace {
+
+/// One law over many moves.
+template <class Law>
+struct Factors {
+    VEXA_WIDE_VECTORS static void ofAngles(const HorizontalFactor& chosen, int count, const double* __restrict angle,
+                                           double* __restrict factor) {
+        const Law& law = *std::get_if<Law>(&chosen);
+        for (int i = 0; i < count; ++i)
+            factor[i] = law(angle[i]);
+    }
+    VEXA_WIDE_VECTORS static void ofSlopes(const VerticalFactor& chosen, int count, const double* __restrict rise,
+                                           const double* __restrict run, double* __restrict factor) {
+        const Law& law = *std::get_if<Law>(&chosen);
+        for (int i = 0; i < count; ++i)
+            factor[i] = law(rise[i], run[i]);
+    }
+};
+
+}  // namespace
+
+WaySearch::WaySearch(const Tiles& tiles) : tiles_(tiles), geometry_(tiles) {
+    if (tiles.horizontal)
+        angleFactors_ = std::visit([]<class Law>(const Law&) -> AngleFactors {
+            return std::is_same_v<Law, HfNone> ? nullptr : &Factors<Law>::ofAngles;
+        }, tiles.settings().horizontalFactor);
+    if (tiles.vertical)
+        slopeFactors_ = std::visit([]<class Law>(const Law&) -> SlopeFactors {
+            return std::is_same_v<Law, VfNone> ? nullptr : &Factors<Law>::ofSlopes;
+        }, tiles.settings().verticalFactor);
+}
+
+void WaySearch::straight(std::span<const Way> ways, Crossing* found, bool& warned) {
+    prepare(ways, warned);
+    Looks t, prices;
+    std::fill_n(t.begin(), stride_, 0.0);
+    price(1, t, prices, warned);
+    for (int i = 0; i < count_; ++i)
+        found[i] = crossing(i, {0, prices[i]}, warned);
+}
+
+void WaySearch::across(std::span<const Way> ways, Crossing* found, bool& warned) {
+    prepare(ways, warned);
+    std::array<SegmentSearch, most> searches;
+    Looks t, prices;
+    for (int s = 0; s < SegmentSearch::samples; ++s)
+        std::fill_n(&t[s * stride_], stride_, SegmentSearch::sample(s));
+    price(SegmentSearch::samples, t, prices, warned);
+    for (int i = 0; i < count_; ++i) {
+        std::array<double, SegmentSearch::samples> samples;
+        for (int s = 0; s < SegmentSearch::samples; ++s)
+            samples[s] = prices[s * stride_ + i];
+        searches[i] = SegmentSearch(samples);
+    }
+    for (int round = 0; round < SegmentSearch::rounds; ++round) {
+        for (int i = 0; i < count_; ++i) {
+            t[i] = searches[i].first();
+            t[stride_ + i] = searches[i].second();
+        }
+        price(2, t, prices, warned);
+        for (int i = 0; i < count_; ++i)
+            searches[i].narrow(prices[i], prices[stride_ + i]);
+    }
+    for (int i = 0; i < count_; ++i)
+        found[i] = crossing(i, searches[i].best(), warned);
+}
+
+MapVector WaySearch::back(const Way& way, double t) const {
+    if (!geometry_.geodesic())
+        return between(MapVector{way.toA.columns * geometry_.width(), -way.toA.rows * geometry_.height()},
+                       MapVector{way.toB.columns * geometry_.width(), -way.toB.rows * geometry_.height()}, t);
+    const Position target = tiles_.positionOf(way.target);
+    const auto to = [&](const Offset& offset) {
+        return geometry_.offset(target, {target.column + offset.columns, target.row + offset.rows});
+    };
+    return between(to(way.toA), to(way.toB), t);
+}
+
+void WaySearch::prepare(std::span<const Way> ways, bool& warned) {
+    count_ = static_cast<int>(ways.size());
+    stride_ = (count_ + 3) & ~3;  // whole vectors
+    for (int i = 0; i < count_; ++i)
+        prepareWay(i, ways[i], warned);
+}
+
+void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
+    const SourceCharacteristicsEntry& source = *tiles_.sources[tiles_.cells[way.a].source].characteristics;
+    value0_[i] = tiles_.cells[way.a].value;
+    value1_[i] = tiles_.cells[way.b].value;
+    rate_[i] = source.costMultiplier * geometry_.lengthScale() * costOf(tiles_.cells[way.target], warned);
+
+    const Vector here = geometry_.point(way.target, 0, 0);
+    const Vector toA = geometry_.point(way.a, way.toA.columns, way.toA.rows) - here;
+    const Vector toB = geometry_.point(way.b, way.toB.columns, way.toB.rows) - here;
+    length_.set(i, toA, toB);
+
+    const double sign = source.towardsSource ? 1 : -1;  // the way back is the move towards the source
+    if (angleFactors_) {
+        const MapVector a = back(way, 0), b = back(way, 1);
+        direction_[i] = tiles_.horizontal[way.target];
+        east0_[i] = sign * a.east;
+        north0_[i] = sign * a.north;
+        east1_[i] = sign * b.east;
+        north1_[i] = sign * b.north;
+    }
+    if (slopeFactors_) {
+        rise0_[i] = sign * (tiles_.vertical[way.a] - tiles_.vertical[way.target]);
+        rise1_[i] = sign * (tiles_.vertical[way.b] - tiles_.vertical[way.target]);
+        if (geometry_.geodesic()) {
+            const auto point = [&](CellIndex cell) {
+                const GeocentricPoint& p = tiles_.verticalPoint[cell];
+                return Vector{p.x, p.y, p.z};
+            };
+            run_.set(i, point(way.a) - point(way.target), point(way.b) - point(way.target));
+        } else {
+            run_.set(i, {toA.x, toA.y, 0}, {toB.x, toB.y, 0});
+        }
+    }
+}
+
+/// The accumulated cost in the target of every way that crosses the front at `t`.
+VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) const {
+    const int stride = stride_, count = looks * stride;
+    Looks angleFactor, slopeFactor;
+    if (angleFactors_) {
+        Looks angle{};
+        for (int look = 0; look < count; look += stride)
+            for (int i = 0; i < stride; ++i) {
+                const double at = t[look + i];
+                const double azimuth = arcTangent(between(east0_[i], east1_[i], at), between(north0_[i], north1_[i], at)) *
+                                       degreesPerRadian;
+                angle[look + i] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
+            }
+        angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), angleFactor.data());
+        for (int look = 0; look < count; look += stride)
+            for (int i = 0; i < stride; ++i)
+                angleFactor[look + i] = direction_[i] < 0 ? 1 : angleFactor[look + i];  // a cell without a direction
+    } else {
+        std::fill_n(angleFactor.begin(), count, 1.0);
+    }
+    if (slopeFactors_) {
+        Looks rise, run;
+        const bool geodesic = geometry_.geodesic();
+        for (int look = 0; look < count; look += stride)
+            for (int i = 0; i < stride; ++i) {
+                const double at = t[look + i], up = between(rise0_[i], rise1_[i], at), chord = run_.at(i, at);
+                rise[look + i] = up;
+                run[look + i] = std::sqrt(geodesic ? std::max(chord - up * up, 0.0) : chord);
+            }
+        slopeFactors_(tiles_.settings().verticalFactor, count, rise.data(), run.data(), slopeFactor.data());
+    } else {
+        std::fill_n(slopeFactor.begin(), count, 1.0);
+    }
+
+    int free = 0;
+    for (int look = 0; look < count; look += stride)
+        for (int i = 0; i < stride; ++i) {
+            const double at = t[look + i], start = between(value0_[i], value1_[i], at);
+            const double byAngle = angleFactor[look + i], bySlope = slopeFactor[look + i];
+            // A forbidden move stays forbidden, whatever else is zero about it. Zero alone is free, with a warning.
+            const bool isForbidden = (byAngle == impossible) | (bySlope == impossible);
+            const bool isFree = !((static_cast<float>(byAngle) > 0) & (static_cast<float>(bySlope) > 0));
+            const double way = std::sqrt(length_.at(i, at)) * (rate_[i] * byAngle * bySlope) + start;
+            price[look + i] = isForbidden ? impossible : isFree ? start : way;
+            free += isFree & (i < count_);
+        }
+    warned |= free > 0;
+}
+
+}  // namespace vexa::fmm

@@ -1,0 +1,76 @@
+#pragma once
+// What ways cost. A way crosses the front at a point of its segment and goes straight from there into an open cell; the
+// search finds the best point. Many ways are searched in step: all quantities lie side by side in arrays, so that the laws
+// of the factors run over whole arrays.
+
+#include "distance_engine/fastmarch/geometry.h"
+#include "distance_engine/fastmarch/segment_search.h"
+#include "distance_engine/fastmarch/ways.h"
+
+#include <array>
+#include <span>
+
+namespace vexa::fmm {
+
+/// The best that a way can do: the value it brings to its target, crossing its segment at t.
+struct Crossing {
+    double value, t;
+};
+
+class WaySearch {
+public:
+    static constexpr int most = 64;  // ways at once
+
+    explicit WaySearch(const Tiles& tiles);
+
+    /// Sets `warned` when a way is free, or so cheap that its value had to be raised above that of the front.
+    void straight(std::span<const Way> ways, Crossing* found, bool& warned);
+    void across(std::span<const Way> ways, Crossing* found, bool& warned);
+
+    /// From the target to the point where the way crosses the front, on the map.
+    MapVector back(const Way& way, double t) const;
+
+private:
+    using Numbers = std::array<double, most>;
+    /// Several points of every way: look l at way w stands at l * stride_ + w.
+    using Looks = std::array<double, SegmentSearch::samples * most>;
+    using AngleFactors = void (*)(const HorizontalFactor&, int count, const double* __restrict angle,
+                                  double* __restrict factor);
+    using SlopeFactors = void (*)(const VerticalFactor&, int count, const double* __restrict rise,
+                                  const double* __restrict run, double* __restrict factor);
+
+    /// The square of a length that changes along the segment: (a t + b) t + c.
+    struct SquaredLengths {
+        Numbers a, b, c;
+        void set(int way, const Vector& atStart, const Vector& atEnd) {
+            const Vector along = atEnd - atStart;
+            a[way] = along.dot(along);
+            b[way] = 2 * atStart.dot(along);
+            c[way] = atStart.dot(atStart);
+        }
+        double at(int way, double t) const { return (a[way] * t + b[way]) * t + c[way]; }
+    };
+
+    void prepare(std::span<const Way> ways, bool& warned);
+    void prepareWay(int i, const Way& way, bool& warned);
+    void price(int looks, const Looks& t, Looks& price, bool& warned) const;
+    Crossing crossing(int i, const SegmentMinimum& best, bool& warned) const {
+        return {raisedAbove(between(value0_[i], value1_[i], best.t), best.value, warned), best.t};
+    }
+
+    const Tiles& tiles_;
+    CellGeometry geometry_;
+    AngleFactors angleFactors_ = nullptr;
+    SlopeFactors slopeFactors_ = nullptr;
+
+    int count_ = 0, stride_ = 0;
+    Numbers value0_{}, value1_{};  // of the front at both ends
+    Numbers rate_{};  // cost of a unit of length without factors
+    SquaredLengths length_{};
+    Numbers direction_{};  // of the target, for the horizontal factor
+    Numbers east0_{}, north0_{}, east1_{}, north1_{};  // the move as that factor sees it
+    Numbers rise0_{}, rise1_{};  // as the vertical factor sees them
+    SquaredLengths run_{};  // in the plane; on the spheroid between points at the heights of the vertical raster
+};
+
+}  // namespace vexa::fmm
