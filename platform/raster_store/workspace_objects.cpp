@@ -1,0 +1,136 @@
+// What hosts make to reach rasters in folders: the factory that opens a folder as a workspace, the name of one, and how a new
+// raster is to be stored.
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/path.h"
+#include "platform/core/persisted.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+class RasterWorkspaceFactory final : public Object<RasterWorkspaceFactory, IWorkspaceFactory> {
+public:
+    static constexpr Guid clsid = classes::RasterWorkspaceFactory;
+    static constexpr auto className = "RasterWorkspaceFactory";
+
+    HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) override {
+        return guarded([&] {
+            const Ref<IPropertySet> properties = newPropertySet();
+            const std::string folder = bstrToUtf8(path);
+            setProperty(properties.get(), "DATABASE", folder.empty() ? "." : folder);
+            return Open(properties.get(), window, workspace);
+        });
+    }
+    HRESULT Open(IPropertySet* properties, int32_t, IWorkspace** workspace) override {
+        if (!workspace) return E_POINTER;
+        *workspace = nullptr;
+        return guarded([&] {
+            const auto connection = create<IWorkspaceConnection>(classes::RasterWorkspace);
+            check(connection->putref_WorkspaceFactory(this));
+            check(connection->putref_ConnectionProperties(properties));
+            const std::string folder = property(properties, "DATABASE").text();
+            check(connection->Connect(), ("The folder \"" + folder + "\" can't be opened.").c_str());
+            return give(workspace, connection.query<IWorkspace>());
+        });
+    }
+    HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
+        return guarded([&] {
+            std::error_code none;
+            return give(is, std::filesystem::is_directory(bstrToUtf8(path), none));
+        });
+    }
+};
+REGISTER_CLASS(RasterWorkspaceFactory);
+
+struct WorkspaceNameState {
+    std::string path, browseName, nameString;
+    Ref<IPropertySet> properties;
+    void fields(auto& a) {
+        a("PathName", path);
+        a("BrowseName", browseName);
+        a("NameString", nameString);
+        a("ConnectionProperties", properties);
+    }
+};
+class WorkspaceName final : public Object<WorkspaceName, IWorkspaceName, IName, PersistedInText<WorkspaceName>> {
+public:
+    static constexpr Guid clsid = classes::WorkspaceName;
+    static constexpr auto className = "WorkspaceName";
+    static constexpr Versions versions{1};
+    using State = WorkspaceNameState;
+    State state;
+
+    HRESULT get_PathName(BSTR* path) override { return give(path, state.path); }
+    HRESULT put_PathName(BSTR path) override {
+        return guarded([&] { state.path = bstrToUtf8(path); });
+    }
+    HRESULT get_Type(int32_t* type) override { return give(type, 0); }
+    HRESULT get_ConnectionProperties(IPropertySet** properties) override { return give(properties, state.properties); }
+    HRESULT putref_ConnectionProperties(IPropertySet* properties) override { return state.properties = Ref(properties), S_OK; }
+    HRESULT get_BrowseName(BSTR* name) override { return give(name, state.browseName); }
+    HRESULT put_BrowseName(BSTR name) override {
+        return guarded([&] { state.browseName = bstrToUtf8(name); });
+    }
+    HRESULT put_NameString(BSTR text) override {
+        return guarded([&] { state.nameString = bstrToUtf8(text); });
+    }
+    HRESULT get_NameString(BSTR* text) override { return give(text, state.nameString); }
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        return guarded([&] {
+            Ref<IWorkspace> workspace;
+            check(make<RasterWorkspaceFactory>()->OpenFromFile(Bstr(state.path), 0, workspace.out()));
+            return give(object, workspace);
+        });
+    }
+};
+REGISTER_CLASS(WorkspaceName);
+
+struct StorageState {
+    std::string compression;
+    int32_t quality = 75, pyramidLevels = 0, tileWidth = 0, tileHeight = 0;
+    rstResamplingTypes pyramidMethod = ResampleNearest;
+    bool tiled = true;
+    void fields(auto& a) {
+        a("CompressionType", compression);
+        a("CompressionQuality", quality);
+        a("PyramidLevel", pyramidLevels);
+        a("PyramidResampleType", pyramidMethod);
+        a("Tiled", tiled);
+        a("TileWidth", tileWidth);
+        a("TileHeight", tileHeight);
+    }
+};
+class RasterStorageDef final : public Object<RasterStorageDef, IRasterStorageDef, PersistedInText<RasterStorageDef>> {
+public:
+    static constexpr Guid clsid = classes::RasterStorageDef;
+    static constexpr auto className = "RasterStorageDef";
+    static constexpr Versions versions{1};
+    using State = StorageState;
+    State state;
+
+    HRESULT get_CompressionType(BSTR* type) override { return give(type, state.compression); }
+    HRESULT put_CompressionType(BSTR type) override {
+        return guarded([&] { state.compression = bstrToUtf8(type); });
+    }
+    HRESULT get_CompressionQuality(int32_t* quality) override { return give(quality, state.quality); }
+    HRESULT put_CompressionQuality(int32_t quality) override { return quality < 1 || quality > 100 ? E_INVALIDARG : (state.quality = quality, S_OK); }
+    HRESULT get_PyramidLevel(int32_t* levels) override { return give(levels, state.pyramidLevels); }
+    HRESULT put_PyramidLevel(int32_t levels) override { return levels < -1 ? E_INVALIDARG : (state.pyramidLevels = levels, S_OK); }
+    HRESULT get_PyramidResampleType(rstResamplingTypes* method) override { return give(method, state.pyramidMethod); }
+    HRESULT put_PyramidResampleType(rstResamplingTypes method) override { return state.pyramidMethod = method, S_OK; }
+    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return give(tiled, state.tiled); }
+    HRESULT put_Tiled(VARIANT_BOOL tiled) override { return state.tiled = tiled != 0, S_OK; }
+    HRESULT get_TileWidth(int32_t* width) override { return give(width, state.tileWidth); }
+    HRESULT put_TileWidth(int32_t width) override { return width < 0 ? E_INVALIDARG : (state.tileWidth = width, S_OK); }
+    HRESULT get_TileHeight(int32_t* height) override { return give(height, state.tileHeight); }
+    HRESULT put_TileHeight(int32_t height) override { return height < 0 ? E_INVALIDARG : (state.tileHeight = height, S_OK); }
+};
+REGISTER_CLASS(RasterStorageDef);
+
+}  // namespace
+}  // namespace vexa
