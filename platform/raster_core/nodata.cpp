@@ -64,6 +64,17 @@ bool fillPlane(const Plane& plane, double value) {
     });
 }
 
+bool fillInvalid(const Plane& plane, double value) {
+    return visitPlane(plane, [&](auto view) {
+        using T = typename decltype(view)::Value;
+        const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
+        if (element)
+            for (size_t i = view.valid.nextInvalid(0); i < view.size(); i = view.valid.nextInvalid(i + 1))
+                std::fill_n(view.pixels + i * view.elements, view.elements, *element);
+        return element.has_value();
+    });
+}
+
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane) {
     if (countOf(noData) == 0) return std::nullopt;
     const Variant value = noData.vt & VT_ARRAY ? elementOf(noData, static_cast<size_t>(plane)) : Variant(noData);

@@ -14,6 +14,8 @@ void maskNoData(const Plane& plane, double noData);
 
 // Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.
 bool fillPlane(const Plane& plane, double value);
+// The same for the invalid pixels alone, as files want them that know no other way to mark them.
+bool fillInvalid(const Plane& plane, double value);
 
 // The NoData value of a plane out of one value for all planes or an array of them; none when it is empty.
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane);

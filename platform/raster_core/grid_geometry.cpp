@@ -1,0 +1,83 @@
+#include "platform/raster_core/grid_geometry.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr double sliver = 1e-6;  // of a cell
+
+double roundCells(double cells, CellCount count) {
+    switch (count) {
+        case CellCount::nearest: return std::floor(cells + 0.5);
+        // 0.3 / 0.1 is a little less than 3.
+        case CellCount::whole: return std::floor(cells + sliver);
+        case CellCount::covering: return std::ceil(cells - sliver);
+    }
+    return cells;
+}
+
+}  // namespace
+
+int32_t cellsIn(double length, double cellSize, CellCount count) {
+    if (!(cellSize > 0) || !(length >= 0)) fail(E_FAIL, "An area or a cell has no size.");
+    const double cells = roundCells(length / cellSize, count);
+    if (!(cells <= INT32_MAX)) fail(E_FAIL, "The cells are too small for this area.");
+    return static_cast<int32_t>(cells);
+}
+
+CellWindow CellWindow::common(const CellWindow& other) const {
+    const int64_t left = std::max(column, other.column), top = std::max(row, other.row);
+    return {left, top, std::max<int64_t>(0, std::min(column + columns, other.column + other.columns) - left),
+            std::max<int64_t>(0, std::min(row + rows, other.row + other.rows) - top)};
+}
+
+GridGeometry GridGeometry::fitted(const Box2& area, double cellWidth, double cellHeight, CellCount count) {
+    return {area.xMin, area.yMax, cellWidth, cellHeight, cellsIn(area.width(), cellWidth, count), cellsIn(area.height(), cellHeight, count)};
+}
+
+GridGeometry GridGeometry::divided(const Box2& area, int32_t columns, int32_t rows) {
+    if (columns < 1 || rows < 1 || !(area.width() > 0) || !(area.height() > 0)) fail(E_FAIL, "An area without size has no cells.");
+    return {area.xMin, area.yMax, area.width() / columns, area.height() / rows, columns, rows};
+}
+
+Box2 GridGeometry::extent() const { return extentOf({0, 0, columns, rows}); }
+
+Box2 GridGeometry::extentOf(const CellWindow& w) const {
+    return {left + w.column * cellWidth, top - (w.row + w.rows) * cellHeight, left + (w.column + w.columns) * cellWidth, top - w.row * cellHeight};
+}
+
+bool GridGeometry::hasSquareCells() const { return std::abs(1 - cellWidth / cellHeight) <= 1e-6; }
+
+GridGeometry GridGeometry::withSquareCells(CellCount count) const {
+    if (hasSquareCells()) return *this;
+    const double side = std::min(cellWidth, cellHeight);
+    return fitted(extent(), side, side, count);
+}
+
+GridGeometry GridGeometry::snappedTo(double cornerX, double cornerY) const {
+    GridGeometry moved = *this;
+    moved.left = cornerX + std::floor((left - cornerX) / cellWidth + 0.5) * cellWidth;
+    moved.top = cornerY - std::floor((cornerY - top) / cellHeight + 0.5) * cellHeight;
+    return moved;
+}
+
+CellWindow GridGeometry::window(const Box2& area, CellCount count) const {
+    if (area.isEmpty()) return {};
+    const Coord first = cellsAt({area.xMin, area.yMax}), last = cellsAt({area.xMax, area.yMin});
+    // The near side is rounded the other way round: covering takes in the cell that it cuts, whole leaves it out.
+    const CellCount near = count == CellCount::covering ? CellCount::whole : count == CellCount::whole ? CellCount::covering : count;
+    const auto cell = [](double at, CellCount how) { return static_cast<int64_t>(std::clamp(roundCells(at, how), -9e15, 9e15)); };
+    const int64_t column = cell(first.x, near), row = cell(first.y, near);
+    return {column, row, std::max<int64_t>(0, cell(last.x, count) - column), std::max<int64_t>(0, cell(last.y, count) - row)};
+}
+
+std::pair<int32_t, int32_t> GridGeometry::cellOf(int64_t id) const {
+    if (id < 1 || id > cellCount()) fail(E_INVALIDARG, "The raster has no cell " + std::to_string(id) + ".");
+    return {static_cast<int32_t>((id - 1) % columns), static_cast<int32_t>((id - 1) / columns)};
+}
+
+}  // namespace vexa

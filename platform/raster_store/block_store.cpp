@@ -1,0 +1,258 @@
+#include "platform/raster_store/block_store.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
+
+#include <cpl_compressor.h>
+#include <cpl_conv.h>
+#include <cpl_string.h>
+#include <nlohmann/json.hpp>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+using Json = nlohmann::ordered_json;
+constexpr auto mark = "vexa raster blocks";
+
+// What stands before a block's pixels.
+enum BlockFlags : uint8_t { hasMask = 1, isPacked = 2 };
+
+std::string descriptionOf(const std::string& path) { return path + "/raster.json"; }
+
+Json toJson(const BlockStoreLayout& layout) {
+    Json json{{"format", mark},           {"version", 1},
+              {"columns", layout.columns}, {"rows", layout.rows},
+              {"bands", layout.bands},     {"pixelType", layout.type},
+              {"blockWidth", layout.blockWidth}, {"blockHeight", layout.blockHeight}};
+    if (layout.transform) json["transform"] = *layout.transform;
+    if (!layout.reference.empty()) json["reference"] = layout.reference;
+    Json values = Json::array();
+    for (const std::optional<double>& value : layout.noData)
+        values.push_back(!value ? Json() : std::isfinite(*value) ? Json(*value) : Json(std::to_string(*value)));
+    json["noData"] = std::move(values);
+    return json;
+}
+
+BlockStoreLayout fromJson(const Json& json) {
+    BlockStoreLayout layout;
+    if (json.at("format") != mark || json.at("version") != 1) fail(E_FAIL);
+    layout.columns = json.at("columns");
+    layout.rows = json.at("rows");
+    layout.bands = json.at("bands");
+    layout.type = json.at("pixelType");
+    layout.blockWidth = json.at("blockWidth");
+    layout.blockHeight = json.at("blockHeight");
+    if (json.contains("transform")) layout.transform = json["transform"].get<std::array<double, 6>>();
+    layout.reference = json.value("reference", "");
+    for (const Json& value : json.at("noData"))
+        layout.noData.push_back(value.is_null()     ? std::nullopt
+                                : value.is_string() ? std::optional(CPLAtof(value.get<std::string>().c_str()))
+                                                    : std::optional(value.get<double>()));
+    return layout;
+}
+
+void checkLayout(const BlockStoreLayout& layout) {
+    const auto isSize = [](int32_t size) { return size >= 1; };
+    if (!isSize(layout.columns) || !isSize(layout.rows) || !isSize(layout.bands) || layout.bands > 65536 || layout.type < PT_U1 ||
+        layout.type > PT_CS32 || !isSize(layout.blockWidth) || !isSize(layout.blockHeight) || layout.blockWidth > 16384 ||
+        layout.blockHeight > 16384)
+        fail(E_INVALIDARG, "A raster can't have this size or pixel type.");
+}
+
+// Other writers of the same block, in any process, wait until this ends.
+class BlockLock {
+public:
+    BlockLock(const std::string& store, int64_t block) : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+        if (handle_ < 0) failWithErrno(store, "can't be written");
+        struct flock range{};
+        range.l_type = F_WRLCK;
+        range.l_whence = SEEK_SET;
+        range.l_start = block;
+        range.l_len = 1;
+        while (::fcntl(handle_, F_OFD_SETLKW, &range) != 0)
+            if (errno != EINTR) {
+                ::close(handle_);
+                failWithErrno(store, "can't be locked");
+            }
+    }
+    ~BlockLock() { ::close(handle_); }
+    BlockLock(const BlockLock&) = delete;
+
+private:
+    int handle_;
+};
+
+struct FreeMemory {
+    void operator()(void* memory) const { VSIFree(memory); }
+};
+
+void copyPixels(const Plane& from, int32_t fromX, int32_t fromY, const Plane& to, int32_t toX, int32_t toY, int32_t width, int32_t height) {
+    const size_t bytes = static_cast<size_t>(bytesPerPixel(from.type));
+    for (int32_t y = 0; y < height; ++y) {
+        const size_t source = static_cast<size_t>(fromY + y) * from.width + fromX, target = static_cast<size_t>(toY + y) * to.width + toX;
+        std::memcpy(static_cast<uint8_t*>(to.pixels) + target * bytes, static_cast<const uint8_t*>(from.pixels) + source * bytes,
+                    static_cast<size_t>(width) * bytes);
+        to.valid.copy(target, from.valid, source, static_cast<size_t>(width));
+    }
+}
+
+}  // namespace
+
+bool BlockStore::isOne(const std::string& path) { return fileExists(descriptionOf(path)); }
+
+BlockStore BlockStore::create(const std::string& path, const BlockStoreLayout& layout) {
+    checkLayout(layout);
+    if (::mkdir(path.c_str(), 0777) != 0) failWithErrno(path, "can't be made");
+    BlockStore store(path, layout);
+    store.layout_.noData.resize(static_cast<size_t>(layout.bands));
+    store.changeLayout(store.layout_);
+    return store;
+}
+
+BlockStore BlockStore::open(const std::string& path) {
+    BlockStoreLayout layout;
+    try {
+        layout = fromJson(Json::parse(readFile(descriptionOf(path))));
+        checkLayout(layout);
+        layout.noData.resize(static_cast<size_t>(layout.bands));
+    } catch (const std::exception&) {
+        fail(E_FAIL, path + " doesn't hold a raster that can be read.");
+    }
+    return {path, layout};
+}
+
+void BlockStore::changeLayout(const BlockStoreLayout& layout) {
+    replaceFile(descriptionOf(path_), toJson(layout).dump(1));
+    layout_ = layout;
+}
+
+std::string BlockStore::pathOf(int32_t band, int32_t blockColumn, int32_t blockRow) const {
+    return path_ + "/" + std::to_string(band) + "/" + std::to_string(blockRow) + "/" + std::to_string(blockColumn);
+}
+
+bool BlockStore::read(int32_t band, int32_t blockColumn, int32_t blockRow, const Plane& target) const {
+    const std::optional<double> noData = layout_.noData[static_cast<size_t>(band - 1)];
+    const std::string path = pathOf(band, blockColumn, blockRow);
+    const size_t size = layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type));
+
+    std::string content;
+    if (!readFileIfThere(path, content)) {
+        if (!noData || !fillPlane(target, *noData)) std::memset(target.pixels, 0, size);
+        target.valid.clearAll();
+        return false;
+    }
+    const auto damaged = [&] { fail(STG_E_READFAULT, path + " is damaged."); };
+    if (content.empty()) damaged();
+    const auto flags = static_cast<uint8_t>(content[0]);
+    const size_t maskSize = flags & hasMask ? BitMask::bytesFor(target.size()) : 0;
+    if (content.size() < 1 + maskSize) damaged();
+    const char* pixels = content.data() + 1 + maskSize;
+    const size_t stored = content.size() - 1 - maskSize;
+
+    if (flags & isPacked) {
+        void* out = target.pixels;
+        size_t got = size;
+        const CPLCompressor* unpack = CPLGetDecompressor("blosc");
+        if (!unpack) fail(E_NOTIMPL, "This machine's GDAL can't unpack " + path + ".");
+        if (!unpack->pfnFunc(pixels, stored, &out, &got, nullptr, unpack->user_data) || got != size) damaged();
+    } else {
+        if (stored != size) damaged();
+        std::memcpy(target.pixels, pixels, size);
+    }
+    if (maskSize) std::memcpy(target.valid.data(), content.data() + 1, maskSize);
+    else target.valid.setAll();
+    if (noData) maskNoData(target, *noData);
+    return true;
+}
+
+void BlockStore::replace(const std::string& path, const Plane& block) const {
+    const size_t size = layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type));
+    const size_t maskSize = block.valid.allValid() ? 0 : BitMask::bytesFor(block.size());
+    void* packed = nullptr;
+    size_t packedSize = 0;
+    if (const CPLCompressor* pack = CPLGetCompressor("blosc")) {
+        const std::string typeSize = "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) / (isComplex(layout_.type) ? 2 : 1)));
+        const char* const options[] = {"CNAME=lz4", "CLEVEL=3", "SHUFFLE=BYTE", "NUM_THREADS=1", typeSize.c_str(), nullptr};
+        if (!pack->pfnFunc(block.pixels, size, &packed, &packedSize, options, pack->user_data) || packedSize >= size) packedSize = 0;
+    }
+    const std::unique_ptr<void, FreeMemory> owner(packed);
+
+    std::string content;
+    content.reserve(1 + maskSize + (packedSize ? packedSize : size));
+    content += static_cast<char>((maskSize ? hasMask : 0) | (packedSize ? isPacked : 0));
+    content.append(reinterpret_cast<const char*>(block.valid.data()), maskSize);
+    content.append(static_cast<const char*>(packedSize ? packed : block.pixels), packedSize ? packedSize : size);
+
+    // The block is locked, so nobody else uses this name. What a killed writer left there is overwritten.
+    const std::string beside = path + ".part";
+    int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (handle < 0 && errno == ENOENT) {
+        makeFolders(path.substr(0, path.rfind('/')), 0777);
+        handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    }
+    if (handle < 0) failWithErrno(path, "can't be written");
+    size_t done = 0;
+    while (done < content.size()) {
+        const ssize_t put = ::write(handle, content.data() + done, content.size() - done);
+        if (put < 0 && errno == EINTR) continue;
+        if (put <= 0) break;
+        done += static_cast<size_t>(put);
+    }
+    const int error = errno;
+    if (::close(handle) != 0 || done < content.size() || ::rename(beside.c_str(), path.c_str()) != 0) {
+        if (done < content.size()) errno = error;
+        const int reason = errno;
+        ::unlink(beside.c_str());
+        errno = reason;
+        failWithErrno(path, "can't be written");
+    }
+}
+
+// change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and where that
+// begins in the window. `replaces`: the change writes all pixels of its part, so a block that is wholly covered isn't read first.
+template<class Change>
+void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces, Change change) {
+    if (column < 0 || row < 0 || width > layout_.columns - column || height > layout_.rows - row || band < 1 || band > layout_.bands)
+        fail(E_INVALIDARG, "The window lies outside of " + path_ + ".");
+    std::vector<uint8_t> pixels(layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type)));
+    std::vector<uint8_t> mask(BitMask::bytesFor(layout_.pixelsPerBlock()) + 8);
+    const Plane block{pixels.data(), {mask.data(), layout_.pixelsPerBlock()}, layout_.blockWidth, layout_.blockHeight, layout_.type};
+
+    const int32_t bw = layout_.blockWidth, bh = layout_.blockHeight;
+    for (int32_t by = row / bh; by * int64_t{bh} < int64_t{row} + height; ++by)
+        for (int32_t bx = column / bw; bx * int64_t{bw} < int64_t{column} + width; ++bx) {
+            const int32_t left = std::max(column, bx * bw), top = std::max(row, by * bh);
+            const int32_t right = static_cast<int32_t>(std::min<int64_t>(int64_t{column} + width, int64_t{bx + 1} * bw));
+            const int32_t bottom = static_cast<int32_t>(std::min<int64_t>(int64_t{row} + height, int64_t{by + 1} * bh));
+            const BlockLock lock(path_, (int64_t{band - 1} * layout_.blockRows() + by) * layout_.blockColumns() + bx);
+            const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) && bottom - top == std::min(bh, layout_.rows - by * bh);
+            if (!(replaces && whole)) read(band, bx, by, block);
+            else block.valid.clearAll();  // what lies outside of the raster
+            change(block, left - bx * bw, top - by * bh, right - left, bottom - top, left - column, top - row);
+            replace(pathOf(band, bx, by), block);
+        }
+}
+
+void BlockStore::write(int32_t band, int32_t column, int32_t row, const Plane& source) {
+    if (source.type != layout_.type) fail(E_INVALIDARG, "The pixels are of another type than those of " + path_ + ".");
+    const std::optional<double> noData = layout_.noData[static_cast<size_t>(band - 1)];
+    change(band, column, row, source.width, source.height, true, [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
+        copyPixels(source, fromX, fromY, block, x, y, w, h);
+        if (noData) fillInvalid(block, *noData);
+    });
+}
+
+void BlockStore::writeMask(int32_t band, int32_t column, int32_t row, int32_t width, const BitMask& valid) {
+    const auto height = static_cast<int32_t>(valid.size() / static_cast<size_t>(width));
+    change(band, column, row, width, height, false, [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
+        for (int32_t i = 0; i < h; ++i)
+            block.valid.copy(static_cast<size_t>(y + i) * block.width + x, valid, static_cast<size_t>(fromY + i) * width + fromX, static_cast<size_t>(w));
+    });
+}
+
+}  // namespace vexa

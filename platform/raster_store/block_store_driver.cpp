@@ -1,0 +1,257 @@
+// The thin layer through which GDAL sees block stores. Reading goes through GDAL's cache of blocks; writing passes it by, since
+// other processes write other parts of the same blocks, and forgets what the cache holds of them.
+#include "platform/raster_store/block_store.h"
+#include "platform/raster_store/gdal.h"
+
+#include <gdal_pam.h>
+
+namespace vexa {
+namespace {
+
+// GDAL knows results, not exceptions.
+template<class Body>
+CPLErr reported(Body&& body) {
+    try {
+        body();
+        return CE_None;
+    } catch (const std::exception& error) {
+        CPLError(CE_Failure, CPLE_FileIO, "%s", error.what());
+        return CE_Failure;
+    }
+}
+
+class StoreDataset final : public GDALPamDataset {
+public:
+    StoreDataset(BlockStore store, const std::string& path, GDALAccess access);
+    ~StoreDataset() override { FlushCache(true); }
+
+    void FlushCache(bool closing) override {
+        GDALPamDataset::FlushCache(closing);
+        if (!changed_) return;
+        reported([&] { store.changeLayout(layout); });
+        changed_ = false;
+    }
+    CPLErr GetGeoTransform(double* transform) override {
+        if (!layout.transform) return GDALPamDataset::GetGeoTransform(transform);
+        std::copy(layout.transform->begin(), layout.transform->end(), transform);
+        return CE_None;
+    }
+    CPLErr SetGeoTransform(double* transform) override {
+        layout.transform.emplace();
+        std::copy_n(transform, 6, layout.transform->begin());
+        return change();
+    }
+    const OGRSpatialReference* GetSpatialRef() const override { return reference_.IsEmpty() ? GDALPamDataset::GetSpatialRef() : &reference_; }
+    CPLErr SetSpatialRef(const OGRSpatialReference* reference) override {
+        layout.reference.clear();
+        reference_.Clear();
+        if (reference && !reference->IsEmpty()) {
+            char* text = nullptr;
+            const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
+            reference->exportToWkt(&text, options);
+            layout.reference = text ? text : "";
+            CPLFree(text);
+            reference_ = *reference;
+            reference_.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+        }
+        return change();
+    }
+    char** GetFileList() override {
+        char** files = GDALPamDataset::GetFileList();
+        return files ? files : CSLAddString(nullptr, GetDescription());
+    }
+    CPLErr change() {
+        if (eAccess != GA_Update) return CE_Failure;
+        changed_ = true;
+        return CE_None;
+    }
+
+    BlockStore store;
+    BlockStoreLayout layout;  // as it will be written
+
+private:
+    OGRSpatialReference reference_;
+    bool changed_ = false;
+};
+
+// Buffers of one block, kept from call to call.
+struct BlockBuffer {
+    explicit BlockBuffer(const BlockStoreLayout& layout)
+        : pixels(layout.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout.type))), mask(BitMask::bytesFor(layout.pixelsPerBlock()) + 8),
+          plane{pixels.data(), {mask.data(), layout.pixelsPerBlock()}, layout.blockWidth, layout.blockHeight, layout.type} {}
+    std::vector<uint8_t> pixels, mask;
+    Plane plane;
+};
+
+class StoreMask final : public GDALRasterBand {
+public:
+    StoreMask(StoreDataset& owner, int band) : owner_(owner), band_(band) {
+        nRasterXSize = owner.GetRasterXSize();
+        nRasterYSize = owner.GetRasterYSize();
+        eAccess = owner.GetAccess();
+        eDataType = GDT_Byte;
+        nBlockXSize = owner.layout.blockWidth;
+        nBlockYSize = owner.layout.blockHeight;
+    }
+    bool IsMaskBand() const override { return true; }
+    CPLErr IReadBlock(int column, int row, void* out) override {
+        return reported([&] {
+            if (!buffer_) buffer_ = std::make_unique<BlockBuffer>(owner_.layout);
+            owner_.store.read(band_, column, row, buffer_->plane);
+            auto* values = static_cast<uint8_t*>(out);
+            for (size_t i = 0; i < buffer_->plane.size(); ++i) values[i] = buffer_->plane.valid.isValid(i) ? 255 : 0;
+        });
+    }
+    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth, int bufferHeight, GDALDataType type,
+                     GSpacing pixelSpace, GSpacing lineSpace, GDALRasterIOExtraArg* extra) override {
+        if (flag == GF_Read)
+            return GDALRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type, pixelSpace, lineSpace, extra);
+        return reported([&] {
+            if (bufferWidth != width || bufferHeight != height || type != GDT_Byte) fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
+            std::vector<uint8_t> bits(BitMask::bytesFor(static_cast<size_t>(width) * height) + 8);
+            const BitMask valid(bits.data(), static_cast<size_t>(width) * height);
+            for (int j = 0; j < height; ++j)
+                for (int i = 0; i < width; ++i)
+                    valid.put(static_cast<size_t>(j) * width + i, static_cast<const uint8_t*>(data)[j * lineSpace + i * pixelSpace] != 0);
+            owner_.store.writeMask(band_, x, y, width, valid);
+            GDALRasterBand::FlushCache(false);
+        });
+    }
+
+private:
+    StoreDataset& owner_;
+    int band_;
+    std::unique_ptr<BlockBuffer> buffer_;
+};
+
+class StoreBand final : public GDALPamRasterBand {
+public:
+    StoreBand(StoreDataset& owner, int band) : owner_(owner), mask_(owner, band) {
+        poDS = &owner;
+        nBand = band;
+        eAccess = owner.GetAccess();
+        eDataType = gdalTypeOf(owner.layout.type);
+        nBlockXSize = owner.layout.blockWidth;
+        nBlockYSize = owner.layout.blockHeight;
+        const rstPixelType type = owner.layout.type;
+        if (type < PT_U8) GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(type)).c_str(), "IMAGE_STRUCTURE");
+        if (type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
+    }
+    CPLErr IReadBlock(int column, int row, void* out) override {
+        return reported([&] {
+            if (bits_.empty()) bits_.resize(BitMask::bytesFor(owner_.layout.pixelsPerBlock()) + 8);
+            owner_.store.read(nBand, column, row,
+                              {out, {bits_.data(), owner_.layout.pixelsPerBlock()}, nBlockXSize, nBlockYSize, owner_.layout.type});
+        });
+    }
+    CPLErr IWriteBlock(int column, int row, void* data) override {
+        const int x = column * nBlockXSize, y = row * nBlockYSize;
+        const GDALDataType type = eDataType;
+        const int bytes = GDALGetDataTypeSizeBytes(type);
+        return writePixels(x, y, std::min(nBlockXSize, nRasterXSize - x), std::min(nBlockYSize, nRasterYSize - y), data, type, bytes,
+                           GSpacing{bytes} * nBlockXSize);
+    }
+    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth, int bufferHeight, GDALDataType type,
+                     GSpacing pixelSpace, GSpacing lineSpace, GDALRasterIOExtraArg* extra) override {
+        if (flag == GF_Read || bufferWidth != width || bufferHeight != height)
+            return GDALPamRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type, pixelSpace, lineSpace, extra);
+        const CPLErr result = writePixels(x, y, width, height, data, type, pixelSpace, lineSpace);
+        GDALRasterBand::FlushCache(false);
+        mask_.FlushCache(false);
+        return result;
+    }
+    double GetNoDataValue(int* found) override {
+        const std::optional<double>& value = owner_.layout.noData[static_cast<size_t>(nBand - 1)];
+        if (found) *found = value.has_value();
+        return value.value_or(0);
+    }
+    CPLErr SetNoDataValue(double value) override {
+        owner_.layout.noData[static_cast<size_t>(nBand - 1)] = value;
+        return owner_.change();
+    }
+    CPLErr DeleteNoDataValue() override {
+        owner_.layout.noData[static_cast<size_t>(nBand - 1)].reset();
+        return owner_.change();
+    }
+    GDALRasterBand* GetMaskBand() override { return &mask_; }
+    int GetMaskFlags() override { return 0; }
+
+private:
+    CPLErr writePixels(int x, int y, int width, int height, const void* data, GDALDataType type, GSpacing pixelSpace, GSpacing lineSpace) {
+        return reported([&] {
+            const size_t count = static_cast<size_t>(width) * height;
+            const int bytes = GDALGetDataTypeSizeBytes(eDataType);
+            std::vector<uint8_t> pixels(count * static_cast<size_t>(bytes)), bits(BitMask::bytesFor(count) + 8, 0xFF);
+            for (int j = 0; j < height; ++j)
+                GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, type, static_cast<int>(pixelSpace),
+                                pixels.data() + static_cast<size_t>(j) * width * bytes, eDataType, bytes, width);
+            owner_.store.write(nBand, x, y, {pixels.data(), {bits.data(), count}, width, height, owner_.layout.type});
+        });
+    }
+
+    StoreDataset& owner_;
+    StoreMask mask_;
+    std::vector<uint8_t> bits_;
+};
+
+StoreDataset::StoreDataset(BlockStore opened, const std::string& path, GDALAccess access) : store(std::move(opened)), layout(store.layout()) {
+    eAccess = access;
+    nRasterXSize = layout.columns;
+    nRasterYSize = layout.rows;
+    if (!layout.reference.empty()) {
+        reference_.importFromWkt(layout.reference.c_str());
+        reference_.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    }
+    for (int band = 1; band <= layout.bands; ++band) SetBand(band, new StoreBand(*this, band));
+    SetDescription(path.c_str());
+    SetMetadataItem("COMPRESSION", "LZ4", "IMAGE_STRUCTURE");
+    TryLoadXML();
+    oOvManager.Initialize(this, path.c_str());
+}
+
+int identify(GDALOpenInfo* info) { return info->bIsDirectory && BlockStore::isOne(info->pszFilename); }
+
+GDALDataset* open(GDALOpenInfo* info) {
+    if (!identify(info)) return nullptr;
+    GDALDataset* opened = nullptr;
+    reported([&] { opened = new StoreDataset(BlockStore::open(info->pszFilename), info->pszFilename, info->eAccess); });
+    return opened;
+}
+
+GDALDataset* create(const char* path, int columns, int rows, int bands, GDALDataType type, char** options) {
+    GDALDataset* made = nullptr;
+    reported([&] {
+        BlockStoreLayout layout{.columns = columns, .rows = rows, .bands = bands};
+        for (layout.type = PT_CS32; layout.type > PT_U8 && gdalTypeOf(layout.type) != type;) --layout.type;
+        if (gdalTypeOf(layout.type) != type) fail(E_INVALID_PIXEL_TYPE, "A raster can't have pixels of this type.");
+        if (const char* kind = CSLFetchNameValue(options, "PIXELTYPE"); type == GDT_Byte) layout.type = kind && EQUAL(kind, "SIGNEDBYTE") ? PT_S8 : PT_U8;
+        if (const char* bits = CSLFetchNameValue(options, "NBITS"); bits && type == GDT_Byte)
+            layout.type = atoi(bits) == 1 ? PT_U1 : atoi(bits) == 2 ? PT_U2 : atoi(bits) == 4 ? PT_U4 : layout.type;
+        if (const char* size = CSLFetchNameValue(options, "BLOCKSIZE")) layout.blockWidth = layout.blockHeight = atoi(size);
+        made = new StoreDataset(BlockStore::create(path, layout), path, GA_Update);
+    });
+    return made;
+}
+
+CPLErr remove(const char* path) { return BlockStore::isOne(path) && CPLUnlinkTree(path) == 0 ? CE_None : CE_Failure; }
+
+}  // namespace
+
+void registerBlockStore() {
+    auto* driver = new GDALDriver;
+    driver->SetDescription("CRF");
+    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "Raster blocks in a folder");
+    driver->SetMetadataItem(GDAL_DMD_EXTENSION, "crf");
+    driver->SetMetadataItem(GDAL_DMD_CREATIONDATATYPES, "Byte UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
+    driver->SetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST,
+                            "<CreationOptionList><Option name='BLOCKSIZE' type='int'/><Option name='NBITS' type='int'/>"
+                            "<Option name='PIXELTYPE' type='string'/></CreationOptionList>");
+    driver->pfnIdentify = identify;
+    driver->pfnOpen = open;
+    driver->pfnCreate = create;
+    driver->pfnDelete = remove;
+    GetGDALDriverManager()->RegisterDriver(driver);
+}
+
+}  // namespace vexa

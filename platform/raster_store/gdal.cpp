@@ -1,0 +1,102 @@
+#include "platform/raster_store/gdal.h"
+
+#include "platform/raster_store/block_store.h"
+
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+
+namespace vexa {
+
+void setUpGdal() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        const auto suggest = [](const char* name, const char* value) {
+            if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
+        };
+        suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
+        GDALAllRegister();
+        registerBlockStore();
+    });
+}
+
+GdalErrors::GdalErrors(std::string_view name) : name_(name) {
+    errno = 0;
+    CPLPushErrorHandlerEx(&keep, &state_);
+}
+GdalErrors::~GdalErrors() { CPLPopErrorHandler(); }
+
+void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
+    auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
+    if (kind < CE_Failure || state.failed) return;
+    state.failed = true;
+    state.systemError = errno;
+    if (number == CPLE_OutOfMemory) state.systemError = ENOMEM;
+    state.text = text;
+}
+
+void GdalErrors::raise(const char* what, HRESULT otherwise) const {
+    HRESULT code = otherwise;
+    switch (state_.systemError) {
+        case ENOSPC:
+        case EFBIG:
+        case EDQUOT: code = STG_E_MEDIUMFULL; break;
+        case EACCES:
+        case EPERM:
+        case EROFS: code = STG_E_ACCESSDENIED; break;
+        case ENOMEM: code = E_OUTOFMEMORY; break;
+        default: break;
+    }
+    fail(code, std::string(name_) + " " + what + (state_.text.empty() ? "." : ": " + state_.text));
+}
+
+void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
+    dataset->FlushCache(true);
+    dataset.reset();
+    errors.check("can't be written");
+}
+
+rstPixelType pixelTypeOf(GDALRasterBand& band) {
+    switch (band.GetRasterDataType()) {
+        case GDT_Byte: {
+            const char* kind = band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
+            if (kind && EQUAL(kind, "SIGNEDBYTE")) return PT_S8;
+            const char* bits = band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
+            const int count = bits ? atoi(bits) : 8;
+            return count == 1 ? PT_U1 : count == 2 ? PT_U2 : count <= 4 ? PT_U4 : PT_U8;
+        }
+        case GDT_UInt16: return PT_U16;
+        case GDT_Int16: return PT_S16;
+        case GDT_UInt32: return PT_U32;
+        case GDT_Int32: return PT_S32;
+        case GDT_Float32: return PT_F32;
+        case GDT_CInt16: return PT_CS16;
+        case GDT_CInt32: return PT_CS32;
+        case GDT_CFloat32: return PT_CF32;
+        case GDT_CFloat64: return PT_CF64;
+        default: return PT_F64;
+    }
+}
+
+GDALDataType gdalTypeOf(rstPixelType type) {
+    switch (type) {
+        case PT_U1:
+        case PT_U2:
+        case PT_U4:
+        case PT_U8:
+        case PT_S8: return GDT_Byte;
+        case PT_U16: return GDT_UInt16;
+        case PT_S16: return GDT_Int16;
+        case PT_U32: return GDT_UInt32;
+        case PT_S32: return GDT_Int32;
+        case PT_F32: return GDT_Float32;
+        case PT_F64: return GDT_Float64;
+        case PT_CF32: return GDT_CFloat32;
+        case PT_CF64: return GDT_CFloat64;
+        case PT_CS16: return GDT_CInt16;
+        case PT_CS32: return GDT_CInt32;
+        default: return GDT_Unknown;
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,56 @@
+// GDAL, which reads and writes the files of rasters, as this folder uses it: set up once, its errors turned into ours, its pixel
+// types told in ours. No header outside of this folder names it.
+#pragma once
+
+#include "platform/com/error.h"
+#include "platform/raster_core/pixel_type.h"
+
+#include <gdal_priv.h>
+
+#include <memory>
+#include <string>
+
+namespace vexa {
+
+// Registers the drivers and sets cache and threads, once a process; what the user's environment says of them stands.
+void setUpGdal();
+
+// While it lives, GDAL's errors on this thread are kept instead of printed. Every call of GDAL stands under one.
+//
+//     const GdalErrors errors("a.tif");
+//     if (band->RasterIO(...) != CE_None) errors.raise("can't be read");
+class GdalErrors {
+public:
+    explicit GdalErrors(std::string_view name);
+    ~GdalErrors();
+    GdalErrors(const GdalErrors&) = delete;
+    GdalErrors& operator=(const GdalErrors&) = delete;
+
+    bool any() const { return state_.failed; }  // something went wrong, whatever the call answered
+    [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;
+    void check(const char* what) const { if (any()) raise(what); }
+
+private:
+    struct State {
+        bool failed = false;
+        int systemError = 0;
+        std::string text;  // of the first failure: the later ones follow from it
+    };
+    static void keep(CPLErr kind, CPLErrorNum number, const char* text);
+    std::string_view name_;
+    State state_;
+};
+
+struct CloseDataset {
+    void operator()(GDALDataset* dataset) const { GDALClose(dataset); }
+};
+using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
+// Closes and raises what went wrong when the last bytes were written, which a destructor would hide.
+void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
+
+// The type of a band's pixels; 64-bit integers, which blocks don't have, are read as 64-bit floats.
+rstPixelType pixelTypeOf(GDALRasterBand& band);
+// How GDAL passes pixels of this type in memory; GDT_Unknown when it has nothing like it. A PT_S8 goes as the byte it is.
+GDALDataType gdalTypeOf(rstPixelType type);
+
+}  // namespace vexa
