@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <cpl_compressor.h>
 #include <cpl_conv.h>
@@ -90,16 +91,6 @@ private:
 struct FreeMemory {
     void operator()(void* memory) const { VSIFree(memory); }
 };
-
-void copyPixels(const Plane& from, int32_t fromX, int32_t fromY, const Plane& to, int32_t toX, int32_t toY, int32_t width, int32_t height) {
-    const size_t bytes = static_cast<size_t>(bytesPerPixel(from.type));
-    for (int32_t y = 0; y < height; ++y) {
-        const size_t source = static_cast<size_t>(fromY + y) * from.width + fromX, target = static_cast<size_t>(toY + y) * to.width + toX;
-        std::memcpy(static_cast<uint8_t*>(to.pixels) + target * bytes, static_cast<const uint8_t*>(from.pixels) + source * bytes,
-                    static_cast<size_t>(width) * bytes);
-        to.valid.copy(target, from.valid, source, static_cast<size_t>(width));
-    }
-}
 
 }  // namespace
 
@@ -242,7 +233,7 @@ void BlockStore::write(int32_t band, int32_t column, int32_t row, const Plane& s
     if (source.type != layout_.type) fail(E_INVALIDARG, "The pixels are of another type than those of " + path_ + ".");
     const std::optional<double> noData = layout_.noData[static_cast<size_t>(band - 1)];
     change(band, column, row, source.width, source.height, true, [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
-        copyPixels(source, fromX, fromY, block, x, y, w, h);
+        copyPart(source, fromX, fromY, block, x, y, w, h);
         if (noData) fillInvalid(block, *noData);
     });
 }

@@ -1,0 +1,144 @@
+#include "platform/raster_store/dataset_files.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/save_folder.h"
+
+#include <cpl_string.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <unistd.h>
+
+namespace vexa {
+namespace fs = std::filesystem;
+namespace {
+
+// The name without its last extension; folders keep theirs.
+std::string stemOf(const std::string& path) { return fs::path(path).replace_extension().string(); }
+
+// Companions that are named by the stem serve every raster of that stem: a.tif and a.img share a.rpb.
+bool isShared(const std::string& path, const std::string& companion) {
+    if (companion.starts_with(path) || companion == worldFileOf(path)) return false;
+    std::error_code ignored;
+    const PathParts parts = SplitPath(path);
+    for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
+        const std::string other = AppendFile(parts.folder, entry.path().filename().string());
+        if (other != path && other != companion && stemOf(other) == stemOf(path) && IsRasterFile(other)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+std::string worldFileOf(const std::string& path) {
+    const std::string extension = fs::path(path).extension().string();
+    if (extension.size() < 3) return "";
+    return stemOf(path) + "." + extension[1] + extension.back() + "w";
+}
+
+std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
+    std::vector<std::string> files{path};
+    const auto add = [&](const std::string& file) {
+        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && fileExists(file)) files.push_back(file);
+    };
+    for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"}) add(path + end);
+    const std::string stem = stemOf(path);
+    if (stem != path) {
+        for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux"}) add(stem + end);
+        add(worldFileOf(path));
+        if (equalNoCase(path.substr(stem.size()), ".mrf"))  // whose driver doesn't tell where the pixels are
+            for (const char* end : {".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"}) add(stem + end);
+    }
+    const std::string folder = SplitPath(path).folder;
+    for (const std::string& file : others)
+        if (SplitPath(file).folder == folder && (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)))) add(file);
+    return files;
+}
+
+std::vector<std::string> filesOfRaster(const std::string& path) {
+    std::vector<std::string> others;
+    try {
+        const DatasetHandle dataset = openRasterFile(path, false);
+        const GdalErrors errors(path);
+        const CPLStringList list(dataset->GetFileList());
+        for (int i = 0; i < list.size(); ++i) others.emplace_back(list[i]);
+    } catch (const Failure&) {
+        // Damaged, or no raster: then it has only what everybody may have.
+    }
+    return datasetFiles(path, others);
+}
+
+std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion) {
+    if (companion.starts_with(oldPath)) return newPath + companion.substr(oldPath.size());
+    if (companion == worldFileOf(oldPath)) return worldFileOf(newPath);
+    return stemOf(newPath) + companion.substr(stemOf(oldPath).size());
+}
+
+void copyRasterFiles(const std::string& from, const std::string& to) {
+    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    SaveFolder save(to);
+    for (const std::string& file : filesOfRaster(from)) {
+        const std::string copy = companionOf(save.path(), from, file);
+        std::error_code error;
+        fs::copy(file, copy, fs::copy_options::recursive, error);
+        if (!error) continue;
+        errno = error.value();
+        failWithErrno(to, "can't be written");
+    }
+    save.publish(false);
+}
+
+void moveRasterFiles(const std::string& from, const std::string& to) {
+    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    if (fileExists(to)) fail(E_FAIL, to + " exists.");
+    const std::vector<std::string> files = filesOfRaster(from);
+    std::vector<std::string> made;
+    try {
+        // The companions stand under both names until the raster itself has its new one.
+        for (auto file = files.begin() + 1; file != files.end(); ++file) {
+            const std::string name = companionOf(to, from, *file);
+            if (name == *file) continue;
+            std::error_code error;
+            fs::remove(name, error);  // left by a raster that is gone
+            fs::create_hard_link(*file, name, error);
+            if (error) fs::copy_file(*file, name, error);
+            if (error) {
+                errno = error.value();
+                failWithErrno(name, "can't be written");
+            }
+            made.push_back(name);
+        }
+        if (!renameIfFree(from, to)) fail(E_FAIL, to + " exists.");
+    } catch (...) {
+        for (const std::string& name : made) ::unlink(name.c_str());
+        throw;
+    }
+    for (auto file = files.begin() + 1; file != files.end(); ++file)
+        if (companionOf(to, from, *file) != *file && !isShared(from, *file)) removeFile(*file);
+}
+
+void removeRasterFiles(const std::string& path) {
+    if (!fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
+    const bool isFolder = fs::is_directory(path) && !fs::is_symlink(path);
+    if (isFolder && !IsVexaGrid(path) && !IsCRF(path) && !IsRasterFile(path)) fail(E_FAIL, path + " is not a raster.");
+    std::vector<std::string> files = filesOfRaster(path);
+    std::erase_if(files, [&](const std::string& file) { return file != path && isShared(path, file); });
+    if (isFolder) {
+        // Out of sight in one step, so that a half removed folder is never taken for a raster.
+        const PathParts parts = SplitPath(path);
+        const std::string doomed = AppendFile(parts.folder.empty() ? "." : parts.folder, "." + parts.file + "." + std::to_string(::getpid()) + ".removed");
+        renameFile(path, doomed);
+        std::error_code error;
+        fs::remove_all(doomed, error);
+    } else {
+        removeFile(path);
+    }
+    for (auto file = files.begin() + 1; file != files.end(); ++file) removeFile(*file);
+}
+
+}  // namespace vexa

@@ -1,0 +1,33 @@
+// The formats of raster files by their names: what hosts call them, which driver stands behind each, and which files they make.
+#pragma once
+
+#include <vexa/pixel_type.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vexa {
+
+struct RasterFormat {
+    std::string name;                  // "TIFF", "IMAGINE Image"; for formats that hosts have no name for, GDAL's
+    std::string driver;                // GDAL's short name
+    std::string extension;             // without a dot; empty for folders without one
+    std::vector<std::string> options;  // that make the driver write this format, and without loss
+    bool isFolder = false;
+    bool canCreate = false;            // block by block
+    bool canCopy = false;              // from a finished raster
+    bool isWritable() const { return canCreate || canCopy; }
+};
+
+// By a name, an extension or a driver, in any letter case; none when there is no such format.
+std::optional<RasterFormat> findFormat(std::string_view name);
+std::optional<RasterFormat> formatOfPath(std::string_view path);  // by its extension
+RasterFormat formatNamed(std::string_view name);                  // raises E_INVALIDARG
+std::string formatNameOf(std::string_view driver);
+
+// The smallest type that the format stores and that holds every value of `type`; none when it has no such type.
+std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelType type);
+
+}  // namespace vexa

@@ -1,0 +1,146 @@
+#include "platform/raster_store/handle_pool.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <algorithm>
+#include <atomic>
+#include <set>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+namespace vexa {
+namespace {
+
+std::atomic<uint64_t> clock_ = 0;     // counts uses
+std::atomic<int64_t> idleCount = 0;   // in all pools
+
+// Never destroyed: sources may outlive the end of main.
+std::mutex& poolsMutex = *new std::mutex;
+std::set<HandlePool*>& pools = *new std::set<HandlePool*>;
+
+int64_t idleLimit() {
+    static const int64_t limit = [] {
+        rlimit files{};
+        if (::getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur == RLIM_INFINITY) return int64_t{1000};
+        return std::clamp<int64_t>(static_cast<int64_t>(files.rlim_cur) / 4, 8, 1000);
+    }();
+    return limit;
+}
+
+std::pair<uint64_t, uint64_t> fileAt(const std::string& path) {
+    struct stat info;
+    return ::stat(path.c_str(), &info) == 0 ? std::pair<uint64_t, uint64_t>(info.st_dev, info.st_ino) : std::pair<uint64_t, uint64_t>();
+}
+
+}  // namespace
+
+HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(fileAt(path_)) {
+    const std::lock_guard lock(poolsMutex);
+    pools.insert(this);
+}
+
+HandlePool::~HandlePool() {
+    {
+        const std::lock_guard lock(poolsMutex);
+        pools.erase(this);
+    }
+    idleCount -= static_cast<int64_t>(idle_.size());
+    const GdalErrors errors(path_);
+    idle_.clear();
+}
+
+HandlePool::Use HandlePool::take() {
+    uint64_t generation;
+    {
+        const std::lock_guard lock(mutex_);
+        lastUse_ = ++clock_;
+        generation = generation_;
+        if (!idle_.empty()) {
+            DatasetHandle handle = std::move(idle_.back());
+            idle_.pop_back();
+            --idleCount;
+            return {*this, std::move(handle), generation};
+        }
+        if (fileAt(path_) != file_) fail(STG_E_FILENOTFOUND, path_ + " has been removed or replaced since it was opened.");
+    }
+    return {*this, openRasterFile(path_, false), generation};
+}
+
+void HandlePool::giveBack(DatasetHandle handle, uint64_t generation) {
+    {
+        const std::lock_guard lock(mutex_);
+        if (generation == generation_) {
+            idle_.push_back(std::move(handle));
+            ++idleCount;
+        }
+    }
+    if (handle) {
+        const GdalErrors errors(path_);
+        handle.reset();
+    }
+    if (idleCount > idleLimit()) closeOldest();
+}
+
+void HandlePool::forget() {
+    std::vector<DatasetHandle> old;
+    {
+        const std::lock_guard lock(mutex_);
+        ++generation_;
+        old.swap(idle_);
+        idleCount -= static_cast<int64_t>(old.size());
+        file_ = fileAt(path_);
+    }
+    const GdalErrors errors(path_);
+    old.clear();
+}
+
+std::vector<DatasetHandle> HandlePool::takeIdle(uint64_t olderThan) {
+    std::vector<DatasetHandle> taken;
+    const std::lock_guard lock(mutex_);
+    if (lastUse_ > olderThan) return taken;
+    taken.swap(idle_);
+    idleCount -= static_cast<int64_t>(taken.size());
+    return taken;
+}
+
+// Half of the pools, those that rested longest, so that this happens seldom.
+void HandlePool::closeOldest() {
+    std::vector<DatasetHandle> old;
+    {
+        const std::lock_guard lock(poolsMutex);
+        if (idleCount <= idleLimit()) return;
+        std::vector<uint64_t> uses;
+        for (HandlePool* pool : pools) {
+            const std::lock_guard poolLock(pool->mutex_);
+            if (!pool->idle_.empty()) uses.push_back(pool->lastUse_);
+        }
+        if (uses.empty()) return;
+        const auto middle = uses.begin() + static_cast<ptrdiff_t>(uses.size() / 2);
+        std::nth_element(uses.begin(), middle, uses.end());
+        for (HandlePool* pool : pools)
+            for (DatasetHandle& handle : pool->takeIdle(*middle)) old.push_back(std::move(handle));
+    }
+    const GdalErrors errors("");
+    old.clear();
+}
+
+DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
+    setUpGdal();
+    if (!IsRasterPath(path)) {
+        if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
+        fail(E_FAIL, path + " is not a raster.");
+    }
+    const GdalErrors errors(path);
+    const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (forUpdate ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
+    DatasetHandle dataset(GDALDataset::Open(path.c_str(), flags));
+    if (!dataset) errors.raise("can't be opened as a raster");
+    if (dataset->GetRasterCount() == 0) {
+        char** parts = dataset->GetMetadata("SUBDATASETS");
+        fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " + std::string(strchr(parts[0], '=') + 1) + "."
+                                               : " holds no raster."));
+    }
+    return dataset;
+}
+
+}  // namespace vexa

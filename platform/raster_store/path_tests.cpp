@@ -1,0 +1,106 @@
+#include "platform/raster_store/path_tests.h"
+
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/raster_store/block_store.h"
+#include "platform/raster_store/gdal.h"
+
+#include <cpl_string.h>
+
+#include <array>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+bool startsNoCase(std::string_view text, std::string_view start) { return equalNoCase(text.substr(0, start.size()), start); }
+bool endsNoCase(std::string_view text, std::string_view end) {
+    return text.size() > end.size() && equalNoCase(text.substr(text.size() - end.size()), end);
+}
+
+// "DRIVER:rest", where the driver finds several rasters in one file; null for any other text.
+GDALDriver* driverOf(std::string_view name) {
+    const size_t colon = name.find(':');
+    if (colon == std::string_view::npos || colon < 2) return nullptr;  // one letter is a drive
+    setUpGdal();
+    std::string start(name.substr(0, colon));
+    // Kinds of parts have names of their own: GTIFF_DIR, HDF4_SDS, NITF_IM.
+    for (; !start.empty(); start.erase(start.rfind('_'))) {
+        GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(start.c_str());
+        if (!driver && equalNoCase(start, "HDF5")) driver = GetGDALDriverManager()->GetDriverByName("HDF5Image");
+        if (driver) {
+            const char* parts = driver->GetMetadataItem(GDAL_DMD_SUBDATASETS);
+            return parts && CPLTestBool(parts) ? driver : nullptr;
+        }
+        if (start.find('_') == std::string::npos) break;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+bool IsCloudStorage(std::string_view path) {
+    for (const std::string_view start : {"/vsis3/", "/vsigs/", "/vsiaz/", "/vsiadls/", "/vsioss/", "/vsiswift/", "/vsihdfs/", "/vsiwebhdfs/", "s3://", "gs://", "az://"})
+        if (startsNoCase(path, start)) return true;
+    return false;
+}
+
+bool IsDatasetURL(std::string_view name) {
+    return startsNoCase(name, "http://") || startsNoCase(name, "https://") || startsNoCase(name, "/vsicurl/") || IsCloudStorage(name);
+}
+
+std::string ExtractFileName(std::string_view name) {
+    const size_t colon = name.find(':');
+    if (!driverOf(name)) return std::string(name);
+    std::string_view rest = name.substr(colon + 1);
+    if (const size_t quote = rest.find('"'); quote != std::string_view::npos) {
+        rest.remove_prefix(quote + 1);
+        return std::string(rest.substr(0, rest.find('"')));
+    }
+    // The file stands before, between or behind numbers and names of parts; it is the longest piece that is there.
+    for (size_t from = 0; from != std::string_view::npos; from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
+        for (size_t to = rest.size(); to != std::string_view::npos && to > from; to = rest.rfind(':', to - 1))
+            if (const std::string file(rest.substr(from, to - from)); fileExists(file)) return file;
+    return std::string(name);
+}
+
+bool IsSubDataset(std::string_view name) {
+    if (!driverOf(name)) return false;
+    const std::string file = ExtractFileName(name);
+    return file != name && (fileExists(file) || IsDatasetURL(file));
+}
+
+bool IsRasterPath(const std::string& path) {
+    if (IsDatasetURL(path) || IsSubDataset(path)) return true;
+    if (!fileExists(path)) return false;
+    for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})
+        if (endsNoCase(path, companion)) return false;
+    return true;
+}
+
+bool IsRasterFile(const std::string& path) {
+    if (!IsRasterPath(path)) return false;
+    setUpGdal();
+    const GdalErrors errors(path);
+    return GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr) != nullptr;
+}
+
+bool IsVexaGrid(const std::string& path) { return fileExists(path + "/hdr.adf"); }
+bool IsCRF(std::string_view formatOrPath) { return equalNoCase(formatOrPath, "CRF") || BlockStore::isOne(std::string(formatOrPath)); }
+bool IsVEXACacheDataset(const std::string& path) { return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml"); }
+bool IsMosaicDataset(std::string_view path) { return endsNoCase(path, ".qmd"); }
+
+std::string AppendFile(std::string_view folder, std::string_view name) {
+    if (folder.empty() || name.starts_with('/') || IsDatasetURL(name)) return std::string(name);
+    while (folder.size() > 1 && (folder.ends_with('/') || folder.ends_with('\\'))) folder.remove_suffix(1);
+    return std::string(folder) + (folder == "/" ? "" : "/") + std::string(name);
+}
+
+PathParts SplitPath(std::string_view path) {
+    while (path.size() > 1 && (path.ends_with('/') || path.ends_with('\\'))) path.remove_suffix(1);
+    const size_t slash = path.find_last_of("/\\");
+    if (slash == std::string_view::npos) return {"", std::string(path)};
+    return {std::string(path.substr(0, slash == 0 ? 1 : slash)), std::string(path.substr(slash + 1))};
+}
+
+}  // namespace vexa

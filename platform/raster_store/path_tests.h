@@ -1,0 +1,34 @@
+// What a name or a path stands for. Most answers come from the name and a look at the folder; the file itself is opened only
+// where that is said.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vexa {
+
+bool IsDatasetURL(std::string_view name);    // a web address, or a path in a cloud store
+bool IsCloudStorage(std::string_view path);  // "/vsis3/..." and its like, "s3://..."
+
+// One raster out of a file that holds several: NETCDF:"file.nc":temperature.
+bool IsSubDataset(std::string_view name);
+std::string ExtractFileName(std::string_view name);  // the file in such a name; any other name as it is
+
+// Whether it can be a raster at all: a file or folder that is there and not merely the companion of another raster, or one out
+// of several. What it holds is seen when it is opened.
+bool IsRasterPath(const std::string& path);
+bool IsRasterFile(const std::string& path);  // looks into the file: some format claims it
+
+bool IsVexaGrid(const std::string& path);    // a folder with a grid
+bool IsCRF(std::string_view formatOrPath);   // the format's name, or a folder of raster blocks
+bool IsVEXACacheDataset(const std::string& path);
+bool IsMosaicDataset(std::string_view path);
+
+// A folder and a name; a name that is a full path or a web address stands alone. Both kinds of slashes part names.
+std::string AppendFile(std::string_view folder, std::string_view name);
+struct PathParts {
+    std::string folder, file;
+};
+PathParts SplitPath(std::string_view path);
+
+}  // namespace vexa

@@ -1,0 +1,148 @@
+#include "platform/raster_store/raster_describe.h"
+
+#include "platform/raster_store/formats.h"
+
+#include <gdal_rat.h>
+
+namespace vexa {
+namespace {
+
+std::string textOf(const char* text) { return text ? text : ""; }
+
+BandInfo describeBand(GDALRasterBand& band, int number) {
+    BandInfo info;
+    info.type = pixelTypeOf(band);
+    info.name = textOf(band.GetDescription());
+    if (info.name.empty()) info.name = "Band_" + std::to_string(number);
+    int has = FALSE;
+    if (const double value = band.GetNoDataValue(&has); has) info.noData = value;
+    const int mask = band.GetMaskFlags();
+    info.validity = mask & GMF_ALL_VALID                  ? BandInfo::Validity::all
+                    : mask & GMF_NODATA && info.noData    ? BandInfo::Validity::byNoData
+                                                          : BandInfo::Validity::byMask;
+    band.GetBlockSize(&info.blockWidth, &info.blockHeight);
+    for (int i = 0; i < band.GetOverviewCount(); ++i)
+        if (GDALRasterBand* level = band.GetOverview(i)) info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
+    BandStatistics statistics;
+    if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean, &statistics.standardDeviation) == CE_None)
+        info.statistics = statistics;
+    info.hasColors = band.GetColorTable() != nullptr;
+    info.hasTable = band.GetDefaultRAT() != nullptr;
+    double low = 0, high = 0;
+    int bins = 0;
+    GUIntBig* counts = nullptr;
+    info.hasHistogram = band.GetDefaultHistogram(&low, &high, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
+    CPLFree(counts);
+    info.unit = textOf(band.GetUnitType());
+    return info;
+}
+
+}  // namespace
+
+RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
+    const GdalErrors errors(path);
+    RasterInfo info;
+    info.path = path;
+    info.driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : dataset.GetDriverName();
+    info.format = formatNameOf(info.driver);
+    info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
+    info.columns = dataset.GetRasterXSize();
+    info.rows = dataset.GetRasterYSize();
+    for (int i = 1; i <= dataset.GetRasterCount(); ++i) info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
+
+    std::array<double, 6> transform;
+    if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
+    const GDAL_GCP* points = dataset.GetGCPs();
+    for (int i = 0; i < dataset.GetGCPCount(); ++i)
+        info.groundPoints.push_back({points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
+    info.reference = referenceOf(dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef());
+    return info;
+}
+
+SpatialReference referenceOf(const OGRSpatialReference* reference) {
+    if (!reference || reference->IsEmpty()) return {};
+    char* text = nullptr;
+    const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
+    const OGRErr result = reference->exportToWkt(&text, options);
+    const std::string wkt = textOf(text);
+    CPLFree(text);
+    if (result != OGRERR_NONE || wkt.empty()) return {};
+    try {
+        return SpatialReference::fromText(wkt);
+    } catch (const Failure&) {
+        return {};  // of a kind that we have no use for; the pixels are there all the same
+    }
+}
+
+OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {
+    OGRSpatialReference made;
+    made.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    if (reference.isKnown() && made.importFromWkt(reference.text().c_str()) != OGRERR_NONE)
+        fail(E_INVALIDARG, "The reference \"" + reference.name() + "\" can't be written to raster files.");
+    return made;
+}
+
+AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
+    AttributeTable columns;
+    if (!table) return columns;
+    const int rows = table->GetRowCount();
+    for (int c = 0; c < table->GetColumnCount(); ++c) {
+        AttributeColumn column{table->GetNameOfCol(c), {}};
+        const auto fill = [&](auto cells, auto&& cellAt) {
+            for (int row = 0; row < rows; ++row) cells.push_back(cellAt(row));
+            column.cells = std::move(cells);
+        };
+        switch (table->GetTypeOfCol(c)) {
+            case GFT_Integer: fill(std::vector<int64_t>(), [&](int row) { return int64_t{table->GetValueAsInt(row, c)}; }); break;
+            case GFT_Real: fill(std::vector<double>(), [&](int row) { return table->GetValueAsDouble(row, c); }); break;
+            case GFT_String: fill(std::vector<std::string>(), [&](int row) { return textOf(table->GetValueAsString(row, c)); }); break;
+        }
+        columns.push_back(std::move(column));
+    }
+    return columns;
+}
+
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& columns) {
+    auto table = std::make_unique<GDALDefaultRasterAttributeTable>();
+    for (const AttributeColumn& column : columns) {
+        const int c = table->GetColumnCount();
+        const GDALRATFieldUsage usage = EQUAL(column.name.c_str(), "Value") ? GFU_MinMax : EQUAL(column.name.c_str(), "Count") ? GFU_PixelCount : GFU_Generic;
+        const auto fill = [&](GDALRATFieldType type, const auto& cells, auto&& cellOf) {
+            table->CreateColumn(column.name.c_str(), type, usage);
+            table->SetRowCount(std::max(table->GetRowCount(), static_cast<int>(cells.size())));
+            for (size_t row = 0; row < cells.size(); ++row) table->SetValue(static_cast<int>(row), c, cellOf(cells[row]));
+        };
+        if (auto* integers = std::get_if<std::vector<int64_t>>(&column.cells)) {
+            // GDAL's whole numbers have 32 bits.
+            const bool fits = std::all_of(integers->begin(), integers->end(), [](int64_t v) { return v == static_cast<int32_t>(v); });
+            if (fits) fill(GFT_Integer, *integers, [](int64_t v) { return static_cast<int>(v); });
+            else fill(GFT_Real, *integers, [](int64_t v) { return static_cast<double>(v); });
+        } else if (auto* numbers = std::get_if<std::vector<double>>(&column.cells)) {
+            fill(GFT_Real, *numbers, [](double v) { return v; });
+        } else {
+            fill(GFT_String, std::get<std::vector<std::string>>(column.cells), [](const std::string& v) { return v.c_str(); });
+        }
+    }
+    return table;
+}
+
+Colors colorsOf(const GDALColorTable* table) {
+    Colors colors;
+    for (int i = 0; table && i < table->GetColorEntryCount(); ++i) {
+        GDALColorEntry entry;
+        table->GetColorEntryAsRGB(i, &entry);
+        colors.push_back({static_cast<uint8_t>(entry.c1), static_cast<uint8_t>(entry.c2), static_cast<uint8_t>(entry.c3), static_cast<uint8_t>(entry.c4)});
+    }
+    return colors;
+}
+
+GDALColorTable gdalColorsOf(const Colors& colors) {
+    GDALColorTable table;
+    for (size_t i = 0; i < colors.size(); ++i) {
+        const GDALColorEntry entry{colors[i].red, colors[i].green, colors[i].blue, colors[i].alpha};
+        table.SetColorEntry(static_cast<int>(i), &entry);
+    }
+    return table;
+}
+
+}  // namespace vexa

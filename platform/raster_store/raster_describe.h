@@ -1,0 +1,19 @@
+// What GDAL tells of a file, as our own values.
+#pragma once
+
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_info.h"
+
+namespace vexa {
+
+RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
+
+SpatialReference referenceOf(const OGRSpatialReference* reference);
+OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
+
+AttributeTable attributesOf(const GDALRasterAttributeTable* table);
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table);
+Colors colorsOf(const GDALColorTable* table);
+GDALColorTable gdalColorsOf(const Colors& colors);
+
+}  // namespace vexa

@@ -1,0 +1,83 @@
+// What a raster says of itself, as plain values that stay true whatever becomes of its file.
+#pragma once
+
+#include "platform/geometry/spatial_reference.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/pixel_type.h"
+
+#include <array>
+#include <map>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace vexa {
+
+struct BandStatistics {
+    double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
+    bool operator==(const BandStatistics&) const = default;
+};
+
+struct BandHistogram {
+    double minimum = 0, maximum = 0;  // the outer edges of the first and the last bin
+    std::vector<uint64_t> counts;
+};
+
+struct ColorEntry {
+    uint8_t red = 0, green = 0, blue = 0, alpha = 255;
+    bool operator==(const ColorEntry&) const = default;
+};
+using Colors = std::vector<ColorEntry>;  // the colour of the values 0, 1, 2, ...
+
+struct AttributeColumn {
+    std::string name;
+    std::variant<std::vector<int64_t>, std::vector<double>, std::vector<std::string>> cells;
+};
+using AttributeTable = std::vector<AttributeColumn>;
+
+struct BandInfo {
+    enum class Validity { all, byNoData, byMask };
+
+    rstPixelType type = PT_U8;
+    std::string name;                              // "Band_1" when the file has none
+    Validity validity = Validity::all;
+    std::optional<double> noData;
+    int32_t blockWidth = 0, blockHeight = 0;       // how the file stores it
+    std::vector<std::pair<int32_t, int32_t>> pyramids;  // columns and rows of each level, the finest first
+    std::optional<BandStatistics> statistics;      // as stored; nothing is computed
+    bool hasColors = false, hasTable = false, hasHistogram = false;
+    std::string unit;
+};
+
+struct GroundPoint {
+    double column = 0, row = 0;  // from the upper left corner
+    double x = 0, y = 0, z = 0;
+};
+
+struct RasterInfo {
+    std::string path;
+    std::string format;       // its name among the formats
+    std::string driver;       // of GDAL
+    std::string compression;  // empty: none
+    int32_t columns = 0, rows = 0;
+    std::vector<BandInfo> bands;
+
+    SpatialReference reference;
+    // The map's x is t[0] + column t[1] + row t[2], its y t[3] + column t[4] + row t[5].
+    std::optional<std::array<double, 6>> transform;
+    std::vector<GroundPoint> groundPoints;
+
+    rstPixelType type() const { return bands.empty() ? PT_U8 : bands.front().type; }
+    bool isUpright() const { return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0; }
+    // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running down from 0.
+    GridGeometry grid() const;
+};
+
+inline GridGeometry RasterInfo::grid() const {
+    if (!isUpright()) return {-0.5, 0.5, 1, 1, columns, rows};
+    const auto& t = *transform;
+    return {t[0], t[3], t[1], -t[5], columns, rows};
+}
+
+}  // namespace vexa

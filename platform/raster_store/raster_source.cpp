@@ -1,0 +1,106 @@
+#include "platform/raster_store/raster_source.h"
+
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/window_read.h"
+
+#include <atomic>
+
+namespace vexa {
+
+struct RasterSource::State {
+    explicit State(const std::string& path) : handles(path) {}
+
+    mutable HandlePool handles;
+    mutable std::mutex infoMutex;
+    std::shared_ptr<const RasterInfo> info;
+
+    // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
+    std::atomic<bool> isWriting = false;
+    mutable std::mutex writerMutex;
+    DatasetHandle writer;
+
+    void describe(GDALDataset& dataset) {
+        auto described = std::make_shared<const RasterInfo>(describeRaster(handles.path(), dataset));
+        const std::lock_guard lock(infoMutex);
+        info = std::move(described);
+    }
+};
+
+RasterSource::RasterSource(std::unique_ptr<State> state) : state_(std::move(state)) {}
+
+RasterSource::~RasterSource() {
+    if (!state_->writer) return;
+    const GdalErrors errors(path());
+    state_->writer.reset();
+}
+
+std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) {
+    std::shared_ptr<RasterSource> source(new RasterSource(std::make_unique<State>(path)));
+    source->use([&](GDALDataset& dataset) { source->state_->describe(dataset); });
+    return source;
+}
+
+const std::string& RasterSource::path() const { return state_->handles.path(); }
+
+std::shared_ptr<const RasterInfo> RasterSource::info() const {
+    const std::lock_guard lock(state_->infoMutex);
+    return state_->info;
+}
+
+void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
+    if (state_->isWriting) {
+        const std::lock_guard lock(state_->writerMutex);
+        if (state_->writer) return work(*state_->writer);
+    }
+    const HandlePool::Use handle = state_->handles.take();
+    work(*handle);
+}
+
+void RasterSource::read(int32_t band, const CellArea& area, const Plane& target, Resampling resampling) const {
+    const std::shared_ptr<const RasterInfo> info = this->info();
+    if (band < 1 || band > static_cast<int32_t>(info->bands.size())) fail(E_INVALIDARG, path() + " has no band " + std::to_string(band) + ".");
+    use([&](GDALDataset& dataset) {
+        const GdalErrors errors(path());
+        readWindow(*dataset.GetRasterBand(band), info->bands[static_cast<size_t>(band - 1)], area, target, resampling, errors);
+    });
+}
+
+void RasterSource::write(int32_t band, int32_t column, int32_t row, const Plane& source) {
+    const std::shared_ptr<const RasterInfo> info = this->info();
+    if (band < 1 || band > static_cast<int32_t>(info->bands.size()) || column < 0 || row < 0 || source.width > info->columns - column ||
+        source.height > info->rows - row)
+        fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
+    const std::lock_guard lock(state_->writerMutex);
+    if (!state_->writer) state_->writer = openRasterFile(path(), true);
+    state_->isWriting = true;
+    const GdalErrors errors(path());
+    writePlanes(*state_->writer, band, column, row, {&source, 1}, errors);
+}
+
+void RasterSource::flush() {
+    if (!state_->isWriting) return;
+    const std::lock_guard lock(state_->writerMutex);
+    state_->isWriting = false;
+    const GdalErrors errors(path());
+    if (state_->writer) closeChecked(std::move(state_->writer), errors);
+    state_->handles.forget();
+}
+
+void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool inPlace) {
+    flush();
+    const std::lock_guard lock(state_->writerMutex);
+    DatasetHandle dataset = openRasterFile(path(), inPlace);
+    const GdalErrors errors(path());
+    work(*dataset);
+    closeChecked(std::move(dataset), errors);
+    refresh();
+}
+
+void RasterSource::refresh() {
+    state_->handles.forget();
+    const HandlePool::Use handle = state_->handles.take();
+    state_->describe(*handle);
+}
+
+}  // namespace vexa

@@ -1,0 +1,233 @@
+#include "platform/raster_store/raster_source.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <cmath>
+#include <thread>
+
+using namespace vexa;
+
+namespace {
+
+constexpr int width = 90, height = 70;
+
+double valueAt(int band, int x, int y) { return band * 7 + x % 13 + (y % 9) * 10; }
+
+// A file made by GDAL alone.
+void makeFile(const std::string& path, const char* format, GDALDataType type, int bands, std::vector<const char*> options = {},
+              const std::function<void(GDALDataset&)>& finish = {}) {
+    setUpGdal();
+    const GdalErrors errors(path);  // values beyond the 4 bits of a file are cut there
+    options.push_back(nullptr);
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format);
+    const DatasetHandle dataset(driver->Create(path.c_str(), width, height, bands, type, const_cast<char**>(options.data())));
+    ASSERT_TRUE(dataset);
+    for (int band = 1; band <= bands; ++band) {
+        std::vector<double> values;
+        for (int i = 0; i < width * height; ++i) values.push_back(valueAt(band, i % width, i / width));
+        ASSERT_EQ(dataset->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Float64, 0, 0, nullptr), CE_None);
+    }
+    if (finish) finish(*dataset);
+}
+
+double valueOf(const Plane& plane, int x, int y) {
+    return visitPlane(plane, [&](auto view) { return static_cast<double>(view.at(x, y)); });
+}
+
+}  // namespace
+
+class RasterSourceTest : public TestFolder {};
+
+// What GDAL's own reading and mask bands say is right, inside of the raster, across its edges and beyond.
+TEST_F(RasterSourceTest, readsWhatGdalReads) {
+    struct Case { const char *name, *format; GDALDataType type; rstPixelType expected; int bands; std::vector<const char*> options; bool noData = false, mask = false; };
+    const Case cases[] = {
+        {"u8.tif", "GTiff", GDT_Byte, PT_U8, 3, {"TILED=YES", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, false, true},
+        {"s8.tif", "GTiff", GDT_Byte, PT_S8, 1, {"PIXELTYPE=SIGNEDBYTE"}},
+        {"u4.tif", "GTiff", GDT_Byte, PT_U4, 1, {"NBITS=4"}},
+        {"u16.img", "HFA", GDT_UInt16, PT_U16, 2, {}, true},
+        {"s16.dat", "ENVI", GDT_Int16, PT_S16, 1, {}, true},
+        {"u32.tif", "GTiff", GDT_UInt32, PT_U32, 1, {"COMPRESS=DEFLATE"}, true},
+        {"s32.tif", "GTiff", GDT_Int32, PT_S32, 1, {}, true},
+        {"f32.tif", "GTiff", GDT_Float32, PT_F32, 1, {"COMPRESS=LZW", "INTERLEAVE=BAND"}, true},
+        {"f64.tif", "GTiff", GDT_Float64, PT_F64, 1, {}, true},
+        {"cf32.tif", "GTiff", GDT_CFloat32, PT_CF32, 1, {}},
+        {"u16.crf", "CRF", GDT_UInt16, PT_U16, 2, {"BLOCKSIZE=32"}, false, true},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        makeFile(path(c.name), c.format, c.type, c.bands, c.options, [&](GDALDataset& dataset) {
+            for (int band = 1; c.noData && band <= c.bands; ++band) dataset.GetRasterBand(band)->SetNoDataValue(valueAt(band, 5, 3));
+            if (!c.mask) return;
+            if (std::string(c.format) != "CRF") dataset.CreateMaskBand(GMF_PER_DATASET);
+            std::vector<uint8_t> mask(width * height, 255);
+            for (size_t i = 0; i < mask.size(); i += 3) mask[i] = 0;
+            ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+        });
+        const auto source = RasterSource::open(path(c.name));
+        const auto info = source->info();
+        ASSERT_EQ(info->type(), c.expected);
+        ASSERT_EQ(info->bands.size(), static_cast<size_t>(c.bands));
+
+        const DatasetHandle gdal(GDALDataset::Open(path(c.name).c_str()));
+        const size_t bytes = static_cast<size_t>(bytesPerPixel(c.expected));
+        std::vector<uint8_t> pixels(width * height * bytes), mask(width * height);
+        for (int band = 1; band <= c.bands; ++band) {
+            GDALRasterBand& original = *gdal->GetRasterBand(band);
+            ASSERT_EQ(original.RasterIO(GF_Read, 0, 0, width, height, pixels.data(), width, height, original.GetRasterDataType(), 0, 0, nullptr), CE_None);
+            ASSERT_EQ(original.GetMaskBand()->RasterIO(GF_Read, 0, 0, width, height, mask.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+            for (const auto& [left, top] : {std::pair(0, 0), {17, 9}, {-20, 50}, {80, -30}, {200, 0}}) {
+                const OwnedPlane read(40, 50, c.expected);
+                source->read(band, {static_cast<double>(left), static_cast<double>(top), 40, 50}, read.plane());
+                int wrong = 0;
+                for (int i = 0; i < 40 * 50; ++i) {
+                    const int x = left + i % 40, y = top + i / 40;
+                    const bool inside = x >= 0 && y >= 0 && x < width && y < height;
+                    const size_t at = inside ? static_cast<size_t>(y * width + x) : 0;
+                    wrong += read.plane().valid.isValid(static_cast<size_t>(i)) != (inside && mask[at] != 0);
+                    if (inside) wrong += std::memcmp(static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes, &pixels[at * bytes], bytes) != 0;
+                }
+                EXPECT_EQ(wrong, 0) << "band " << band << " at " << left << ", " << top;
+            }
+        }
+        // Another type: the same values.
+        const OwnedPlane wide(10, 10, PT_F64);
+        source->read(1, {3, 3, 10, 10}, wide.plane());
+        if (!isComplex(c.expected) && c.expected != PT_U4) { EXPECT_EQ(valueOf(wide.plane(), 4, 2), valueAt(1, 7, 5)); }
+    }
+}
+
+// Cells of any size and place: nearest is a formula, and a ramp stays a ramp.
+TEST_F(RasterSourceTest, readsAtAnySize) {
+    for (const bool pyramids : {false, true}) {
+        const std::string name = path(pyramids ? "with.tif" : "without.tif");
+        makeFile(name, "GTiff", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
+            std::vector<float> ramp;
+            for (int i = 0; i < width * height; ++i) ramp.push_back(static_cast<float>(i % width + 1000 * (i / width)));
+            ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, ramp.data(), width, height, GDT_Float32, 0, 0, nullptr), CE_None);
+        });
+        const auto source = RasterSource::open(name);
+        if (pyramids) source->buildPyramids(Resampling::bilinear, 1);
+        EXPECT_EQ(source->info()->bands[0].pyramids.size(), pyramids ? 1u : 0u);
+
+        for (const double cell : {0.25, 0.5, 1.0, 1.5, 2.0, 3.0})
+            for (const double shift : {0.0, 0.3, 0.75}) {
+                const OwnedPlane read(12, 12, PT_F32);
+                const CellArea area{20 + shift, 10 + shift, 12 * cell, 12 * cell};
+                for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic}) {
+                    if (pyramids && how == Resampling::nearest && cell > 1.5) continue;  // picks from the level
+                    source->read(1, area, read.plane(), how);
+                    double worst = 0;
+                    for (int i = 0; i < 144; ++i) {
+                        const double x = area.column + (i % 12 + 0.5) * cell, y = area.row + (i / 12 + 0.5) * cell;
+                        const double expected = how == Resampling::nearest ? std::floor(x + 1e-9) + 1000 * std::floor(y + 1e-9) : x - 0.5 + 1000 * (y - 0.5);
+                        worst = std::max(worst, std::abs(expected - valueOf(read.plane(), i % 12, i / 12)));
+                    }
+                    EXPECT_TRUE(read.plane().valid.allValid());
+                    EXPECT_LT(worst, how == Resampling::nearest ? 1e-9 : 0.02) << "cells of " << cell << " from " << shift << ", method " << static_cast<int>(how) << (pyramids ? ", pyramids" : "");
+                }
+            }
+    }
+}
+
+TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
+    makeFile(path("holes.tif"), "GTiff", GDT_Int16, 1, {}, [](GDALDataset& dataset) {
+        std::vector<int16_t> values(width * height, 100);
+        for (int i = 0; i < width * height; ++i)
+            if (i % width >= 10 && i % width < 20) values[static_cast<size_t>(i)] = -9999;
+        ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Int16, 0, 0, nullptr), CE_None);
+        dataset.GetRasterBand(1)->SetNoDataValue(-9999);
+    });
+    const auto source = RasterSource::open(path("holes.tif"));
+    for (const double cell : {0.5, 2.0})
+        for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
+            const auto count = static_cast<int32_t>(40 / cell);
+            const OwnedPlane read(count, 4, PT_S16);
+            source->read(1, {0, 0, 40, 4 * cell}, read.plane(), how);
+            for (int x = 0; x < count; ++x) {
+                const double centre = (x + 0.5) * cell;
+                const bool hole = centre >= 10 && centre < 20;
+                EXPECT_EQ(read.plane().valid.isValid(static_cast<size_t>(x)), !hole) << x;
+                if (!hole) { EXPECT_EQ(valueOf(read.plane(), x, 0), 100) << x << " method " << static_cast<int>(how); }
+            }
+        }
+}
+
+TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
+    makeFile(path("map.tif"), "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
+        double transform[6] = {500000, 30, 0, 4600000, 0, -20};
+        dataset.SetGeoTransform(transform);
+        OGRSpatialReference reference;
+        reference.importFromEPSG(32633);
+        dataset.SetSpatialRef(&reference);
+        GDALColorTable colors;
+        const GDALColorEntry red{255, 0, 0, 255};
+        colors.SetColorEntry(1, &red);
+        dataset.GetRasterBand(1)->SetColorTable(&colors);
+        dataset.SetMetadataItem("TIFFTAG_SOFTWARE", "test");
+    });
+    const auto source = RasterSource::open(path("map.tif"));
+    const auto info = source->info();
+    EXPECT_EQ(info->format, "TIFF");
+    EXPECT_EQ(info->reference.code(), 32633);
+    EXPECT_EQ(info->grid(), (GridGeometry{500000, 4600000, 30, 20, width, height}));
+    EXPECT_EQ(info->bands[0].name, "Band_1");
+    EXPECT_FALSE(info->bands[0].statistics);
+    EXPECT_EQ(source->colors(1)[1], (ColorEntry{255, 0, 0, 255}));
+    EXPECT_EQ(source->metadata()["TIFFTAG_SOFTWARE"], "test");
+
+    source->setStatistics(1, {1, 99, 40, 5});
+    source->setHistogram(1, {-0.5, 2.5, {3, 4, 5}});
+    source->setNoData(1, 8);
+    const auto again = RasterSource::open(path("map.tif"));
+    EXPECT_EQ(again->info()->bands[0].statistics, (BandStatistics{1, 99, 40, 5}));
+    EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));
+    EXPECT_EQ(again->info()->bands[0].noData, 8);
+    EXPECT_EQ(info->bands[0].noData, std::nullopt);  // what was told stays as it was told
+}
+
+TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
+    makeFile(path("shared.tif"), "GTiff", GDT_UInt16, 1, {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW"});
+    const auto source = RasterSource::open(path("shared.tif"));
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 8; ++t)
+        threads.emplace_back([&, t] {
+            for (int turn = 0; turn < 200; ++turn) {
+                const int x = (t * 31 + turn * 7) % 70, y = (t * 17 + turn * 11) % 50;
+                const OwnedPlane read(20, 20, PT_U16);
+                source->read(1, {static_cast<double>(x), static_cast<double>(y), 20, 20}, read.plane());
+                wrong += valueOf(read.plane(), 19, 19) != valueAt(1, x + 19, y + 19);
+            }
+        });
+    const OwnedPlane same(1, 1, PT_U16);  // written while others read, before it is flushed and after
+    same.plane().valid.setAll();
+    *static_cast<uint16_t*>(same.plane().pixels) = static_cast<uint16_t>(valueAt(1, 0, 0));
+    for (int i = 0; i < 20; ++i) {
+        source->write(1, 0, 0, same.plane());
+        if (i % 3 == 0) source->flush();
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+
+    *static_cast<uint16_t*>(same.plane().pixels) = 4321;
+    source->write(1, 5, 6, same.plane());
+    const OwnedPlane read(1, 1, PT_U16);
+    source->read(1, {5, 6, 1, 1}, read.plane());
+    EXPECT_EQ(valueOf(read.plane(), 0, 0), 4321);
+    source->flush();
+    RasterSource::open(path("shared.tif"))->read(1, {5, 6, 1, 1}, read.plane());
+    EXPECT_EQ(valueOf(read.plane(), 0, 0), 4321);
+}
+
+TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
+    std::ofstream(path("text.tif")) << "no pixels here";
+    for (const std::string& name : {path("none.tif"), path("text.tif"), path("a.tif.ovr"), path(""), std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
+        EXPECT_THROW(RasterSource::open(name), Failure) << name;
+    EXPECT_EQ(RasterSource::open("GTIFF_DIR:1:" + path("a.tif"))->info()->columns, width);
+}

@@ -1,0 +1,52 @@
+// New rasters: written block by block, or copied whole from an open one. Nothing of them is seen before they are finished, and an
+// existing raster of the same name stays until then, also when it is the very source of the new one.
+#pragma once
+
+#include "platform/raster_store/formats.h"
+#include "platform/raster_store/raster_source.h"
+
+#include <span>
+
+namespace vexa {
+
+struct RasterShape {
+    int32_t columns = 0, rows = 0, bands = 1;
+    rstPixelType type = PT_U8;  // the format's next larger one is taken when it doesn't have this one
+    std::optional<std::array<double, 6>> transform;
+    SpatialReference reference;
+    std::optional<double> noData;
+    bool hasHoles = true;  // there may be invalid pixels; without a NoData value the file gets a mask for them
+    Colors colors;
+    std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"
+};
+std::array<double, 6> transformOf(const GridGeometry& grid);
+
+class RasterWriter {
+public:
+    // `replace`: an existing raster of this name goes when this one is finished; otherwise its existence is an error.
+    RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace = false);
+    ~RasterWriter();  // an unfinished raster leaves nothing
+    RasterWriter(const RasterWriter&) = delete;
+
+    rstPixelType type() const;  // as stored
+    // A plane for each band, with the upper left cell at (column, row).
+    void write(int32_t column, int32_t row, std::span<const Plane> planes);
+    std::shared_ptr<RasterSource> finish();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+using Progress = std::function<bool(double done)>;  // from 0 to 1; false stops (E_CANCELLED)
+
+struct CopyOptions {
+    std::optional<rstPixelType> type;  // that of the source
+    std::vector<std::string> options;
+    bool replace = false;
+    Progress progress;
+};
+// Pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold them.
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path, const RasterFormat& format, const CopyOptions& options = {});
+
+}  // namespace vexa

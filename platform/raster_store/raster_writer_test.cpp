@@ -1,0 +1,229 @@
+#include "platform/raster_store/raster_writer.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <cmath>
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+using namespace vexa;
+
+namespace {
+
+constexpr int32_t width = 64, height = 48;
+
+// Values from the type's own range, some pixels invalid.
+OwnedPlane pattern(rstPixelType type, int32_t band, int32_t columns = width, int32_t rows = height, bool holes = true) {
+    OwnedPlane made(columns, rows, type);
+    visitPlane(made.plane(), [&](auto view) {
+        using T = typename decltype(view)::Value;
+        const int wrap = type < PT_U8 ? 1 << bitsPerPixel(type) : 100;
+        for (size_t i = 0; i < view.size() * static_cast<size_t>(view.elements); ++i) view.pixels[i] = static_cast<T>((static_cast<int>(i) * 7 + band) % wrap);
+        if constexpr (std::is_signed_v<T>) view.pixels[5] = static_cast<T>(-5);
+        if constexpr (std::is_floating_point_v<T>) view.pixels[6] = static_cast<T>(0.25);
+    });
+    made.plane().valid.setAll();
+    for (size_t i = 10; holes && i < made.plane().size(); i += 11) made.plane().valid.clear(i);
+    return made;
+}
+
+int differences(const Plane& a, const Plane& b) {
+    const auto bytes = static_cast<size_t>(bytesPerPixel(a.type));
+    int count = a.type != b.type;
+    for (size_t i = 0; i < a.size(); ++i) {
+        count += a.valid.isValid(i) != b.valid.isValid(i);
+        if (a.valid.isValid(i)) count += std::memcmp(static_cast<uint8_t*>(a.pixels) + i * bytes, static_cast<uint8_t*>(b.pixels) + i * bytes, bytes) != 0;
+    }
+    return count;
+}
+
+OwnedPlane readAll(const RasterSource& source, int32_t band, std::optional<rstPixelType> type = {}) {
+    const auto info = source.info();
+    OwnedPlane read(info->columns, info->rows, type.value_or(info->type()));
+    source.read(band, {0, 0, static_cast<double>(info->columns), static_cast<double>(info->rows)}, read.plane());
+    return read;
+}
+
+const RasterShape plain{.columns = width, .rows = height, .type = PT_U8, .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
+                        .reference = SpatialReference::fromCode(32633)};
+
+}  // namespace
+
+class RasterWriterTest : public TestFolder {
+protected:
+    std::shared_ptr<RasterSource> write(const std::string& name, const char* format, const RasterShape& shape, bool replace = false, bool holes = true) {
+        RasterWriter writer(path(name), formatNamed(format), shape, replace);
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t band = 0; band < shape.bands; ++band) planes.push_back(owned.emplace_back(pattern(shape.type, band, shape.columns, shape.rows, holes)).plane());
+        writer.write(0, 0, planes);
+        return writer.finish();
+    }
+    std::string lastWords;
+};
+
+// Whatever a format is given, it keeps every pixel with its validity, or refuses and leaves nothing behind.
+TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
+    const std::map<std::string, int> kept{  // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
+        {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30}, {"BIP", 30}, {"BIL", 20}, {"MRF", 22},
+        {"JP2", 14}, {"PNG", 7}, {"BMP", 4}, {"WEBP", 4}, {"ASC", 9}, {"RST", 12}, {"HDF", 11}, {"NITF", 20}};
+    for (const auto& [name, expected] : kept) {
+        const RasterFormat format = formatNamed(name);
+        int count = 0;
+        for (rstPixelType type = PT_U1; type <= PT_CS32; ++type)
+            for (const bool noData : {false, true}) {
+                SCOPED_TRACE(name + ", pixels of type " + std::to_string(type) + (noData ? ", NoData" : ""));
+                const std::string file = "out." + format.extension;
+                RasterShape shape = plain;
+                shape.type = type;
+                shape.bands = noData ? 3 : 1;
+                if (noData) shape.noData = type < PT_U8 ? 1 : 99;
+                const bool holes = !noData || type >= PT_U8;
+                try {
+                    const auto source = write(file, name.c_str(), shape, false, holes);
+                    for (int32_t band = 1; band <= shape.bands; ++band) {
+                        const OwnedPlane original = pattern(type, band - 1, width, height, holes), read = readAll(*source, band, type);
+                        if (noData) maskNoData(original.plane(), *shape.noData);
+                        EXPECT_EQ(differences(original.plane(), read.plane()), 0);
+                    }
+                    EXPECT_TRUE(source->info()->reference.sameAs(plain.reference));
+                    ++count;
+                    removeRasterFiles(path(file));
+                } catch (const Failure& failure) {
+                    lastWords = failure.text();
+                }
+                EXPECT_EQ(listing(), std::set<std::string>()) << lastWords;
+            }
+        EXPECT_EQ(count, expected) << name << ": " << lastWords;
+    }
+}
+
+TEST_F(RasterWriterTest, savesWhatItReads) {
+    RasterShape shape = plain;
+    shape.type = PT_U8;
+    shape.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
+    const auto source = write("source.tif", "TIFF", shape);
+    source->setStatistics(1, {0, 99, 50, 20});
+    for (const auto& [file, format, type] : {std::tuple("a.img", "IMAGINE Image", PT_U8), {"a.png", "PNG", PT_U8}, {"a.crf", "CRF", PT_U8}, {"b.tif", "TIFF", PT_F32}, {"a.jp2", "JP2", PT_U16}}) {
+        SCOPED_TRACE(file);
+        const auto copy = saveRaster(*source, path(file), formatNamed(format), {.type = type});
+        EXPECT_EQ(differences(readAll(*source, 1, type).plane(), readAll(*copy, 1).plane()), 0);
+        EXPECT_EQ(copy->info()->grid(), source->info()->grid());
+        if (type == PT_U8) { EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]); }
+    }
+    // Out of the folder of blocks again, with its mask.
+    const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
+    EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
+    EXPECT_THROW(saveRaster(*source, path("x.vrt"), formatNamed("VRT")), Failure);
+    EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}), Failure);
+    EXPECT_FALSE(fileExists(path("y.tif")));
+}
+
+TEST_F(RasterWriterTest, savesOverItsOwnSource) {
+    const auto source = write("a.tif", "TIFF", plain);
+    const OwnedPlane original = readAll(*source, 1);
+    source->setStatistics(1, {7, 8, 9, 10});
+    EXPECT_THROW(saveRaster(*source, path("a.tif"), formatNamed("TIFF")), Failure);
+    const auto saved = saveRaster(*source, path("a.tif"), formatNamed("TIFF"), {.type = PT_U16, .replace = true});
+    EXPECT_EQ(saved->info()->type(), PT_U16);
+    EXPECT_EQ(saved->info()->bands[0].statistics, (BandStatistics{7, 8, 9, 10}));
+    EXPECT_EQ(differences(original.plane(), readAll(*saved, 1, PT_U8).plane()), 0);
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
+}
+
+// In a process of its own, which runs out of disk, has no rights or is killed: the old raster stays as it was.
+TEST_F(RasterWriterTest, losesNothingInTrouble) {
+    RasterShape large = plain;
+    large.columns = large.rows = 1500;
+    for (const auto& [file, format] : {std::pair("old.tif", "TIFF"), {"old.img", "IMAGINE Image"}, {"old.crf", "CRF"}, {"old.dat", "ENVI"}, {"old.png", "PNG"}}) {
+        SCOPED_TRACE(file);
+        const OwnedPlane original = readAll(*write(file, format, plain), 1);
+        const std::set<std::string> before = listing();
+        const auto tryToReplace = [&](const std::function<void()>& trouble) {
+            const pid_t child = ::fork();
+            if (child) {
+                int status = 0;
+                ::waitpid(child, &status, 0);
+                return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+            }
+            CPLSetConfigOption("GDAL_NUM_THREADS", "1");  // its threads stayed with the parent
+            try {
+                trouble();
+                RasterShape shape = large;
+                write(file, format, shape, true);
+            } catch (const Failure& failure) {
+                ::_exit(failure.code() == STG_E_ACCESSDENIED ? 2 : 3);
+            }
+            ::_exit(0);
+        };
+        EXPECT_EQ(tryToReplace([] {
+            const rlimit little{8000, 8000};
+            ::signal(SIGXFSZ, SIG_IGN);
+            ::setrlimit(RLIMIT_FSIZE, &little);
+        }), 3);
+        EXPECT_EQ(listing(), before);
+        EXPECT_EQ(tryToReplace([&] {
+            if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
+            ::chdir("/");
+        }), 2);
+        EXPECT_EQ(listing(), before);
+        EXPECT_EQ(differences(original.plane(), readAll(*RasterSource::open(path(file)), 1).plane()), 0);
+    }
+}
+
+TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
+    write("a.tif", "TIFF", plain);
+    for (int turn = 0; turn < 12; ++turn) {
+        const pid_t child = ::fork();
+        if (!child) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+        if (!child)
+            for (RasterShape shape = plain;; shape.columns = 65 - shape.columns % 64) write("a.tif", "TIFF", shape, true);
+        ::usleep(5000 + 3777 * static_cast<unsigned>(turn));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const auto source = RasterSource::open(path("a.tif"));
+        const OwnedPlane expected = pattern(PT_U8, 0, source->info()->columns);
+        ASSERT_EQ(differences(expected.plane(), readAll(*source, 1).plane()), 0);
+    }
+    write("a.tif", "TIFF", plain, true);  // sweeps up
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
+}
+
+TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
+    const auto make = [&](const std::string& name) {
+        write(name, "TIFF", plain)->setStatistics(1, {1, 2, 3, 4});
+        for (const char* end : {".xml", ".vat.dbf"}) std::ofstream(path(name + end)) << end;
+        const std::string stem = name.substr(0, name.rfind('.'));
+        for (const char* end : {".tfw", ".RPB", ".IMD"}) std::ofstream(path(stem + end)) << end;
+    };
+    const auto filesOf = [](const std::string& stem) {
+        return std::set<std::string>{stem + ".tif", stem + ".tif.aux.xml", stem + ".tif.xml", stem + ".tif.vat.dbf", stem + ".tfw", stem + ".RPB", stem + ".IMD"};
+    };
+    make("a.tif");
+    ASSERT_EQ(listing(), filesOf("a"));
+    moveRasterFiles(path("a.tif"), path("b.tif"));
+    EXPECT_EQ(listing(), filesOf("b"));
+    copyRasterFiles(path("b.tif"), path("A.tif"));  // another file than a.tif
+    std::set<std::string> both = filesOf("A");
+    both.merge(filesOf("b"));
+    EXPECT_EQ(listing(), both);
+    EXPECT_THROW(moveRasterFiles(path("A.tif"), path("b.tif")), Failure);
+    EXPECT_THROW(copyRasterFiles(path("A.tif"), path("b.tif")), Failure);
+    EXPECT_EQ(listing(), both);
+    EXPECT_EQ(RasterSource::open(path("A.tif"))->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+
+    write("b.img", "IMG", plain);
+    removeRasterFiles(path("b.tif"));  // b.img needs what is named by the stem
+    std::set<std::string> left = filesOf("A");
+    left.merge(std::set<std::string>{"b.img", "b.img.msk", "b.RPB", "b.IMD"});
+    EXPECT_EQ(listing(), left);
+    EXPECT_THROW(removeRasterFiles(path("")), Failure);
+    EXPECT_EQ(listing(), left);
+}

@@ -1,0 +1,197 @@
+#include "platform/raster_store/window_read.h"
+
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/sample_plane.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Cells of a plane along one direction, and where they lie in the raster.
+struct Axis {
+    double start, step;  // of the first cell's edge, and from cell to cell
+    int32_t first, count;  // the cells whose centres lie in the raster
+
+    Axis(double from, double length, int32_t cells, int32_t size) : start(from), step(length / cells) {
+        const auto cellAt = [&](double place) {
+            return static_cast<int32_t>(std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
+        };
+        first = cellAt(0);
+        count = cellAt(size) - first;
+        start += first * step;
+    }
+    void scale(double by) {
+        start *= by;
+        step *= by;
+    }
+    bool isCellForCell() const { return std::abs(step - 1) < 1e-9; }
+    double length() const { return step * count; }
+    Axis part(int32_t from, int32_t cells) const {
+        Axis part = *this;
+        part.start += from * step;
+        part.count = cells;
+        return part;
+    }
+};
+
+struct Window {
+    int x, y, width, height;
+};
+
+// The pixels that the cells touch.
+std::pair<int, int> touched(const Axis& axis, int size, int margin = 0) {
+    const int from = std::clamp(static_cast<int>(std::floor(axis.start + 1e-9)) - margin, 0, size - 1);
+    const int to = std::clamp(static_cast<int>(std::ceil(axis.start + axis.length() - 1e-9)) + margin, from + 1, size);
+    return {from, to - from};
+}
+
+void transfer(GDALRasterBand& band, const Window& from, void* pixels, int32_t width, int32_t height, GDALDataType type, GDALRasterIOExtraArg* how,
+              const GdalErrors& errors) {
+    if (band.RasterIO(GF_Read, from.x, from.y, from.width, from.height, pixels, width, height, type, 0, 0, how) != CE_None)
+        errors.raise("can't be read", STG_E_READFAULT);
+}
+
+void setValidity(const Plane& plane, const std::vector<uint8_t>& mask) {
+    const size_t whole = mask.size() / 8;
+    for (size_t i = 0; i < whole; ++i) {
+        uint8_t bits = 0;
+        for (size_t k = 0; k < 8; ++k) bits = static_cast<uint8_t>(bits << 1 | (mask[i * 8 + k] != 0));
+        plane.valid.data()[i] = bits;
+    }
+    for (size_t i = whole * 8; i < mask.size(); ++i) plane.valid.put(i, mask[i] != 0);
+}
+
+// Pixels as GDAL picks or mixes them, and the validity of the pixel at each cell's centre.
+void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, const Plane& target, GDALRasterIOExtraArg how, const GdalErrors& errors) {
+    transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
+    target.valid.setAll();
+    if (info.validity == BandInfo::Validity::all) return;
+    const bool pixelsTell = info.validity == BandInfo::Validity::byNoData && how.eResampleAlg == GRIORA_NearestNeighbour;
+    if (pixelsTell) return maskNoData(target, *info.noData);
+    std::vector<uint8_t> mask(target.size());
+    how.eResampleAlg = GRIORA_NearestNeighbour;
+    transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
+    setValidity(target, mask);
+}
+
+// The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel is picked anyway.
+GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resampling) {
+    GDALRasterBand* best = &band;
+    const double most = step * (resampling == Resampling::nearest ? 1.2 : 1.0001);
+    for (int i = 0; step > 1 && i < band.GetOverviewCount(); ++i) {
+        GDALRasterBand* level = band.GetOverview(i);
+        if (level && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most && level->GetXSize() < best->GetXSize()) best = level;
+    }
+    return *best;
+}
+
+void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const Axis& y, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+    GDALRasterIOExtraArg how;
+    INIT_RASTERIO_EXTRA_ARG(how);
+    // Much coarser cells take in many pixels each: a few of them at a time.
+    const auto cellsAtOnce = [](const Axis& axis) { return std::max(1, static_cast<int32_t>(4096 / std::max(axis.step, 0.1))); };
+    forEachTile(target.width, target.height, cellsAtOnce(x), cellsAtOnce(y), [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+        const Axis partX = x.part(column, columns), partY = y.part(row, rows);
+        const int margin = static_cast<int>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
+        const auto [left, width] = touched(partX, band.GetXSize(), margin);
+        const auto [top, height] = touched(partY, band.GetYSize(), margin);
+        const OwnedPlane pixels(width, height, info.type);
+        readByGdal(band, info, {left, top, width, height}, pixels.plane(), how, errors);
+        const SampleAxis sampleX{partX.start - left, x.step}, sampleY{partY.start - top, y.step};
+        const bool cubic = resampling == Resampling::cubic;
+        if (columns == target.width && rows == target.height) return samplePlane(pixels.plane(), sampleX, sampleY, target, cubic);
+        const OwnedPlane part(columns, rows, info.type);
+        samplePlane(pixels.plane(), sampleX, sampleY, part.plane(), cubic);
+        copyPart(part.plane(), 0, 0, target, column, row, columns, rows);
+    });
+}
+
+void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+    GDALRasterBand& band = levelFor(whole, std::min(x.step, y.step), resampling);
+    x.scale(static_cast<double>(band.GetXSize()) / whole.GetXSize());
+    y.scale(static_cast<double>(band.GetYSize()) / whole.GetYSize());
+
+    GDALRasterIOExtraArg how;
+    INIT_RASTERIO_EXTRA_ARG(how);
+    const bool fine = x.step <= 1 + 1e-9 && y.step <= 1 + 1e-9;
+    if (resampling == Resampling::majority && fine) resampling = Resampling::nearest;
+    const bool onCells = std::abs(x.start - std::round(x.start)) < 1e-9 && std::abs(y.start - std::round(y.start)) < 1e-9;
+    if (x.isCellForCell() && y.isCellForCell() && (onCells || resampling == Resampling::nearest)) {
+        const auto pixelAt = [](double start) { return static_cast<int>(std::floor(start + 0.5 + 1e-9)); };
+        return readByGdal(band, info, {pixelAt(x.start), pixelAt(y.start), target.width, target.height}, target, how, errors);
+    }
+
+    // GDAL mixes only what lies inside of the window that it is asked for, which leaves seams between neighbouring windows.
+    if (resampling == Resampling::bilinear || resampling == Resampling::cubic) return readMixed(band, info, x, y, target, resampling, errors);
+
+    const auto [left, width] = touched(x, band.GetXSize());
+    const auto [top, height] = touched(y, band.GetYSize());
+    how.eResampleAlg = resampling == Resampling::majority ? GRIORA_Mode : GRIORA_NearestNeighbour;
+    how.bFloatingPointWindowValidity = TRUE;
+    how.dfXOff = x.start;
+    how.dfYOff = y.start;
+    how.dfXSize = x.length();
+    how.dfYSize = y.length();
+    readByGdal(band, info, {left, top, width, height}, target, how, errors);
+}
+
+}  // namespace
+
+void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+    if (!(area.columns > 0) || !(area.rows > 0)) fail(E_INVALIDARG, "The area to read is empty.");
+    if (target.width < 1 || target.height < 1) return;
+    const Axis x(area.column, area.columns, target.width, band.GetXSize()), y(area.row, area.rows, target.height, band.GetYSize());
+    const bool inside = x.count == target.width && y.count == target.height;
+    if (inside && target.type == info.type) return readInside(band, info, x, y, target, resampling, errors);
+
+    if (!inside) {
+        std::memset(target.pixels, 0, target.size() * static_cast<size_t>(bytesPerPixel(target.type)));
+        target.valid.clearAll();
+        if (x.count <= 0 || y.count <= 0) return;
+    }
+    const OwnedPlane read(x.count, y.count, info.type);
+    readInside(band, info, x, y, read.plane(), resampling, errors);
+    if (inside) return convertPlane(read.plane(), target);
+    if (target.type == info.type) return copyPart(read.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
+    const OwnedPlane converted(x.count, y.count, target.type);
+    convertPlane(read.plane(), converted.plane());
+    copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
+}
+
+void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes, const GdalErrors& errors) {
+    const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
+        if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be written", STG_E_WRITEFAULT);
+    };
+    std::vector<uint8_t> mask;
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const Plane& source = planes[i];
+        GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
+        const rstPixelType type = pixelTypeOf(band);
+        int hasNoData = FALSE;
+        const double noData = band.GetNoDataValue(&hasNoData);
+        const bool allValid = source.valid.allValid();
+
+        Plane pixels = source;
+        std::optional<OwnedPlane> own;
+        if (source.type != type || !allValid) {
+            own.emplace(source.width, source.height, type);
+            pixels = own->plane();
+            convertPlane(source, pixels);
+        }
+        if (!allValid) fillInvalid(pixels, hasNoData ? noData : 0);
+        put(band, pixels, pixels.pixels, gdalTypeOf(type));
+
+        const int flags = band.GetMaskFlags();
+        if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
+        if (!(flags & GMF_PER_DATASET) || mask.size() != source.size()) mask.assign(source.size(), 0);
+        for (size_t k = source.valid.nextValid(0); k < source.size(); k = source.valid.nextValid(k + 1)) mask[k] = 255;
+        const bool isLast = i + 1 == planes.size();
+        if (isLast || !(flags & GMF_PER_DATASET)) put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,18 @@
+// Pixels and their validity between a band of a file and a plane.
+#pragma once
+
+#include "platform/raster_core/plane_view.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_source.h"
+
+#include <span>
+
+namespace vexa {
+
+void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target, Resampling resampling, const GdalErrors& errors);
+
+// Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of them. Where
+// the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
+void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes, const GdalErrors& errors);
+
+}  // namespace vexa
