@@ -128,6 +128,18 @@ struct IMetadataEdit : IUnknown {
     virtual HRESULT get_CanEditMetadata(VARIANT_BOOL* can) = 0;
 };
 
+// The descriptions of a workspace's datasets, by their names.
+struct IWorkspaceMetadataImpl : IUnknown {
+    static constexpr Guid iid{"C2B10C03-24F7-11D3-A641-0008C7D3AE50"};
+    virtual HRESULT GetMetadata(vexaDatasetType type, BSTR name, IPropertySet** metadata) = 0;
+    virtual HRESULT PutMetadata(vexaDatasetType type, BSTR name, IPropertySet* metadata) = 0;
+    virtual HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) = 0;
+};
+struct IWorkspaceMetadataEditImpl : IUnknown {
+    static constexpr Guid iid{"F11621BD-38FA-4A39-A48D-53AD57E74480"};
+    virtual HRESULT CanEditMetadata(vexaDatasetType type, BSTR name, VARIANT_BOOL* can) = 0;
+};
+
 struct INativeType : IUnknown {
     static constexpr Guid iid{"BDC57556-F689-4149-A526-B49DEA3F443F"};
     virtual HRESULT get_TypeID(IUID** id) = 0;
@@ -142,7 +154,13 @@ struct INativeTypeInfo : IUnknown {
     virtual HRESULT get_NativeType(INativeType** type) = 0;
 };
 
+struct IWorkspaceNativeTypeInfoImpl : IUnknown {
+    static constexpr Guid iid{"284ACC00-8EDF-4E95-8130-CF9D00B5ADAE"};
+    virtual HRESULT get_NativeType(vexaDatasetType type, BSTR name, INativeType** nativeType) = 0;
+};
+
 namespace classes {
+inline constexpr Guid RasterNativeType{"385BA7AE-3491-4AA7-8A5B-83DC6B6BB059"};
 inline constexpr Guid WorkspaceName{"5A350011-E371-11D1-AA82-00C04FA33A15"};
 inline constexpr Guid RasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
 inline constexpr Guid MetadataPropertySet{"99F50761-C137-11D2-9F83-00C04F8ED211"};
