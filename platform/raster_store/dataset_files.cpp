@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
@@ -25,9 +26,9 @@ std::string stemOf(const std::string& path) { return fs::path(path).replace_exte
 bool isShared(const std::string& path, const std::string& companion) {
     if (companion.starts_with(path) || companion == worldFileOf(path)) return false;
     std::error_code ignored;
-    const PathParts parts = SplitPath(path);
+    const PathParts parts = splitPath(path);
     for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
-        const std::string other = AppendFile(parts.folder, entry.path().filename().string());
+        const std::string other = joinPath(parts.folder, entry.path().filename().string());
         if (other != path && other != companion && stemOf(other) == stemOf(path) && IsRasterFile(other)) return true;
     }
     return false;
@@ -54,9 +55,9 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
         if (equalNoCase(path.substr(stem.size()), ".mrf"))  // whose driver doesn't tell where the pixels are
             for (const char* end : {".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"}) add(stem + end);
     }
-    const std::string folder = SplitPath(path).folder;
+    const std::string folder = splitPath(path).folder;
     for (const std::string& file : others)
-        if (SplitPath(file).folder == folder && (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)))) add(file);
+        if (splitPath(file).folder == folder && (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)))) add(file);
     return files;
 }
 
@@ -130,8 +131,8 @@ void removeRasterFiles(const std::string& path) {
     std::erase_if(files, [&](const std::string& file) { return file != path && isShared(path, file); });
     if (isFolder) {
         // Out of sight in one step, so that a half removed folder is never taken for a raster.
-        const PathParts parts = SplitPath(path);
-        const std::string doomed = AppendFile(parts.folder.empty() ? "." : parts.folder, "." + parts.file + "." + std::to_string(::getpid()) + ".removed");
+        const PathParts parts = splitPath(path);
+        const std::string doomed = joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + "." + std::to_string(::getpid()) + ".removed");
         renameFile(path, doomed);
         std::error_code error;
         fs::remove_all(doomed, error);

@@ -90,17 +90,4 @@ bool IsCRF(std::string_view formatOrPath) { return equalNoCase(formatOrPath, "CR
 bool IsVEXACacheDataset(const std::string& path) { return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml"); }
 bool IsMosaicDataset(std::string_view path) { return endsNoCase(path, ".qmd"); }
 
-std::string AppendFile(std::string_view folder, std::string_view name) {
-    if (folder.empty() || name.starts_with('/') || IsDatasetURL(name)) return std::string(name);
-    while (folder.size() > 1 && (folder.ends_with('/') || folder.ends_with('\\'))) folder.remove_suffix(1);
-    return std::string(folder) + (folder == "/" ? "" : "/") + std::string(name);
-}
-
-PathParts SplitPath(std::string_view path) {
-    while (path.size() > 1 && (path.ends_with('/') || path.ends_with('\\'))) path.remove_suffix(1);
-    const size_t slash = path.find_last_of("/\\");
-    if (slash == std::string_view::npos) return {"", std::string(path)};
-    return {std::string(path.substr(0, slash == 0 ? 1 : slash)), std::string(path.substr(slash + 1))};
-}
-
 }  // namespace vexa

@@ -24,11 +24,4 @@ bool IsCRF(std::string_view formatOrPath);   // the format's name, or a folder o
 bool IsVEXACacheDataset(const std::string& path);
 bool IsMosaicDataset(std::string_view path);
 
-// A folder and a name; a name that is a full path or a web address stands alone. Both kinds of slashes part names.
-std::string AppendFile(std::string_view folder, std::string_view name);
-struct PathParts {
-    std::string folder, file;
-};
-PathParts SplitPath(std::string_view path);
-
 }  // namespace vexa

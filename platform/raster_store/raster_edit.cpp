@@ -1,5 +1,6 @@
 // What can be changed of a raster beside its pixels.
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
@@ -68,6 +69,13 @@ std::optional<BandHistogram> RasterSource::histogram(int32_t band) const {
     return histogram;
 }
 
+void RasterSource::setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band) {
+    change([&](GDALDataset& dataset) {
+        GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
+        expect(object.SetMetadataItem(name.c_str(), value ? value->c_str() : nullptr), path());
+    }, false);
+}
+
 void RasterSource::setStatistics(int32_t band, const BandStatistics& s) {
     change([&](GDALDataset& dataset) {
         GDALRasterBand& target = bandOf(dataset, band);
@@ -120,10 +128,10 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
         return refresh();
     }
     SaveFolder save(pyramids);
-    const std::string folder = SplitPath(save.path()).folder;
+    const std::string folder = splitPath(save.path()).folder;
     for (const std::string& file : datasetFiles(path()))
-        if (file != pyramids) std::filesystem::create_symlink(std::filesystem::absolute(file), AppendFile(folder, SplitPath(file).file));
-    const std::string linked = AppendFile(folder, SplitPath(path()).file);
+        if (file != pyramids) std::filesystem::create_symlink(std::filesystem::absolute(file), joinPath(folder, splitPath(file).name));
+    const std::string linked = joinPath(folder, splitPath(path()).name);
     {
         const GdalErrors errors(path());
         DatasetHandle dataset(GDALDataset::Open(linked.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));

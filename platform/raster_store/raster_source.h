@@ -49,6 +49,7 @@ public:
     void write(int32_t band, int32_t column, int32_t row, const Plane& source);
     void flush();  // after writing; raises what went wrong with it
 
+    void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);  // none: takes it away
     void setStatistics(int32_t band, const BandStatistics& statistics);
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setColors(int32_t band, const Colors& colors);  // none: takes them away

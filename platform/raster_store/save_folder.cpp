@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -17,10 +18,10 @@ namespace vexa {
 namespace fs = std::filesystem;
 
 SaveFolder::SaveFolder(std::string target) : target_(std::move(target)) {
-    const PathParts parts = SplitPath(target_);
-    if (parts.file.empty() || parts.file == "." || parts.file == "..") fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
-    folder_ = AppendFile(parts.folder.empty() ? "." : parts.folder, "." + parts.file + ".saving");
-    path_ = AppendFile(folder_, parts.file);
+    const PathParts parts = splitPath(target_);
+    if (parts.name.empty() || parts.name == "." || parts.name == "..") fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
+    folder_ = joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + ".saving");
+    path_ = joinPath(folder_, parts.name);
 
     for (;;) {
         if (::mkdir(folder_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target_, "can't be written");
@@ -54,9 +55,9 @@ void SaveFolder::publish(bool replace) {
     std::vector<std::string> companions;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
         if (entry.path() != path_) companions.push_back(entry.path().filename().string());
-    const std::string folder = SplitPath(target_).folder;
+    const std::string folder = splitPath(target_).folder;
     const auto moveCompanions = [&] {
-        for (const std::string& name : companions) renameFile(AppendFile(folder_, name), AppendFile(folder, name));
+        for (const std::string& name : companions) renameFile(joinPath(folder_, name), joinPath(folder, name));
     };
 
     if (!exists) {  // a raster appears whole
@@ -70,7 +71,7 @@ void SaveFolder::publish(bool replace) {
     else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0) failWithErrno(target_, "can't be replaced");
     for (const std::string& file : old) {  // companions that told of the old pixels
         bool renewed = file == target_;
-        for (const std::string& name : companions) renewed = renewed || AppendFile(folder, name) == file;
+        for (const std::string& name : companions) renewed = renewed || joinPath(folder, name) == file;
         if (!renewed) removeFile(file);
     }
     moveCompanions();
