@@ -1,0 +1,201 @@
+// What every raster over a list of bands is: a grid, a spatial reference and a pixel type in which the bands are read, with
+// resampling, projection and pixel filters on the way. As long as callers don't say otherwise, all of it follows from the bands.
+//
+// The classes on top add their own interfaces and may complete themselves before each operation (`evaluate`).
+#pragma once
+
+#include <vexa/persist.h>
+#include <vexa/pixel_filter.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/table.h>
+
+#include "platform/com/give.h"
+#include "platform/com/variant.h"
+#include "platform/core/clone.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/plane_view.h"
+
+namespace vexa {
+
+class RasterSource;
+class RasterStatusHelper;
+struct RasterFormat;
+
+class BasicRaster : public IRaster, public IRaster2, public IRasterImpl, public IGeoDataset2, public IRasterBandCollection, public ISaveAs2, public ISaveAsImpl,
+                    public IRasterProps, public IRasterDefaultProps, public IRasterAnalysisProps, public IRasterPrivate, public IPixelOperation,
+                    public IRasterEdit, public IRasterResamplingControl {
+public:
+    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl, IRasterProps, IRasterDefaultProps,
+                               IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl>;
+
+    // IRaster
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
+    HRESULT CreateCursor(IRasterCursor** cursor) override { return CreateCursorEx(nullptr, cursor); }
+    HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, method_); }
+    HRESULT put_ResampleMethod(rstResamplingTypes method) override { return method_ = method, S_OK; }
+
+    // IRaster2
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
+    HRESULT put_GeodataXform(IGeodataXform* xform) override;
+    HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override { return geoTransformations_ = Ref(transformations), S_OK; }
+    HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override { return give(transformations, geoTransformations_); }
+    HRESULT get_AttributeTable(ITable** table) override { return give(table, table_); }
+    HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
+    HRESULT get_Colormap(IRasterColormap** colormap) override { return give(colormap, colormap_); }
+    HRESULT putref_Colormap(IRasterColormap* colormap) override { return colormap_ = Ref(colormap), S_OK; }
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // also of IRasterAnalysisProps
+    HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
+    HRESULT get_RasterXformer(IUnknown** xformer) override { return give(xformer, Ref<IUnknown>()); }
+    HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) override;
+    HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) override;
+    HRESULT ToPixelColumn(double x, int32_t* column) override;
+    HRESULT ToPixelRow(double y, int32_t* row) override;
+    HRESULT ToMapX(int32_t column, double* x) override;
+    HRESULT ToMapY(int32_t row, double* y) override;
+    HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) override;
+
+    // IRasterProps, IRasterImpl, IGeoDataset2
+    HRESULT get_Width(int32_t* width) override;
+    HRESULT put_Width(int32_t width) override;
+    HRESULT get_Height(int32_t* height) override;
+    HRESULT put_Height(int32_t height) override;
+    HRESULT get_PixelType(rstPixelType* type) override;
+    HRESULT put_PixelType(rstPixelType type) override;
+    HRESULT get_MapModel(IUnknown** model) override { return give(model, Ref<IUnknown>()); }
+    HRESULT put_MapModel(IUnknown* model) override { return model ? E_NOTIMPL : E_POINTER; }
+    HRESULT get_NoDataValue(VARIANT* noData) override;
+    HRESULT put_NoDataValue(VARIANT noData) override;
+    HRESULT MeanCellSize(IPnt** size) override;
+    HRESULT get_IsInteger(VARIANT_BOOL* integer) override;
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT put_SpatialReference(ISpatialReference* reference) override;
+    HRESULT get_Extent(IEnvelope** extent) override;
+    HRESULT put_Extent(IEnvelope* extent) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
+    HRESULT get_NativeExtent(IEnvelope** extent) override;
+    HRESULT get_BandCount(int32_t* count) override { return get_Count(count); }
+    HRESULT GetRaster(int32_t band, IRaster** raster) override;
+    HRESULT CopyProperties(IRaster* source) override;
+
+    // IRasterBandCollection
+    HRESULT Add(IRasterBand* band, int32_t index) override;
+    HRESULT get_Count(int32_t* count) override;
+    HRESULT Clear() override;
+    HRESULT Remove(int32_t index) override;
+    HRESULT get_BandIndex(BSTR name, int32_t* index) override;
+    HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
+    HRESULT get_Bands(IEnumRasterBand** bands) override;
+    HRESULT Item(int32_t index, IRasterBand** band) override;
+    HRESULT AppendBand(IRasterBand* band) override;
+    HRESULT AppendBands(IRasterBandCollection* bands) override;
+
+    // ISaveAs2, ISaveAsImpl; SaveAs also of IRasterBandCollection
+    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
+                                  IRasterDataset** dataset) override;
+
+    // IRasterDefaultProps, IRasterAnalysisProps
+    HRESULT get_DefaultPixelWidth(double* width) override;
+    HRESULT get_DefaultPixelHeight(double* height) override;
+    HRESULT get_DefaultUnionExtent(IEnvelope** extent) override;
+    HRESULT get_DefaultIntersectExtent(IEnvelope** extent) override;
+    HRESULT get_DefaultSpatialReference(ISpatialReference** reference) override;
+    HRESULT ResetToDefault() override;
+    HRESULT put_PixelWidth(double width) override;
+    HRESULT get_PixelWidth(double* width) override;
+    HRESULT put_PixelHeight(double height) override;
+    HRESULT get_PixelHeight(double* height) override;
+    HRESULT get_AnalysisExtent(IEnvelope** extent) override;
+    HRESULT putref_AnalysisExtent(IEnvelope* extent) override;
+    HRESULT MakePermanent() override { return S_OK; }
+
+    // IRasterPrivate
+    HRESULT put_Update(VARIANT_BOOL update) override { return update_ = update == VARIANT_TRUE, S_OK; }
+    HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) override;
+    HRESULT get_InnerRaster(IRaster** raster) override { return give(raster, Ref<IRaster>(this)); }
+    HRESULT put_Resampling(VARIANT_BOOL) override { return S_OK; }
+    HRESULT get_Resampling(VARIANT_BOOL*) override { return S_OK; }
+    HRESULT get_IgnoreXform(VARIANT_BOOL*) override { return S_OK; }
+    HRESULT put_IgnoreXform(VARIANT_BOOL) override { return S_OK; }
+    HRESULT UpdateDefaultProperties() override { return S_OK; }
+    HRESULT ComputeNoDataValue(VARIANT*) override { return E_NOTIMPL; }
+    HRESULT AdjustCellsize() override { return E_NOTIMPL; }
+    HRESULT RemoveGeodataXform() override { return E_NOTIMPL; }
+    HRESULT get_CellsizeType(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_CellsizeType(int32_t) override { return E_NOTIMPL; }
+    HRESULT get_RasterXFormerProps(IUnknown**) override { return E_NOTIMPL; }
+
+    HRESULT get_PixelFilter(IPixelFilter** filter) override { return give(filter, filter_); }
+    HRESULT putref_PixelFilter(IPixelFilter* filter) override;
+    HRESULT get_ResamplingHint(int32_t* hint) override { return give(hint, hint_); }
+    HRESULT put_ResamplingHint(int32_t hint) override { return hint_ = hint, S_OK; }
+
+    // IRasterEdit
+    HRESULT CanEdit(VARIANT_BOOL* can) override;
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT Erase(IPnt*, IPixelBlock* block) override { return block ? E_FAIL : E_POINTER; }
+    HRESULT Refresh() override { return S_OK; }
+
+protected:
+    // Completes the object before it acts; a failure stops the operation.
+    virtual HRESULT evaluate() { return S_OK; }
+    template<class Body>
+    HRESULT evaluated(Body&& body) {
+        const HRESULT ready = evaluate();
+        return ready < 0 ? ready : guarded(std::forward<Body>(body));
+    }
+
+    GridGeometry grid() const { return GridGeometry::divided(extent_, width_, height_); }
+    void takeFrom(IUnknown& source);  // bands and properties of another raster, which keeps its own
+
+    // The rules by which the properties follow from the bands.
+    int32_t referenceBand() const;  // the first with a known reference, else the first; -1 without bands
+    Box2 bandsExtent(bool unite) const;
+    double bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const;
+    double largestCellSize(bool width) const;
+    void bandsChanged();
+    void updateDefaults();
+    void updateExtent();
+    void updateAnalysis(const SpatialReference& previous);
+    void setReference(const SpatialReference& reference);
+    void setExtent(const Box2& extent);
+    void setAnalysisExtent(Box2 extent);
+    void invalidate() { filterPrepared_ = false; }
+
+    std::vector<Ref<IRasterBand>> bands_;
+    int32_t width_ = 0, height_ = 0;
+    rstPixelType type_ = PT_U8;
+    Variant noData_;                 // empty: that of the bands
+    Box2 extent_, analysisExtent_;
+    double analysisWidth_ = 0, analysisHeight_ = 0;  // 0: not known yet
+    SpatialReference reference_;
+    int32_t referenceBand_ = -1;
+    // What callers said, and the bands don't change any more.
+    bool sizeSet_ = false, typeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false, analysisWidthSet_ = false,
+         analysisHeightSet_ = false;
+    bool update_ = true;
+
+private:
+    RasterSource* plainSource() const;
+    std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format, std::vector<std::string> options,
+                                             RasterStatusHelper& status);
+    void readPlain(int32_t column, int32_t row, IPixelBlock* block);
+    void readFiltered(int32_t column, int32_t row, IPixelBlock* block);
+
+    rstResamplingTypes method_ = ResampleNearest;
+    int32_t hint_ = 0;
+    Ref<IPixelFilter> filter_;
+    bool filterPrepared_ = false;
+    Ref<IGeodataXform> xform_;
+    Ref<IGeoTransformationOperationSet> geoTransformations_;
+    Ref<ITable> table_;
+    Ref<IRasterColormap> colormap_;
+};
+
+Ref<IEnumRasterBand> enumerateBands(IRasterBandCollection* bands);
+
+}  // namespace vexa

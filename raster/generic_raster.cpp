@@ -1,0 +1,183 @@
+// A raster over bands of any datasets that can be stored: as the names of the datasets and the numbers of the bands. Stored names
+// are opened when the bands are first needed; those that can't be opened now wait, and aren't lost when the raster is stored again.
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "raster/basic_raster.h"
+#include "raster/raw_blocks.h"
+
+namespace vexa {
+namespace {
+
+struct GenericRasterState {
+    std::vector<Ref<IUnknown>> names;
+    Ref<IPixelFilter> filter;
+    Ref<IName> table;
+
+    void fields(auto& a) {
+        if constexpr (requires { a.in; }) {
+            if (a.version < 2) {
+                Ref<IArray> array;
+                a("Names", array);
+                names = objectsOf<IUnknown>(array.get());
+                return;
+            }
+        }
+        a("RasterBandCollectionNames", names, {.since = 2, .type = "RasterBandCollectionName"});
+        a("PixelFilter", filter, {.since = 3});
+        a("AttributeTable", table, {.since = 4, .forms = inStream});
+    }
+};
+
+class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, StreamForm<GenericRaster>,
+                                          VersionForm<GenericRaster>, XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
+public:
+    static constexpr Guid clsid = classes::GenericRaster;
+    static constexpr auto className = "GenericRaster";
+    static constexpr auto typeName = "Raster";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions{-1, -1, -1, -1, 2, 2, 2, 2, 2, 4};
+    using State = GenericRasterState;
+    State state;  // only on its way to and from a stored form
+
+    void takeFrom(IUnknown& other) { BasicRaster::takeFrom(other); }
+
+    HRESULT get_RasterBandCollectionNames(IArray** names) override {
+        if (!names) return E_POINTER;
+        return guarded([&] {
+            const Ref<IArray> array = newArray();
+            for (const auto& name : currentNames()) check(array->Add(name.get()));
+            return give(names, array);
+        });
+    }
+    HRESULT putref_RasterBandCollectionNames(IArray* names) override {
+        if (!names) return E_INVALIDARG;
+        return guarded([&] {
+            std::vector<Ref<IUnknown>> given = objectsOf<IUnknown>(names);
+            check(Clear());
+            waiting_ = std::move(given);
+        });
+    }
+
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        return guarded([&] {
+            collectState();
+            return StreamForm<GenericRaster>::Save(stream, clearDirty);
+        });
+    }
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        return guarded([&] {
+            collectState();
+            return XmlForm<GenericRaster>::Serialize(data);
+        });
+    }
+    void stateChanged() {
+        check(Clear());
+        waiting_ = state.names;
+        check(putref_PixelFilter(state.filter.get()));
+        Ref<IUnknown> table;
+        if (state.table && state.table->Open(table.out()) == S_OK) check(putref_AttributeTable(table.query<ITable>().get()));
+    }
+
+    // Both are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
+    using BasicRaster::CreatePixelBlock;
+    using RawBlocks::CreatePixelBlock;
+
+private:
+    HRESULT evaluate() override {
+        if (waiting_.empty() || !bands_.empty()) return S_OK;
+        return guarded([&] {
+            // Taken away while it works, as adding bands evaluates, too.
+            std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {}), missing;
+            const bool update = std::exchange(update_, false);
+            for (const auto& name : names) {
+                Ref<IUnknown> opened;
+                const auto reader = name.query<IName>();
+                const auto bands = reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
+                if (!bands || AppendBands(bands.get()) < 0) missing.push_back(name);
+            }
+            update_ = update;
+            missing_ = missing;
+            if (bands_.empty()) waiting_ = std::exchange(missing_, {});  // all of them: a later call tries again
+            else bandsChanged();
+        });
+    }
+
+    // Bands of one dataset that follow each other share a name.
+    std::vector<Ref<IUnknown>> currentNames() {
+        if (bands_.empty()) return waiting_;
+        std::vector<Ref<IUnknown>> names;
+        Ref<IRasterDataset> current;
+        Ref<ILongArray> numbers;
+        for (const auto& band : bands_) {
+            Ref<IRasterDataset> dataset;
+            check(band->get_RasterDataset(dataset.out()));
+            const auto named = dataset.query<IDataset>();
+            if (!named) fail(E_FAIL, "A band without a dataset has no name to store.");
+            if (!current || !sameObject(current.get(), dataset.get())) {
+                Ref<IName> full;
+                check(named->get_FullName(full.out()));
+                const auto name = create<IRasterBandCollectionName>(classes::RasterBandCollectionName);
+                numbers = newLongArray();
+                check(name->putref_DatasetName(full.get()));
+                check(name->putref_BandIDs(numbers.get()));
+                names.push_back(name);
+                current = dataset;
+            }
+            int32_t number = 0;
+            if (const auto own = band.query<IRasterBandImpl>()) check(own->get_BandIndex(&number));
+            else {
+                Bstr bandName;
+                check(band->get_BandName(bandName.out()));
+                check(dataset.query<IRasterBandCollection>()->get_BandIndex(bandName, &number));
+            }
+            check(numbers->Add(number));
+        }
+        names.insert(names.end(), missing_.begin(), missing_.end());
+        return names;
+    }
+    void collectState() {
+        state.names = currentNames();
+        check(get_PixelFilter(state.filter.out()));
+    }
+
+    BlockLayout layout() override {
+        check(evaluate());
+        BlockLayout layout;
+        layout.grid = grid();
+        layout.reference = reference_;
+        layout.type = type_;
+        layout.bands = static_cast<int32_t>(bands_.size());
+        layout.blockWidth = std::min(width_, 512), layout.blockHeight = std::min(height_, 512);
+        check(get_NoDataValue(layout.noData.out()));
+        return layout;
+    }
+    void readBlock(const BlockLayout& layout, int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+        if (band < 0) {
+            check(Read(newPnt(x, y).get(), block));
+            return;
+        }
+        const BlockShape shape = shapeOf(block);
+        const Ref<IPixelBlock> all = newPixelBlock({layout.bands, shape.width, shape.height, shape.type});
+        check(Read(newPnt(x, y).get(), all.get()));
+        copyPart(planeOf(all.get(), band), 0, 0, planeOf(block, 0), 0, 0, shape.width, shape.height);
+    }
+    void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+        if (band >= 0 && bands_.size() > 1) fail(E_NOTIMPL, "Blocks of several bands are written together.");
+        check(Write(newPnt(x, y).get(), block));
+    }
+    void flushBlocks() override {
+        for (const auto& band : bands_)
+            if (const auto pixels = band.query<IRawPixels>()) check(pixels->Flush());
+    }
+
+    std::vector<Ref<IUnknown>> waiting_;  // names whose bands aren't needed yet
+    std::vector<Ref<IUnknown>> missing_;  // and those that couldn't be opened
+};
+REGISTER_CLASS(GenericRaster);
+
+}  // namespace
+}  // namespace vexa

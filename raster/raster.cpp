@@ -1,0 +1,110 @@
+// The raster that callers read from: a raster over bands, open to an object around it that completes it.
+#include "platform/com/class_entry.h"
+#include "raster/basic_raster.h"
+
+namespace vexa {
+namespace {
+
+class Raster final : public Object<Raster, BasicRaster, IRasterOption, IRasterAnalysisPrivate1, IRasterAnalysisPrivate2, ClonedByAsking<Raster>, IPersist> {
+public:
+    static constexpr Guid clsid = classes::Raster;
+    static constexpr auto className = "Raster";
+    static constexpr bool raisesErrors = true;
+
+    void takeFrom(IUnknown& other) { BasicRaster::takeFrom(other); }
+    HRESULT GetClassID(Guid* classId) override { return give(classId, clsid); }
+
+    // What a raster of levels in a file would decide; a plain list of bands has nothing to say.
+    HRESULT PutOptionValue(VARIANT_BOOL*) override { return S_FALSE; }
+    HRESULT PutOptionFlag(VARIANT_BOOL) override { return S_FALSE; }
+    HRESULT DirectOperation(double*, double*) override { return S_FALSE; }
+
+    // IRasterAnalysisPrivate1: the values without the rules, and who gave them.
+    HRESULT get_Update(VARIANT_BOOL* update) override { return give(update, update_); }
+    HRESULT get_IsSpatialReferenceSet(VARIANT_BOOL* set) override { return give(set, referenceSet_); }
+    HRESULT get_IsExtentSet(VARIANT_BOOL* set) override { return give(set, extentSet_); }
+    HRESULT get_IsAnalysisExtentSet(VARIANT_BOOL* set) override { return give(set, analysisExtentSet_); }
+    HRESULT get_IsPixelWidthSet(VARIANT_BOOL* set) override { return give(set, analysisWidthSet_); }
+    HRESULT get_IsPixelHeightSet(VARIANT_BOOL* set) override { return give(set, analysisHeightSet_); }
+    HRESULT put_ReferenceBandIndex(int32_t index) override { return referenceBand_ = index, S_OK; }
+    HRESULT get_ReferenceBandIndex(int32_t* index) override { return give(index, referenceBand_); }
+    HRESULT SetSpatialReference(ISpatialReference* reference) override {
+        return guarded([&] { setReference(systemOf(reference)); });
+    }
+    HRESULT SetExtent(IEnvelope* extent) override {
+        return guarded([&] { setExtent(boxIn(extent, newReference(reference_).get())); });
+    }
+    HRESULT SetAnalysisExtent(IEnvelope* extent) override {
+        return guarded([&] { setAnalysisExtent(boxIn(extent, newReference(reference_).get())); });
+    }
+    HRESULT SetAnalysisPixelWidth(double width) override {
+        return guarded([&] {
+            analysisWidth_ = width;
+            setAnalysisExtent(analysisExtent_);
+        });
+    }
+    HRESULT SetAnalysisPixelHeight(double height) override {
+        return guarded([&] {
+            analysisHeight_ = height;
+            setAnalysisExtent(analysisExtent_);
+        });
+    }
+    HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width, double height, IEnvelope* area,
+                            double* newWidth, double* newHeight) override {
+        if (!newWidth || !newHeight) return E_POINTER;
+        if (!extent && !area) return E_FAIL;
+        return guarded([&] {
+            const Box2 box = extent ? boxOf(extent) : boxIn(area, from);
+            if (!ProjectCellSize(width, height, systemOf(from), systemOf(to), box)) fail(E_FAIL, "The cell size can't be brought into the other reference.");
+            *newWidth = width, *newHeight = height;
+        });
+    }
+    HRESULT GetSpatialReference(ISpatialReference** reference) override {
+        return guarded([&] { return give(reference, reference_.isKnown() ? newReference(reference_) : nullptr); });
+    }
+    HRESULT GetExtent(IEnvelope** extent) override { return giveBox(extent, extent_); }
+    HRESULT GetAnalysisExtent(IEnvelope** extent) override { return giveBox(extent, analysisExtent_); }
+    HRESULT GetAnalysisPixelWidth(double* width) override { return give(width, std::max(analysisWidth_, 0.0)); }
+    HRESULT GetAnalysisPixelHeight(double* height) override { return give(height, std::max(analysisHeight_, 0.0)); }
+
+    // IRasterAnalysisPrivate2: the rules one by one.
+    HRESULT GetReferenceBandIndex(int32_t* index) override {
+        return guarded([&] { return give(index, referenceBand()); });
+    }
+    HRESULT GetMaxBandCellSize(VARIANT_BOOL width, double* size) override {
+        return evaluated([&] { return give(size, largestCellSize(width != 0)); });
+    }
+    HRESULT GetBandsExtent(VARIANT_BOOL unite, IEnvelope** extent) override {
+        return evaluated([&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(reference_).get())); });
+    }
+    HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width, double* size) override {
+        if (!band || !size) return E_POINTER;
+        return guarded([&] { return give(size, bandCellSize(band, systemOf(reference), width != 0)); });
+    }
+    HRESULT UpdateDefaults() override {
+        return guarded([&] { updateDefaults(); });
+    }
+    HRESULT UpdateExtent(ISpatialReference*) override {
+        return guarded([&] { updateExtent(); });
+    }
+    HRESULT UpdateAnalysisProperties(ISpatialReference* previous) override {
+        return guarded([&] { updateAnalysis(systemOf(previous)); });
+    }
+    HRESULT EvaluateSelf() override { return S_OK; }
+    HRESULT Refresh() override { return S_OK; }
+
+private:
+    // An object that took this one in may have to make its bands first.
+    HRESULT evaluate() override {
+        if (!aggregated()) return S_OK;
+        const auto whole = queryAs<IRasterAnalysisPrivate2>(outer());
+        return whole ? whole->EvaluateSelf() : S_OK;
+    }
+    HRESULT giveBox(IEnvelope** extent, const Box2& box) {
+        return guarded([&] { return give(extent, box.width() > 0 && box.height() > 0 ? newEnvelope(box, newReference(reference_).get()) : nullptr); });
+    }
+};
+REGISTER_CLASS(Raster);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,297 @@
+#include "raster/raster_band.h"
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_store/raster_writer.h"
+
+namespace vexa {
+
+REGISTER_CLASS(RasterBand);
+
+Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open, std::shared_ptr<BandState> state) {
+    Ref<RasterBand> band = make<RasterBand>();
+    band->dataset_ = std::move(dataset);
+    band->open_ = std::move(open);
+    band->state_ = std::move(state);
+    return band;
+}
+
+int32_t RasterBand::number() const {
+    if (!state_ || state_->number == 0) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
+    return state_->number;
+}
+RasterSource& RasterBand::file() const {
+    number();
+    return open_->file();
+}
+BandInfo RasterBand::info() const { return file().info()->bands.at(static_cast<size_t>(number() - 1)); }
+GridGeometry RasterBand::grid() const {
+    const GridGeometry grid = file().info()->grid();
+    return state_->extent ? GridGeometry::divided(*state_->extent, grid.columns, grid.rows) : grid;
+}
+std::string RasterBand::name() const { return state_ && !state_->name.empty() ? state_->name : info().name; }
+
+HRESULT RasterBand::get_Name(BSTR* name) {
+    return guarded([&] { return give(name, info().name); });
+}
+HRESULT RasterBand::get_BandName(BSTR* name) {
+    return guarded([&] { return give(name, this->name()); });
+}
+HRESULT RasterBand::put_BandName(BSTR name) {
+    return guarded([&] {
+        number();
+        state_->name = bstrToUtf8(name);
+    });
+}
+HRESULT RasterBand::get_DisplayName(BSTR* name) {
+    return guarded([&] {
+        const std::string own = this->name();
+        if (!state_->displayName.empty()) return give(name, state_->displayName);
+        Bstr datasetName;
+        if (const auto dataset = this->dataset<IDataset>()) check(dataset->get_Name(datasetName.out()));
+        return give(name, datasetName.str().empty() ? own : datasetName.str() + " - " + own);
+    });
+}
+HRESULT RasterBand::put_DisplayName(BSTR name) {
+    return guarded([&] {
+        number();
+        state_->displayName = bstrToUtf8(name);
+    });
+}
+
+HRESULT RasterBand::get_FullName(IName** name) {
+    if (!name) return E_POINTER;
+    *name = nullptr;
+    return guarded([&] {
+        const auto dataset = this->dataset<IDataset>();
+        if (!dataset) fail(E_FAIL, "A band of its own has no full name.");
+        Ref<IName> datasetName;
+        Ref<IWorkspace> workspace;
+        Bstr datasetText, path;
+        check(dataset->get_Name(datasetText.out()));
+        check(dataset->get_FullName(datasetName.out()));
+        check(dataset->get_Workspace(workspace.out()));
+        check(workspace->get_PathName(path.out()));
+
+        const auto bandName = create<IDatasetName>(classes::RasterBandName);
+        const std::string text = datasetText.str() + "\\" + this->name();
+        check(bandName->put_Name(Bstr(text)));
+        check(bandName->put_Category(Bstr("Raster Band")));
+        check(bandName.query<IRasterBandName>()->putref_RasterDatasetName(datasetName.query<IDatasetName>().get()));
+        const auto full = bandName.query<IName>();
+        check(full->put_NameString(
+            Bstr("RASTER: Workspace = " + path.str() + "; RasterDataset = " + datasetText.str() + "; RasterBand = " + text + ";")));
+        return give(name, full);
+    });
+}
+
+HRESULT RasterBand::get_Workspace(IWorkspace** workspace) {
+    if (!workspace) return E_POINTER;
+    const auto dataset = this->dataset<IDataset>();
+    return dataset ? dataset->get_Workspace(workspace) : S_FALSE;
+}
+
+HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
+    if (!properties) return E_POINTER;
+    return guarded([&] {
+        const Ref<IPropertySet> set = newPropertySet();
+        setProperty(set.get(), "KIND", "BAND");
+        setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(info().hasTable ? -1 : 0));
+        return give(properties, set);
+    });
+}
+
+HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
+    return guarded([&] { return give(has, info().hasTable); });
+}
+HRESULT RasterBand::HasStatistics(VARIANT_BOOL* has) {
+    return guarded([&] { return give(has, info().statistics.has_value()); });
+}
+HRESULT RasterBand::HasColormap(VARIANT_BOOL* has) {
+    return guarded([&] { return give(has, info().hasColors); });
+}
+HRESULT RasterBand::HasHistogram(VARIANT_BOOL* has) {
+    return guarded([&] { return give(has, info().hasHistogram); });
+}
+HRESULT RasterBand::get_ValueKind(int32_t* kind) {
+    return guarded([&] {
+        number();
+        return give(kind, state_->valueKind);
+    });
+}
+HRESULT RasterBand::put_ValueKind(int32_t kind) {
+    return guarded([&] {
+        number();
+        state_->valueKind = kind;
+    });
+}
+HRESULT RasterBand::get_Unit(BSTR* unit) {
+    return guarded([&] { return give(unit, info().unit); });
+}
+HRESULT RasterBand::get_BandIndex(int32_t* index) {
+    return guarded([&] { return give(index, number() - 1); });
+}
+HRESULT RasterBand::Refresh() {
+    return guarded([&] { file().refresh(); });
+}
+
+HRESULT RasterBand::get_Width(int32_t* width) {
+    return guarded([&] { return give(width, file().info()->columns); });
+}
+HRESULT RasterBand::get_Height(int32_t* height) {
+    return guarded([&] { return give(height, file().info()->rows); });
+}
+HRESULT RasterBand::get_PixelType(rstPixelType* type) {
+    return guarded([&] { return give(type, info().type); });
+}
+HRESULT RasterBand::get_IsInteger(VARIANT_BOOL* integer) {
+    return guarded([&] { return give(integer, isInteger(info().type)); });
+}
+HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
+    if (!noData) return E_POINTER;
+    return guarded([&] {
+        const std::optional<double> value = info().noData;
+        *noData = value ? Variant(*value).detach() : VARIANT{};
+    });
+}
+HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
+    return guarded([&] { file().setNoData(number(), noDataOf(noData, 0)); });
+}
+HRESULT RasterBand::MeanCellSize(IPnt** size) {
+    if (!size) return E_POINTER;
+    return guarded([&] {
+        const GridGeometry grid = this->grid();
+        return give(size, newPnt(grid.cellWidth, grid.cellHeight));
+    });
+}
+
+HRESULT RasterBand::get_SpatialReference(ISpatialReference** reference) {
+    const auto dataset = this->dataset<IGeoDataset>();
+    return dataset ? dataset->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
+}
+HRESULT RasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    return guarded([&] { return give(reference, newReference(file().info()->reference)); });
+}
+HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
+    return guarded([&] { file().setReference(systemOf(reference)); });
+}
+HRESULT RasterBand::get_GeodataXform(IGeodataXform** xform) {
+    if (!xform) return E_POINTER;
+    const auto dataset = this->dataset<IGeoDataset2>();
+    return dataset ? dataset->get_GeodataXform(xform) : E_FAIL;
+}
+HRESULT RasterBand::get_Extent(IEnvelope** extent) { return get_NativeExtent(extent); }
+HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
+        Ref<ISpatialReference> reference;
+        check(get_SpatialReference(reference.out()));
+        return give(extent, newEnvelope(grid().extent(), reference.get()));
+    });
+}
+HRESULT RasterBand::put_Extent(IEnvelope* extent) {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
+        const auto info = file().info();
+        file().setTransform(transformOf(GridGeometry::divided(boxOf(extent), info->columns, info->rows)));
+        state_->extent.reset();
+    });
+}
+HRESULT RasterBand::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
+    if (!extent && !reset) return E_POINTER;
+    return guarded([&] {
+        number();
+        state_->extent = reset ? std::nullopt : std::optional(boxOf(extent));
+    });
+}
+HRESULT RasterBand::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
+    return guarded([&] { return give(simple, file().info()->isUpright()); });
+}
+
+HRESULT RasterBand::get_Format(BSTR* format) {
+    return guarded([&] { return give(format, file().info()->format); });
+}
+HRESULT RasterBand::get_SensorType(BSTR* type) { return dataset_ ? dataset_->get_SensorType(type) : E_FAIL; }
+HRESULT RasterBand::get_CompressionType(BSTR* type) {
+    return guarded([&] { return give(type, file().info()->compression); });
+}
+HRESULT RasterBand::get_CompleteName(BSTR* path) {
+    return guarded([&] { return give(path, file().path() + "(" + name() + ")"); });
+}
+HRESULT RasterBand::CreateDefaultRaster(IRaster** raster) {
+    if (!raster) return E_POINTER;
+    return guarded([&] {
+        number();
+        const Ref<IRaster> made = create<IRaster>(classes::Raster);
+        check(made.query<IRasterBandCollection>()->Add(this, 0));
+        return give(raster, made);
+    });
+}
+HRESULT RasterBand::OpenFromFile(BSTR path) {
+    return guarded([&] {
+        const Ref<IRasterDataset2> dataset = create<IRasterDataset2>(classes::RasterDataset);
+        check(dataset->OpenFromFile(path));
+        Ref<IRasterBand> first;
+        check(dataset.query<IRasterBandCollection>()->Item(0, first.out()));
+        const Ref<RasterBand> band = implementation<RasterBand>(first.get());
+        if (!band) fail(E_FAIL, "The file has no band.");
+        dataset_ = dataset, open_ = band->open_, state_ = std::make_shared<BandState>(BandState{.number = band->number()});
+    });
+}
+
+HRESULT RasterBand::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
+    if (!size || !block) return E_POINTER;
+    return guarded([&] {
+        const auto [width, height] = coordsOf(size);
+        return give(block, newPixelBlock({1, static_cast<int32_t>(width), static_cast<int32_t>(height), info().type}));
+    });
+}
+HRESULT RasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
+    if (!topLeft || !block) return E_POINTER;
+    return guarded([&] {
+        const auto [column, row] = coordsOf(topLeft);
+        const Plane plane = planeOf(block, 0);
+        file().read(number(), {std::floor(column), std::floor(row), static_cast<double>(plane.width), static_cast<double>(plane.height)}, plane);
+    });
+}
+HRESULT RasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
+    if (!topLeft || !block) return E_POINTER;
+    return guarded([&] {
+        const auto [column, row] = coordsOf(topLeft);
+        file().write(number(), static_cast<int32_t>(column), static_cast<int32_t>(row), planeOf(block, 0));
+    });
+}
+HRESULT RasterBand::Flush() {
+    return guarded([&] { file().flush(); });
+}
+
+HRESULT RasterBand::get_Present(VARIANT_BOOL* present) {
+    return guarded([&] { return give(present, !info().pyramids.empty()); });
+}
+HRESULT RasterBand::get_Levels(int32_t* levels) {
+    return guarded([&] { return give(levels, static_cast<int32_t>(info().pyramids.size())); });
+}
+HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
+    if (!size) return E_POINTER;
+    return guarded([&] {
+        const BandInfo band = info();
+        const Box2 box = grid().extent();
+        const auto [columns, rows] = band.pyramids.empty() ? std::pair(file().info()->columns, file().info()->rows) : band.pyramids.back();
+        return give(size, newPnt(box.width() / columns, box.height() / rows));
+    });
+}
+HRESULT RasterBand::Create() {
+    // Colours are codes: between two of them lies no third.
+    return guarded([&] { file().buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear); });
+}
+
+HRESULT RasterBand::get_NativeType(INativeType** type) {
+    const auto dataset = this->dataset<INativeTypeInfo>();
+    return dataset ? dataset->get_NativeType(type) : give(type, Ref<INativeType>());
+}
+
+}  // namespace vexa

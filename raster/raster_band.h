@@ -1,0 +1,154 @@
+// The band of a raster dataset. A dataset makes a new object each time somebody asks for a band; what they share (`OpenDataset`,
+// `BandState`) lives on behind them. A band keeps its dataset alive; when the dataset's file is closed or deleted, or the band
+// is taken out, it answers E_FAIL.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/variant.h"
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+
+struct OpenDataset {
+    std::shared_ptr<RasterSource> source;  // null while it is closed
+
+    // Raises E_FAIL while there is no file.
+    RasterSource& file() const {
+        if (!source) fail(E_FAIL, "This raster dataset isn't open.");
+        return *source;
+    }
+};
+
+// What stays of a band when nobody holds its object.
+struct BandState {
+    int32_t number = 0;       // in the file, from 1; 0 when it is no longer part of the dataset
+    std::string name;         // given here in place of the file's
+    std::string displayName;
+    int32_t valueKind = 1;    // its cells are values, not codes
+    std::optional<Box2> extent;  // in place of the file's
+};
+
+class RasterBand final : public Object<RasterBand, IRasterBand, IDataset, IRasterProps, IRasterDataset, IGeoDataset2, IRasterPyramid, INativeTypeInfo,
+                                       IRawPixels, IRasterBandImpl, IRasterGeometryOps> {
+public:
+    static constexpr Guid clsid = classes::RasterBand;
+    static constexpr auto className = "RasterBand";
+    static constexpr bool raisesErrors = true;
+
+    static Ref<RasterBand> of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open, std::shared_ptr<BandState> state);
+
+    // For our own code. All raise E_FAIL when the band has no file any more.
+    RasterSource& file() const;
+    int32_t number() const;
+    BandInfo info() const;
+    GridGeometry grid() const;  // of its cells, in its own reference
+    std::string name() const;
+
+    // IDataset
+    HRESULT get_Name(BSTR* name) override;
+    HRESULT get_FullName(IName** name) override;
+    HRESULT get_DisplayName(BSTR* name) override;
+    HRESULT put_DisplayName(BSTR name) override;
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRasterBand); }
+    HRESULT get_Category(BSTR* category) override { return give(category, "Raster Band"); }
+    HRESULT get_Subsets(IEnumDataset** subsets) override { return give(subsets, Ref<IEnumDataset>()); }
+    HRESULT get_Workspace(IWorkspace** workspace) override;
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }  // also of IRasterBand and IRasterDataset
+    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_FAIL; }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return can ? (*can = VARIANT_FALSE, S_FALSE) : E_POINTER; }
+    HRESULT Delete() override { return E_FAIL; }
+    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Rename(BSTR) override { return E_FAIL; }
+
+    // IRasterBand
+    HRESULT HasTable(VARIANT_BOOL* has) override;
+    HRESULT HasStatistics(VARIANT_BOOL* has) override;
+    HRESULT HasColormap(VARIANT_BOOL* has) override;
+    HRESULT get_Statistics(IRasterStatistics**) override { return E_NOTIMPL; }
+    HRESULT ComputeStatsAndHist() override { return E_NOTIMPL; }
+    HRESULT get_Histogram(IRasterHistogram**) override { return E_NOTIMPL; }
+    HRESULT get_Colormap(IRasterColormap**) override { return E_NOTIMPL; }
+    HRESULT get_AttributeTable(ITable**) override { return E_NOTIMPL; }
+    HRESULT get_RasterTable(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT get_Reserved(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override { return give(dataset, dataset_); }
+    HRESULT get_ValueKind(int32_t* kind) override;
+    HRESULT put_ValueKind(int32_t kind) override;
+    HRESULT get_PrimaryField(int32_t* field) override { return give(field, 0); }
+    HRESULT put_PrimaryField(int32_t) override { return E_NOTIMPL; }
+    HRESULT get_BandName(BSTR* name) override;  // also of IRasterBandImpl
+    HRESULT SelectSubset(int32_t) override { return S_OK; }
+    HRESULT get_Unit(BSTR* unit) override;
+
+    // IRasterProps, IGeoDataset2. The file gives size and type; they can't be changed here.
+    HRESULT get_Width(int32_t* width) override;
+    HRESULT put_Width(int32_t) override { return E_FAIL; }
+    HRESULT get_Height(int32_t* height) override;
+    HRESULT put_Height(int32_t) override { return E_FAIL; }
+    HRESULT get_PixelType(rstPixelType* type) override;
+    HRESULT put_PixelType(rstPixelType) override { return E_FAIL; }
+    HRESULT get_MapModel(IUnknown** model) override { return give(model, Ref<IUnknown>()); }
+    HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_NoDataValue(VARIANT* noData) override;
+    HRESULT put_NoDataValue(VARIANT noData) override;
+    HRESULT MeanCellSize(IPnt** size) override;
+    HRESULT get_IsInteger(VARIANT_BOOL* integer) override;
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT put_SpatialReference(ISpatialReference* reference) override;
+    HRESULT get_Extent(IEnvelope** extent) override;
+    HRESULT put_Extent(IEnvelope* extent) override;
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
+    HRESULT get_NativeExtent(IEnvelope** extent) override;
+    HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) override;
+    HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) override;
+
+    // IRasterDataset
+    HRESULT get_Format(BSTR* format) override;
+    HRESULT get_SensorType(BSTR* type) override;
+    HRESULT get_CompressionType(BSTR* type) override;
+    HRESULT CreateDefaultRaster(IRaster** raster) override;
+    HRESULT OpenFromFile(BSTR path) override;
+    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
+    HRESULT get_CompleteName(BSTR* path) override;
+    HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
+
+    // IRawPixels
+    HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT AcquireCache(IUnknown** cache) override { return give(cache, Ref<IUnknown>()); }
+    HRESULT ReturnCache(IUnknown*) override { return S_OK; }
+    HRESULT Flush() override;
+
+    // IRasterPyramid
+    HRESULT get_Present(VARIANT_BOOL* present) override;
+    HRESULT get_Levels(int32_t* levels) override;
+    HRESULT get_CoarsestCellSize(IPnt** size) override;
+    HRESULT Create() override;
+
+    // IRasterBandImpl
+    HRESULT HasHistogram(VARIANT_BOOL* has) override;
+    HRESULT Refresh() override;
+    HRESULT CreateStatistics() override { return E_NOTIMPL; }
+    HRESULT put_BandName(BSTR name) override;
+    HRESULT HasUniqueValues(VARIANT_BOOL* has) override { return give(has, false); }
+    HRESULT get_UniqueValues(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT get_BandIndex(int32_t* index) override;
+
+    HRESULT get_NativeType(INativeType** type) override;
+
+private:
+    // The band's dataset as another interface; null for a band of its own.
+    template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
+
+    Ref<IRasterDataset2> dataset_;
+    std::shared_ptr<OpenDataset> open_;
+    std::shared_ptr<BandState> state_;
+};
+
+}  // namespace vexa

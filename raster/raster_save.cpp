@@ -1,0 +1,164 @@
+// Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it; everything else is
+// read block by block, just as callers see it.
+#include "platform/com/activation.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_store/raster_writer.h"
+#include "raster/basic_raster.h"
+#include "raster/raster_band.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tileSize = 1024;
+
+// The options of the format that the definition stands for; those that it can't follow are left out.
+std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
+    std::vector<std::string> options;
+    const bool tiff = format.driver == "GTiff", cog = format.driver == "COG";
+    if (!storage || (!tiff && !cog)) return options;
+    Bstr compression;
+    int32_t quality = 0, width = 0, height = 0;
+    VARIANT_BOOL tiled = VARIANT_TRUE;
+    check(storage->get_CompressionType(compression.out()));
+    check(storage->get_CompressionQuality(&quality));
+    check(storage->get_Tiled(&tiled));
+    check(storage->get_TileWidth(&width));
+    check(storage->get_TileHeight(&height));
+    const std::string name = compression.str();
+    if (!name.empty()) options.push_back("COMPRESS=" + name);
+    if (name == "JPEG" && quality > 0) options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
+    if (tiff && !tiled) options.push_back("TILED=NO");
+    if (tiff && tiled && width > 0 && height > 0) options.push_back("BLOCKXSIZE=" + std::to_string(width)), options.push_back("BLOCKYSIZE=" + std::to_string(height));
+    if (cog && width > 0) options.push_back("BLOCKSIZE=" + std::to_string(width));
+    return options;
+}
+
+void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
+    int32_t levels = 0;
+    rstResamplingTypes method = ResampleNearest;
+    if (!storage) return;
+    check(storage->get_PyramidLevel(&levels));
+    check(storage->get_PyramidResampleType(&method));
+    if (levels != 0) source.buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method) : Resampling::bilinear, levels);
+}
+
+}  // namespace
+
+// The file that this raster shows as it is: all of its bands in their order, cell for cell, with nothing on the way.
+RasterSource* BasicRaster::plainSource() const {
+    RasterSource* source = nullptr;
+    for (size_t i = 0; i < bands_.size(); ++i) {
+        const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
+        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && &band->file() != source)) return nullptr;
+        source = &band->file();
+    }
+    if (!source || filter_ || xform_ || !noData_.empty()) return nullptr;
+    const auto info = source->info();
+    const GridGeometry own = info->grid(), shown = grid();
+    const bool sameGrid = own.columns == shown.columns && own.rows == shown.rows && std::abs(own.left - shown.left) < own.cellWidth * 1e-6 &&
+                          std::abs(own.top - shown.top) < own.cellHeight * 1e-6 && std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
+                          std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
+    return sameGrid && info->bands.size() == bands_.size() && info->reference.sameAs(reference_) ? source : nullptr;
+}
+
+HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet*, IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    return evaluated([&] {
+        if (bands_.empty()) fail(E_FAIL, "A raster without bands can't be saved.");
+        std::string path = bstrToUtf8(name);
+        if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
+        Ref<IWorkspace> place(workspace);
+        if (place) {
+            Bstr folder;
+            check(place->get_PathName(folder.out()));
+            path = joinPath(folder.str(), path);
+        } else {
+            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
+        }
+        const std::string formatName = bstrToUtf8(format);
+        const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
+        const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
+
+        RasterStatusHelper status;
+        if (RasterSource* source = plainSource()) {
+            CopyOptions options;
+            options.type = type_;
+            options.options = optionsOf(storage, chosen);
+            status.FireStart(1000, "Saving the raster...");
+            options.progress = [&](double done) {
+                status.FirePosition(static_cast<int64_t>(done * 1000));
+                return true;
+            };
+            buildPyramids(*saveRaster(*source, path, chosen, options), storage);
+        } else {
+            buildPyramids(*saveBlocks(path, chosen, optionsOf(storage, chosen), status), storage);
+        }
+        const auto rasters = place.query<IRasterWorkspace>();
+        if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
+        return rasters->OpenRasterDataset(Bstr(splitPath(path).name), dataset);
+    });
+}
+
+std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format, std::vector<std::string> options,
+                                                      RasterStatusHelper& status) {
+    GridGeometry target = grid();
+    // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
+    if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
+    const auto asSeen = [this, seen = std::tuple(width_, height_, extent_)] { std::tie(width_, height_, extent_) = seen; };
+    width_ = target.columns, height_ = target.rows, extent_ = target.extent();
+
+    RasterShape shape;
+    shape.columns = width_, shape.rows = height_, shape.bands = static_cast<int32_t>(bands_.size());
+    shape.type = type_;
+    shape.transform = transformOf(target);
+    shape.reference = reference_;
+    shape.options = std::move(options);
+    Variant noData;
+    check(get_NoDataValue(noData.out()));
+    shape.noData = noDataOf(noData, 0);
+    if (shape.noData && !rangeOf(type_).holds(*shape.noData) && !std::isnan(*shape.noData)) shape.noData.reset();  // a mask will tell
+    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
+    if (bands_.size() == 1 && first && !filter_ && first->info().hasColors) shape.colors = first->file().colors(first->number());
+
+    std::shared_ptr<RasterSource> saved;
+    const HRESULT result = vexa::guarded([&] {
+        RasterWriter writer(path, format, shape);
+        const int64_t across = (width_ + tileSize - 1) / tileSize, down = (height_ + tileSize - 1) / tileSize;
+        status.FireStart(across * down, "Saving the raster...");
+        forEachTile(width_, height_, tileSize, tileSize, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            const Ref<IPixelBlock> block = newPixelBlock({shape.bands, width, height, type_});
+            check(Read(newPnt(x, y).get(), block.get()));
+            writer.write(x, y, planesOf(block.get()));
+            status.advance();
+        });
+        saved = writer.finish();
+    });
+    asSeen();
+    check(result);
+    return saved;
+}
+
+HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) {
+    return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
+}
+HRESULT BasicRaster::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    Ref<IRasterDataset> saved;
+    const HRESULT result = SaveAsRasterDataset(name, workspace, format, nullptr, saved.out());
+    return result == S_OK ? give(dataset, saved.query<IDataset>()) : result;
+}
+HRESULT BasicRaster::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
+    return guarded([&] {
+        const auto known = findFormat(bstrToUtf8(format));
+        return give(can, known && known->isWritable());
+    });
+}
+
+}  // namespace vexa
