@@ -1,0 +1,166 @@
+// A raster dataset: a file (or folder) of pixels as a member of a workspace. It reads and writes nothing itself; the file behind
+// it does (platform/raster_store). Hosts may hold bands and rasters over it while it is closed, renamed, deleted or reopened.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/class_entry.h"
+#include "raster/raster_band.h"
+#include "raster/raw_blocks.h"
+#include "server/connection_points.h"
+
+#include <mutex>
+
+namespace vexa {
+
+// Held while datasets enter and leave the lists of the open ones, and while one is found there: what is found is alive.
+std::recursive_mutex& openDatasets();
+
+class RasterDataset final
+    : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4, IRasterBandCollection, ISaveAs2, ISaveAsImpl,
+                    IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
+                    IRasterKeyProperties, ConnectionPointContainer> {
+public:
+    static constexpr Guid clsid = classes::RasterDataset;
+    static constexpr auto className = "RasterDataset";
+    static constexpr bool raisesErrors = true;
+
+    RasterDataset();
+
+    // For the workspace: binds the object to a file that is open.
+    void bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace);
+
+    // IDataset
+    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT get_FullName(IName** name) override;
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? name_ : displayName_); }
+    HRESULT put_DisplayName(BSTR name) override;
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT get_Subsets(IEnumDataset** subsets) override;
+    HRESULT get_Workspace(IWorkspace** workspace) override;
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override;  // also of IRasterDataset2
+    HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override;
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR name) override;
+
+    // IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterGeometryOps
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT get_Extent(IEnvelope** extent) override;
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, Ref<IGeodataXform>()); }
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override { return get_SpatialReference(reference); }
+    HRESULT get_NativeExtent(IEnvelope** extent) override;
+    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT AlterGeodataXform(IGeodataXform* xform) override;
+    HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) override;
+    HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) override;
+
+    // IRasterDataset2, IRasterDataset4
+    HRESULT get_Format(BSTR* format) override;
+    HRESULT get_SensorType(BSTR* type) override;
+    HRESULT get_CompressionType(BSTR* type) override;
+    HRESULT CreateDefaultRaster(IRaster** raster) override { return CreateFullRaster(raster); }
+    HRESULT OpenFromFile(BSTR path) override;
+    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
+    HRESULT get_CompleteName(BSTR* path) override { return give(path, path_); }
+    HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
+    HRESULT CreateEmptyRaster(IRaster** raster) override;
+    HRESULT CreateFullRaster(IRaster** raster) override;
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override;
+    HRESULT Close() override;
+    HRESULT Reopen() override;
+    HRESULT Compact() override { return E_NOTIMPL; }
+
+    // IRasterBandCollection
+    HRESULT Add(IRasterBand* band, int32_t index) override;
+    HRESULT get_Count(int32_t* count) override;
+    HRESULT Clear() override;
+    HRESULT Remove(int32_t index) override;
+    HRESULT get_BandIndex(BSTR name, int32_t* index) override;
+    HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
+    HRESULT get_Bands(IEnumRasterBand** bands) override;
+    HRESULT Item(int32_t index, IRasterBand** band) override;
+    HRESULT AppendBand(IRasterBand* band) override;
+    HRESULT AppendBands(IRasterBandCollection* bands) override;
+
+    // ISaveAs2 (SaveAs also of IRasterBandCollection), ISaveAsImpl, ITemporaryDataset
+    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
+                                  IRasterDataset** dataset) override;
+    HRESULT get_IsTemporary(VARIANT_BOOL* temporary) override { return give(temporary, !permanent_); }
+    HRESULT MakePermanent() override { return permanent_ = true, S_OK; }
+    HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
+
+    // IMetadata, IMetadataEdit, INativeTypeInfo: the workspace keeps them.
+    HRESULT get_Metadata(IPropertySet** metadata) override;
+    HRESULT put_Metadata(IPropertySet* metadata) override;
+    HRESULT Synchronize(int32_t, int32_t) override { return E_NOTIMPL; }
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
+    HRESULT get_NativeType(INativeType** type) override;
+
+    // IRasterPyramid
+    HRESULT get_Present(VARIANT_BOOL* present) override;
+    HRESULT get_Levels(int32_t* levels) override;
+    HRESULT get_CoarsestCellSize(IPnt** size) override;
+    HRESULT Create() override;
+
+    // IRasterDatasetPrivate
+    HRESULT get_Permanent(VARIANT_BOOL* permanent) override { return give(permanent, permanent_); }
+    HRESULT put_Permanent(VARIANT_BOOL permanent) override { return permanent_ = permanent != 0, S_OK; }
+    HRESULT GetInnerBand(int32_t index, IRasterBand** band) override { return Item(index, band); }
+    HRESULT put_Registered(VARIANT_BOOL registered) override { return registered_ = registered != 0, S_OK; }
+    HRESULT Init(IRasterDataset* inner, IWorkspace* workspace) override;
+    HRESULT get_InnerDataset(IRasterDataset** inner) override { return give(inner, Ref<IRasterDataset>(this)); }
+    HRESULT putref_Workspace(IWorkspace* workspace) override { return workspace_ = Ref(workspace), S_OK; }
+
+    // IRasterKeyProperties
+    HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
+    HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }
+    HRESULT RemoveProperty(BSTR name) override { return RemoveBandProperty(name, -1); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return GetAllBandProperties(-1, names, values); }
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+protected:
+    ULONG innerRelease() override;
+    void lastRelease() override;
+
+private:
+    struct Member {
+        std::shared_ptr<BandState> own;
+        Ref<IRasterBand> foreign;  // of another dataset, added here
+    };
+
+    RasterSource& file() const { return open_->file(); }
+    Ref<IRasterBand> bandAt(size_t index);
+    void makeBands();
+    void dropBands();
+    void enterWorkspace();
+    void leaveWorkspace();
+    void fireEvent(std::string_view name, const Variant& value);
+    void fireEvent(std::string_view name);  // with this dataset
+    std::string targetPath(BSTR name, IWorkspace* workspace) const;
+
+    BlockLayout layout() override;
+    void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
+    void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
+    void flushBlocks() override { file().flush(); }
+
+    Ref<IWorkspace> workspace_;
+    std::string path_, name_, displayName_;
+    const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
+    std::vector<Member> bands_;
+    std::optional<Box2> extent_;  // in place of the file's
+    bool permanent_ = true, registered_ = true, entered_ = false;
+};
+
+}  // namespace vexa

@@ -1,0 +1,346 @@
+// A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset is open once: who
+// asks for it again gets the same object, as long as that lives.
+#include <vexa/pixel_access.h>
+#include <vexa/raster_dataset.h>
+
+#include "dataset/raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/text.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/core/file.h"
+#include "platform/core/memoizer.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_writer.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <map>
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT alreadyConnected = static_cast<HRESULT>(0x80040252), noPermission = static_cast<HRESULT>(0x80048007),
+                  notCreated = static_cast<HRESULT>(0x80048017);
+
+bool isFolder(const std::string& path) {
+    std::error_code none;
+    return std::filesystem::is_directory(path, none);
+}
+
+// Both ask for the type, and mean different things.
+struct DatasetFace : IDataset {
+    using Interfaces = Answers<IDataset>;
+    HRESULT get_Type(vexaDatasetType* type) final { return give(type, DatasetContainer); }
+};
+struct WorkspaceFace : IWorkspace {
+    using Interfaces = Answers<IWorkspace>;
+    HRESULT get_Type(int32_t* type) final { return give(type, 0); }  // on the disk
+};
+
+class RasterWorkspace final
+    : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace, IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4,
+                    IRasterWorkspaceImpl, IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl> {
+public:
+    static constexpr Guid clsid = classes::RasterWorkspace;
+    static constexpr auto className = "RasterWorkspace";
+    static constexpr bool raisesErrors = true;
+
+    // ---- IWorkspace
+    HRESULT get_ConnectionProperties(IPropertySet** properties) override {
+        if (!properties) return E_POINTER;
+        return guarded([&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
+    }
+    HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
+    HRESULT get_Datasets(vexaDatasetType, IEnumDataset** datasets) override { return datasets ? (*datasets = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT get_PathName(BSTR* path) override { return give(path, path_); }
+    HRESULT IsDirectory(VARIANT_BOOL* is) override { return !is ? E_POINTER : !connected_ ? E_FAIL : give(is, isFolder(path_)); }
+    HRESULT Exists(VARIANT_BOOL* exists) override { return give(exists, isFolder(path_) || IsDatasetURL(path_)); }
+    HRESULT ExecuteSQL(BSTR) override { return E_NOTIMPL; }
+
+    // ---- IWorkspaceConnection
+    HRESULT Connect() override {
+        if (connected_) return alreadyConnected;
+        connected_ = isFolder(path_) || IsDatasetURL(path_);
+        return connected_ ? S_OK : E_FAIL;
+    }
+    HRESULT CreateAndConnect() override {
+        if (isFolder(path_)) return S_OK;
+        return guarded([&] {
+            std::error_code error;
+            std::filesystem::create_directory(path_, error);
+            if (error == std::errc::permission_denied) fail(noPermission, messageText(600));
+            if (error) fail(E_FAIL, path_ + " can't be made: " + error.message() + ".");
+            return Connect();
+        });
+    }
+    HRESULT Disconnect() override { return connected_ = false, S_OK; }
+    HRESULT get_IsConnected(VARIANT_BOOL* connected) override { return give(connected, connected_); }
+    HRESULT IsSameConnection(IPropertySet* other, VARIANT_BOOL* same) override {
+        if (!other || !same) return E_POINTER;
+        *same = VARIANT_FALSE;
+        const auto own = properties_.query<IPropertySet2>();
+        return own ? own->IsEqual(other, same) : S_OK;
+    }
+    HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
+        if (!properties) return E_POINTER;
+        if (connected_) return alreadyConnected;
+        return guarded([&] {
+            const Variant folder = property(properties, "DATABASE");
+            if (folder.type() != VT_BSTR) fail(E_FAIL, "The property DATABASE names the folder.");
+            const Ref<IPropertySet> own = newPropertySet();
+            Variant names, values;
+            check(properties->GetAllProperties(names.out(), values.out()));
+            check(own->SetProperties(names, values));
+            path_ = normalPath(folder.text());
+            properties_ = own;
+        });
+    }
+    HRESULT putref_WorkspaceFactory(IWorkspaceFactory* factory) override { return factory_ = Ref(factory), S_OK; }
+    HRESULT Refresh() override { return S_OK; }
+
+    // ---- IDataset
+    HRESULT get_Name(BSTR* name) override { return give(name, path_); }
+    HRESULT get_FullName(IName** name) override {
+        if (!name) return E_POINTER;
+        *name = nullptr;
+        return guarded([&] {
+            const auto made = create<IWorkspaceName>(classes::WorkspaceName);
+            check(made->put_PathName(Bstr(path_)));
+            check(made->putref_ConnectionProperties(properties_.get()));
+            check(made->put_BrowseName(Bstr(displayName_.empty() ? path_ : displayName_)));
+            const auto full = made.query<IName>();
+            check(full->put_NameString(Bstr("Raster Workspace = " + path_ + ";")));
+            return give(name, full);
+        });
+    }
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? path_ : displayName_); }
+    HRESULT put_DisplayName(BSTR name) override {
+        return guarded([&] { displayName_ = bstrToUtf8(name); });
+    }
+    HRESULT get_Category(BSTR* category) override { return give(category, messageText(635)); }
+    HRESULT get_Subsets(IEnumDataset** subsets) override { return get_Datasets(DatasetAny, subsets); }
+    HRESULT get_Workspace(IWorkspace** workspace) override { return workspace ? (*workspace = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT get_PropertySet(IPropertySet** properties) override { return properties ? (*properties = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Copy(BSTR, IWorkspace*, IDataset** copy) override { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, true); }
+    // With all that is in the folder; links are taken away and not followed.
+    HRESULT Delete() override {
+        return guarded([&] {
+            const std::string folder = path_.empty() ? std::string() : std::filesystem::absolute(path_).lexically_normal().string();
+            if (folder.empty() || folder == "/" || IsDatasetURL(path_) || !isFolder(path_) || std::filesystem::is_symlink(path_))
+                fail(E_FAIL, "\"" + path_ + "\" isn't a folder that can be deleted.");
+            std::error_code error;
+            std::filesystem::remove_all(folder, error);
+            if (error) fail(E_FAIL, path_ + " can't be deleted: " + error.message() + ".");
+            connected_ = false;
+        });
+    }
+    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT Rename(BSTR name) override {
+        if (!name) return E_POINTER;
+        return guarded([&] {
+            const std::string target = joinPath(splitPath(path_).folder, bstrToUtf8(name));
+            if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
+            path_ = target;
+        });
+    }
+
+    // ---- the open datasets
+    HRESULT FindOpenDataset(BSTR name, IUnknown** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        const std::lock_guard lock(openDatasets());
+        const auto found = open_.find(normalPath(bstrToUtf8(name)));
+        return found == open_.end() ? E_FAIL : give(dataset, Ref(found->second));
+    }
+    HRESULT RegisterOpenDataset(BSTR name, IUnknown* dataset) override {
+        const std::lock_guard lock(openDatasets());
+        return guarded([&] { return open_.emplace(normalPath(bstrToUtf8(name)), dataset).second ? S_FALSE : S_OK; });
+    }
+    HRESULT UnregisterOpenDataset(BSTR name) override {
+        const std::lock_guard lock(openDatasets());
+        return open_.erase(normalPath(bstrToUtf8(name))) ? S_OK : S_FALSE;
+    }
+    HRESULT CreateWorkspaceFolder() override {
+        const HRESULT made = isFolder(path_) ? S_OK : CreateAndConnect();
+        return made < 0 ? made : (connected_ = true, S_OK);
+    }
+    HRESULT GetSubdatasetFileName(BSTR name, BSTR* file) override {
+        if (!file) return E_POINTER;
+        const std::string text = bstrToUtf8(name);
+        return IsSubDataset(text) ? give(file, ExtractFileName(text)) : S_FALSE;
+    }
+    HRESULT GetDatasetNames(BSTR, IStringArray** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
+
+    // ---- opening
+    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
+        if (!name || !*name) return E_INVALIDARG;
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            const std::string given = bstrToUtf8(name), full = fullName(given);
+            // What the host put aside for its thread comes first: it is asked by the full name, as two folders may hold one name.
+            const auto cache = create<IMemoizer>(classes::RasterObjectCache);
+            Ref<IUnknown> kept;
+            if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
+            if (hasExtension(given, "qfr") || hasExtension(given, "qfrx") || hasExtension(given, "qmd"))
+                fail(E_NOTIMPL, given + " describes other rasters; such datasets can't be opened yet.");
+
+            // One at a time, so that two who ask for the same name don't get two objects.
+            static std::mutex opening;
+            const std::lock_guard alone(opening);
+            Ref<IUnknown> there;
+            if (FindOpenDataset(Bstr(full), there.out()) == S_OK) return give(dataset, there.query<IRasterDataset>());
+            const Ref<RasterDataset> made = make<RasterDataset>();
+            check(made->putref_Workspace(this));
+            check(made->OpenFromFile(Bstr(full)));
+            return give(dataset, Ref<IRasterDataset>(static_cast<IRasterDataset2*>(made.get())));
+        });
+    }
+    HRESULT Reserved() override { return E_NOTIMPL; }
+    // "a.tif/Band_2"; a dataset's name alone stands for its first band.
+    HRESULT OpenRasterBand(BSTR name, IRasterBand** band) override {
+        if (!band) return E_POINTER;
+        *band = nullptr;
+        return guarded([&] {
+            const std::string given = bstrToUtf8(name);
+            const auto [folder, last] = splitPath(given);
+            const bool bandNamed = !folder.empty() && fileExists(fullName(folder)) && !isFolder(fullName(folder));
+            Ref<IRasterDataset> dataset;
+            check(OpenRasterDataset(Bstr(bandNamed ? folder : given), dataset.out()));
+            const auto bands = dataset.query<IRasterBandCollection>();
+            return bandNamed ? bands->get_BandByName(Bstr(last), band) : bands->Item(0, band);
+        });
+    }
+    HRESULT CreateBand(BSTR, IUnknown*, IRasterBand** band) override { return band ? E_NOTIMPL : E_POINTER; }
+    HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
+        return guarded([&] { return give(is, isFolder(bstrToUtf8(path)) && !IsRasterPath(bstrToUtf8(path))); });
+    }
+    HRESULT get_CanCreate(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Copy(BSTR, IWorkspace*, IWorkspace** copy) override { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT OpenInnerRasterDataset(IUnknown*, VARIANT_BOOL, IRasterDataset** dataset) override { return dataset ? (*dataset = nullptr, E_NOTIMPL) : E_POINTER; }
+
+    // ---- making
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
+                                rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) override {
+        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, type, reference, permanent, nullptr, nullptr, dataset);
+    }
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
+                                rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef*, BSTR options,
+                                IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            if (columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "A raster has at least one column, row and band.");
+            if (!origin && (columns > 1 || rows > 1)) fail(E_INVALIDARG, "The raster needs a place: its lower left corner.");
+            double x = 0, y = 0;
+            if (origin) check(origin->QueryCoords(&x, &y));
+            if (!(cellWidth > 0 && cellHeight > 0)) {
+                if (origin) fail(E_INVALIDARG, "Cells have a width and a height.");
+                cellWidth = cellHeight = 1;
+            }
+            RasterShape shape;
+            shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
+            shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};
+            shape.reference = systemOf(reference);
+            shape.options = splitList(bstrToUtf8(options), ";");
+            const std::string path = fullName(bstrToUtf8(name));
+            try {
+                RasterWriter(path, formatNamed(bstrToUtf8(format)), shape).finish();
+            } catch (const Failure& failure) {
+                const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE || failure.code() == E_NOTIMPL;
+                fail(own ? failure.code() : notCreated, failure.text());
+            }
+            check(OpenRasterDataset(Bstr(path), dataset));
+            check(queryAs<IRasterDatasetPrivate>(*dataset)->put_Permanent(permanent));
+        });
+    }
+
+    // ---- descriptions: documents beside the datasets
+    HRESULT GetMetadata(vexaDatasetType type, BSTR name, IPropertySet** metadata) override {
+        if (!name || !metadata) return E_POINTER;
+        *metadata = nullptr;
+        return guarded([&] {
+            const auto set = create<IPropertySet>(classes::MetadataPropertySet);
+            std::string text;
+            if (readFileIfThere(descriptionPath(type, name), text)) {
+                const Ref<IBlobStream> stream = newMemoryStream();
+                check(stream->Write(text.data(), static_cast<uint32_t>(text.size()), nullptr));
+                check(stream->Seek(0, IStream::FromStart, nullptr));
+                check(set.query<IPersistStream>()->Load(stream.get()));
+            }
+            return give(metadata, set);
+        });
+    }
+    HRESULT PutMetadata(vexaDatasetType type, BSTR name, IPropertySet* metadata) override {
+        if (!name || !metadata) return E_POINTER;
+        return guarded([&] {
+            const std::string path = descriptionPath(type, name);
+            const auto stored = queryAs<IPersistStream>(metadata);
+            if (!stored) fail(E_FAIL, "This property set can't be stored.");
+            const Ref<IBlobStream> stream = newMemoryStream();
+            check(stored->Save(stream.get(), 1));
+            const uint8_t* bytes = nullptr;
+            uint32_t count = 0;
+            check(stream->GetBuffer(&bytes, &count));
+            replaceFile(path, {reinterpret_cast<const char*>(bytes), count});
+        });
+    }
+    HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) override {
+        return guarded([&] {
+            Ref<IUnknown> opened;
+            Ref<IRasterDataset> dataset;
+            Ref<IRasterBand> band;
+            if (type == DatasetRasterBand) check(OpenRasterBand(name, band.out())), opened = band;
+            else check(OpenRasterDataset(name, dataset.out())), opened = dataset;
+            const auto metadata = opened.query<IMetadata>();
+            return metadata ? metadata->Synchronize(action, value) : E_FAIL;
+        });
+    }
+    HRESULT CanEditMetadata(vexaDatasetType type, BSTR name, VARIANT_BOOL* can) override {
+        if (!name || !can) return E_POINTER;
+        *can = VARIANT_TRUE;
+        return guarded([&] {
+            struct stat facts;
+            if (stat(descriptionPath(type, name).c_str(), &facts) != 0) return S_FALSE;
+            return give(can, (facts.st_mode & 0222) != 0);
+        });
+    }
+    HRESULT get_NativeType(vexaDatasetType type, BSTR, INativeType** nativeType) override {
+        if (!nativeType) return E_POINTER;
+        *nativeType = nullptr;
+        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic) return S_FALSE;
+        return guarded([&] { return give(nativeType, create<INativeType>(classes::RasterNativeType)); });
+    }
+
+private:
+    std::string fullName(const std::string& name) const { return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name); }
+
+    std::string descriptionPath(vexaDatasetType type, BSTR name) const {
+        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic) fail(E_INVALIDARG, "Only rasters are described here.");
+        const std::string path = fullName(bstrToUtf8(name));
+        if (IsVexaGrid(path)) return joinPath(path, "metadata.xml");
+        if (IsVEXACacheDataset(path)) return joinPath(path, "conf.metadata.xml");
+        return path + ".xml";
+    }
+
+    std::string path_, displayName_;
+    bool connected_ = false;
+    std::map<std::string, IUnknown*> open_;  // uncounted: a dataset leaves before it ends
+    Ref<IPropertySet> properties_;
+    Ref<IWorkspaceFactory> factory_;
+};
+REGISTER_CLASS(RasterWorkspace);
+
+}  // namespace
+}  // namespace vexa
