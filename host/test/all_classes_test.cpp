@@ -1,5 +1,6 @@
 // One test for all classes, now and later: whatever the raster library holds is created here by a host that knows only the
 // interface headers, and must keep the laws by which objects answer for their interfaces.
+#include <vexa/environment.h>
 #include <vexa/events.h>
 #include <vexa/runtime.h>
 
@@ -77,6 +78,14 @@ struct Whole final : IUnknown {
     ULONG count = 1;
 };
 
+// Shared objects keep the library until somebody says that the process is done with them.
+void shutDownShared() {
+    void* shared = nullptr;
+    if (failed(JxCreateInstance(classes::SharedRasterProperties, nullptr, 23, ISharedRasterProperties::iid, &shared))) return;
+    static_cast<ISharedRasterProperties*>(shared)->Shutdown();
+    static_cast<ISharedRasterProperties*>(shared)->Release();
+}
+
 bool isLoaded() {
     std::ifstream maps("/proc/self/maps");
     std::stringstream text;
@@ -112,6 +121,7 @@ TEST(AllClasses, KeepTheLawsOfObjectsAndLetTheLibraryGo) {
                 EXPECT_EQ(left, 0u);  // the others live on with their thread
             }
         }
+        shutDownShared();
         ASSERT_EQ(FreeUnusedServers(), S_OK);
         EXPECT_FALSE(isLoaded()) << "the library stays in memory although nothing of it lives";
     }
@@ -140,6 +150,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         static_cast<IUnknown*>(first)->Release();
         static_cast<IUnknown*>(second)->Release();
     }
+    shutDownShared();
     FreeUnusedServers();
 }
 
