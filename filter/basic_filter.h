@@ -3,12 +3,14 @@
 //     class Invert final : public Object<Invert, BasicFilter, IInvert> {
 //     public:
 //         ...
+//     protected:
 //         void filterPlane(const Plane& plane, int32_t) override {
-//             visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... }); });
+//             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... }); });
 //         }
 //     };
 //
-// A filter that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
+// One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock. Filters of
+// single values build on value_map.h, which is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -22,7 +24,13 @@ namespace vexa {
 struct FilterWindow {
     int32_t columns = 1, rows = 1;
     int32_t column = 0, row = 0;  // of the cell that is computed
+
+    static FilterWindow centred(int32_t columns, int32_t rows) { return {columns, rows, columns / 2, rows / 2}; }
+    bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
 };
+
+// Whether a pixel is one real number. Most filters leave complex pixels and pixels of several elements as they are.
+constexpr bool isReal(rstPixelType type) { return type >= PT_U1 && type <= PT_F64; }
 
 class BasicFilter : public IPixelFilter {
 public:
@@ -55,5 +63,12 @@ protected:
 
     FilterWindow window;
 };
+
+// Setting one of a filter's objects, as all `putref_` operations do.
+template<class I>
+HRESULT hold(Ref<I>& place, I* object) {
+    place = Ref<I>(object);
+    return S_OK;
+}
 
 }  // namespace vexa

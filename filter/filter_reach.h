@@ -1,0 +1,37 @@
+// How far around a block a reader has to read, so that a filter, or a whole chain of them, gives every pixel of the block the
+// same value in whatever blocks the raster is read. A chain needs the sum over its members; its own GetSize tells only of one.
+#pragma once
+
+#include <vexa/pixel_filter.h>
+#include <vexa/ref.h>
+
+#include <algorithm>
+
+namespace vexa {
+
+struct FilterReach {
+    int32_t left = 0, top = 0, right = 0, bottom = 0;
+    bool operator==(const FilterReach&) const = default;
+};
+
+inline FilterReach reachOf(IPixelFilter* filter) {
+    FilterReach reach;
+    if (const auto chain = queryAs<IPixelFilterCollection>(filter)) {
+        int32_t count = 0;
+        chain->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IPixelFilter> member;
+            chain->get_Filter(i, member.out());
+            const FilterReach more = reachOf(member.get());
+            reach = {reach.left + more.left, reach.top + more.top, reach.right + more.right, reach.bottom + more.bottom};
+        }
+    } else if (filter) {
+        int32_t columns = 1, rows = 1, column = 0, row = 0;
+        filter->GetSize(&columns, &rows);
+        filter->GetCenterPosition(&column, &row);
+        reach = {std::max(column, 0), std::max(row, 0), std::max(columns - 1 - column, 0), std::max(rows - 1 - row, 0)};
+    }
+    return reach;
+}
+
+}  // namespace vexa

@@ -1,0 +1,187 @@
+// The pixel filters themselves: what each does to the blocks that it is given, and how it is set up.
+#pragma once
+
+#include <vexa/containers.h>
+#include <vexa/pixel_filter.h>
+#include <vexa/statistics.h>
+
+namespace vexa {
+
+// A table of whole numbers: entry k takes the place of the value offset + k. Values without an entry become NoData.
+struct ILutFilter : IUnknown {
+    static constexpr Guid iid{"D6358C16-C5F9-46C9-8283-952D79F3C2D5"};
+    virtual HRESULT get_Offset(int32_t* offset) = 0;
+    virtual HRESULT put_Offset(int32_t offset) = 0;
+    virtual HRESULT get_Size(int32_t* size) = 0;
+    virtual HRESULT put_Size(int32_t size) = 0;                            // another size empties the table
+    virtual HRESULT get_Value(int32_t input, int32_t* output) = 0;         // S_FALSE when none is assigned
+    virtual HRESULT put_Value(int32_t input, int32_t output) = 0;
+};
+
+// Gives every pixel a value, so that none is NoData.
+struct INoDataFilter : IUnknown {
+    static constexpr Guid iid{"A373B8B2-B46A-4F62-88F8-B75BCFB55757"};
+    virtual HRESULT get_NoDataValue(double* value) = 0;
+    virtual HRESULT put_NoDataValue(double value) = 0;
+};
+enum NoDataOutput : int32_t {
+    FillNoData = 0,   // NoData pixels get the value
+    FlagNoData = 1,   // pixels become 1 where there was NoData and 0 elsewhere
+    FlagValid = 2,    // and the other way round
+};
+struct INoDataFilter2 : IUnknown {
+    static constexpr Guid iid{"68EE5501-0DDA-4ECB-9981-367572A0BEFF"};
+    virtual HRESULT get_OutputMode(int32_t* mode) = 0;
+    virtual HRESULT put_OutputMode(int32_t mode) = 0;
+};
+
+// An S-shaped curve over the values of each band: `centre` lands in the middle of the range, `exponent` says how steeply.
+struct IVEXARasterStretchFilter : IUnknown {
+    static constexpr Guid iid{"C24A908C-2865-41F2-8A84-A528D4FCF3BC"};
+    virtual HRESULT SetParameters(double centre, double exponent) = 0;
+    virtual HRESULT SetBandParameters(IDoubleArray* centres, IDoubleArray* exponents) = 0;
+    virtual HRESULT StretchValue(double* value) = 0;
+    virtual HRESULT GetRange(double* minimum, double* maximum) = 0;
+    virtual HRESULT SetRange(double minimum, double maximum) = 0;
+};
+
+// Gives each band the distribution of another histogram. The arrays hold a histogram a band: any array or collection whose
+// elements are raster histograms or statistics with a histogram.
+struct IHistogramSpecification : IUnknown {
+    static constexpr Guid iid{"978BBC66-4461-44BC-A068-0572A7F2D828"};
+    virtual HRESULT putref_InputHistograms(IUnknown* histograms) = 0;
+    virtual HRESULT get_InputHistograms(IUnknown** histograms) = 0;
+    virtual HRESULT putref_TargetHistograms(IUnknown* histograms) = 0;
+    virtual HRESULT get_TargetHistograms(IUnknown** histograms) = 0;
+    virtual HRESULT BuildLookupTables() = 0;
+    virtual HRESULT get_LookupTable(int32_t band, VARIANT* table) = 0;
+};
+
+// Sharpens red, green and blue (and infrared) with a panchromatic raster of finer resolution.
+enum PansharpeningMethod : int32_t { SharpenHSV = 0, SharpenBrovey = 1, SharpenDifference = 2, SharpenMean = 3 };
+struct IPansharpeningFilter : IUnknown {
+    static constexpr Guid iid{"A9D01E68-5E2E-4DBD-B878-4EC48F565120"};
+    virtual HRESULT get_PanchromaticRaster(IRaster** raster) = 0;
+    virtual HRESULT putref_PanchromaticRaster(IRaster* raster) = 0;
+    virtual HRESULT get_SharpeningMethod(int32_t* method) = 0;
+    virtual HRESULT put_SharpeningMethod(int32_t method) = 0;
+    virtual HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) = 0;
+    virtual HRESULT PutWeights(double red, double green, double blue, double infrared) = 0;  // stored so that they add up to 1
+};
+struct IPansharpeningFilter2 : IPansharpeningFilter {
+    using Base = IPansharpeningFilter;
+    static constexpr Guid iid{"64FA96AD-E00F-4AA1-82F7-B7EA95648B18"};
+    virtual HRESULT get_InfraredRaster(IRaster** raster) = 0;
+    virtual HRESULT putref_InfraredRaster(IRaster* raster) = 0;
+    virtual HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) = 0;
+    virtual HRESULT get_CellSizeThreshold(double* size) = 0;
+    virtual HRESULT put_CellSizeThreshold(double size) = 0;  // cells at least this large in both directions stay as they are
+};
+
+// Replaces each pixel by the weighted sum of a window around it.
+struct IRasterConvolutionFilter : IUnknown {
+    static constexpr Guid iid{"64DB07DF-FC21-4C9A-8441-7CB9791855EA"};
+    virtual HRESULT SetSize(int32_t columns, int32_t rows) = 0;
+    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
+    virtual HRESULT SetCenterPosition(int32_t column, int32_t row) = 0;
+    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
+    // One dimension: the cells row by row, of the size set before or of a square; two: rows, then columns.
+    virtual HRESULT PutKernel(SAFEARRAY** kernel) = 0;
+    virtual HRESULT GetKernel(SAFEARRAY** kernel) = 0;  // into an array of the kernel's size
+    virtual HRESULT put_Bias(double bias) = 0;
+    virtual HRESULT get_Bias(double* bias) = 0;
+    virtual HRESULT put_InPlace(VARIANT_BOOL inPlace) = 0;  // later windows see the results of earlier ones
+    virtual HRESULT get_InPlace(VARIANT_BOOL* inPlace) = 0;
+    virtual HRESULT Normalize() = 0;
+    virtual HRESULT get_IsNormalized(VARIANT_BOOL* normalized) = 0;
+    virtual HRESULT ScaleKernel(double factor) = 0;
+};
+struct IStockConvolutionFilter : IUnknown {
+    static constexpr Guid iid{"4B0CC599-D839-46FD-9865-33BDB167CDC6"};
+    virtual HRESULT put_KernelType(int32_t type) = 0;  // 0 to 25, or -1 for a kernel of one's own
+    virtual HRESULT get_KernelType(int32_t* type) = 0;
+};
+struct IRasterConvolutionFilterImpl : IUnknown {
+    static constexpr Guid iid{"7CA5FE2E-A421-4AC4-A2F4-199320618622"};
+    virtual HRESULT put_FillSingleRing(VARIANT_BOOL single) = 0;  // only NoData next to valid pixels is filled for the sums
+    virtual HRESULT get_FillSingleRing(VARIANT_BOOL* single) = 0;
+};
+
+// Suppresses the speckle of radar images.
+enum SpeckleMethod : int32_t {
+    SpeckleMethodLee = 0,
+    SpeckleMethodEnhancedLee = 1,
+    SpeckleMethodFrost = 2,
+    SpeckleMethodLookWeightedMean = 3,
+    SpeckleMethodGammaMap = 4,
+    SpeckleMethodRefinedLee = 5,  // always works on 7 x 7 pixels
+};
+enum SpeckleNoise : int32_t { MultiplicativeNoise = 0, AdditiveNoise = 1, MixedNoise = 2 };
+struct ISpeckleFilter : IUnknown {
+    static constexpr Guid iid{"CE529581-0814-4970-8D0B-3F48F760FF24"};
+    virtual HRESULT get_FilterType(int32_t* method) = 0;
+    virtual HRESULT put_FilterType(int32_t method) = 0;
+    virtual HRESULT SetSize(int32_t columns, int32_t rows) = 0;
+    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
+    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
+    virtual HRESULT get_NoiseModel(int32_t* model) = 0;
+    virtual HRESULT put_NoiseModel(int32_t model) = 0;
+    virtual HRESULT put_AdditiveNoiseVariance(double variance) = 0;
+    virtual HRESULT get_AdditiveNoiseVariance(double* variance) = 0;
+    virtual HRESULT put_AdditiveNoiseMean(double mean) = 0;
+    virtual HRESULT get_AdditiveNoiseMean(double* mean) = 0;
+    virtual HRESULT put_MultiplicativeNoiseMean(double mean) = 0;
+    virtual HRESULT get_MultiplicativeNoiseMean(double* mean) = 0;
+    virtual HRESULT put_NumberOfLooks(int32_t looks) = 0;
+    virtual HRESULT get_NumberOfLooks(int32_t* looks) = 0;
+    virtual HRESULT put_DampingFactor(double factor) = 0;
+    virtual HRESULT get_DampingFactor(double* factor) = 0;
+};
+struct ISpeckleFilterImpl : IUnknown {
+    static constexpr Guid iid{"4FFA0C66-AE71-40C6-AC57-5DFC653E316E"};
+    virtual HRESULT put_SourcePixelType(int32_t type) = 0;  // 11: real pixels are amplitudes and filtered as their squares
+    virtual HRESULT get_SourcePixelType(int32_t* type) = 0;
+};
+
+// Gives classes of values new values. A class covers its minimum and not its maximum, or, where both are equal, that value.
+struct IRemapFilter : IUnknown {
+    static constexpr Guid iid{"2F07BE89-35D7-4CF3-BE0D-2F13E56948F0"};
+    virtual HRESULT get_ClassCount(int32_t* count) = 0;
+    virtual HRESULT AddClass(double minimum, double maximum, double value) = 0;
+    virtual HRESULT AddNoDataClass(double minimum, double maximum) = 0;
+    virtual HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) = 0;  // NaN stands for NoData
+    virtual HRESULT PutClass(int32_t index, double minimum, double maximum, double value) = 0;
+    virtual HRESULT ClearClasses() = 0;
+    virtual HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) = 0;  // else pixels of no class become NoData
+    virtual HRESULT put_KeepUnmatched(VARIANT_BOOL keep) = 0;
+};
+struct IRemapFilterImpl : IUnknown {
+    static constexpr Guid iid{"020ACCF2-313D-4111-B1A8-D4052DE6BB88"};
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "ComplexToPhase": classes are of phases, not of amplitudes
+    virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+};
+
+// Changes nothing, and counts what passes through.
+struct IStatsHistogramFilter : IUnknown {
+    static constexpr Guid iid{"54806F1A-7EDC-4179-B604-A5B18135C395"};
+    virtual HRESULT get_StatsHistograms(IArray** histograms) = 0;  // an IStatsHistogram a band
+    virtual HRESULT putref_StatsHistograms(IArray* histograms) = 0;
+    virtual HRESULT get_UniqueValues(IUniqueValues** values) = 0;
+    virtual HRESULT putref_UniqueValues(IUniqueValues* values) = 0;
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "ComplexToPhase": statistics are of phases
+    virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+};
+
+namespace classes {
+inline constexpr Guid LutFilter{"E825FC58-151A-4BC6-8AB5-2CC1481FE403"};
+inline constexpr Guid NoDataFilter{"57E02DB1-85BD-454A-ABB9-D16A7F8AE1D2"};
+inline constexpr Guid VEXARasterStretchFilter{"AC99C939-FFE2-41EF-A988-7C879D51E9D1"};
+inline constexpr Guid HistogramSpecification{"B66278B0-8352-499B-AD5C-5140C54EC52F"};
+inline constexpr Guid PansharpeningFilter{"B58B1271-E6FB-4B27-8417-2B8D62D654B0"};
+inline constexpr Guid RasterConvolutionFilter{"040C1C88-9399-4990-AD7B-907FB45757BE"};
+inline constexpr Guid SpeckleFilter{"5FD8DD36-A4B1-484B-8EDA-B3888CB7977D"};
+inline constexpr Guid RemapFilter{"2AA277E1-0772-4941-A322-F07B2B6AE782"};
+inline constexpr Guid StatsHistogramFilter{"02978113-0DE1-47BC-A75B-8DADC902565C"};
+}  // namespace classes
+
+}  // namespace vexa
