@@ -172,6 +172,9 @@ private:
             if (!projection.isIdentity()) box = projected(box, projection, to.leftLongitude);
             else if (!sameTurn) box = folded(box, to.leftLongitude);
         } else {
+            if constexpr (requires { self().state.shape; })
+                if (self().state.shape.kind != ShapeKind::polygon && !projection.isIdentity())  // there may be millions: no copies
+                    return projectPoints(self().state.shape, projection, to.leftLongitude);
             if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
             else if (!sameTurn) take(folded(shape(), to.leftLongitude));
         }

@@ -34,12 +34,13 @@ Box2 folded(const Box2& box, double left) {
     return {box.xMin + turns, box.yMin, box.xMax + turns, box.yMax};
 }
 
+void wrapLongitudes(std::span<Coord> points, double left) {
+    for (Coord& p : points) p.x = wrappedLongitude(p.x, left);
+}
+
 Shape folded(const Shape& polygon, double left) {
     Shape whole = polygon;
-    if (polygon.kind != ShapeKind::polygon) {
-        for (Coord& p : whole.points) p.x = wrappedLongitude(p.x, left);
-        return whole;
-    }
+    if (polygon.kind != ShapeKind::polygon) return wrapLongitudes(whole.points, left), whole;
     double near = left + 180;
     for (size_t i = 0; i < polygon.partCount(); ++i) {
         const std::span<Coord> ring(whole.points.data() + whole.parts[i], polygon.part(i).size());

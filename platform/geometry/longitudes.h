@@ -14,6 +14,7 @@ void unwrapLongitudes(std::span<Coord> line);
 // What has unwrapped longitudes as it lies in the turn that begins at `left`. A polygon is cut where it goes beyond; a box is only
 // moved, so that it keeps its width and may go beyond the turn's end.
 Shape folded(const Shape& shape, double left);
+void wrapLongitudes(std::span<Coord> points, double left);  // of points that have nothing to do with each other
 Box2 folded(const Box2& box, double left);
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 #include "platform/geometry/proj_context.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
 
 namespace vexa {
@@ -37,24 +38,22 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
 }
 
 void transformPoints(PJ* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count) {
-    if (count == 0) return;
-    // A height that isn't there must not take the place with it.
-    std::vector<double> heights;
-    double* const given = z;
-    if (z && std::any_of(z, z + count, [](double height) { return std::isnan(height); })) {
-        heights.assign(z, z + count);
-        for (double& height : heights) height = std::isnan(height) ? 0 : height;
-        z = heights.data();
+    const auto after = [step](double* first, size_t i) { return reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step); };
+    constexpr size_t most = 4096;  // so that what comes back is still at hand when it is looked through
+    for (size_t begin = 0; begin < count; begin += most) {
+        const size_t here = std::min(most, count - begin);
+        double *const xs = after(x, begin), *const ys = after(y, begin), *const zs = z ? z + begin : nullptr;
+        // A height that isn't there must not take the place with it.
+        std::array<double, most> heights;
+        const bool missing = z && std::any_of(zs, zs + here, [](double height) { return std::isnan(height); });
+        if (missing) std::transform(zs, zs + here, heights.begin(), [](double height) { return std::isnan(height) ? 0 : height; });
+        proj_trans_generic(operation, direction == Direction::forward ? PJ_FWD : PJ_INV, xs, step, here, ys, step, here,
+                           missing ? heights.data() : zs, sizeof(double), z ? here : 0, nullptr, 0, 0);
+        for (size_t i = 0; missing && i < here; ++i)
+            if (!std::isnan(zs[i])) zs[i] = heights[i];
+        for (size_t i = 0; i < here; ++i)
+            if (!std::isfinite(*after(xs, i)) || !std::isfinite(*after(ys, i))) *after(xs, i) = *after(ys, i) = nan;
     }
-    proj_errno_reset(operation);
-    proj_trans_generic(operation, direction == Direction::forward ? PJ_FWD : PJ_INV, x, step, count, y, step, count, z, sizeof(double),
-                       z ? count : 0, nullptr, 0, 0);
-    if (!heights.empty())
-        for (size_t i = 0; i < count; ++i)
-            if (!std::isnan(given[i])) given[i] = heights[i];
-    const auto at = [step](double* first, size_t i) -> double& { return *reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step); };
-    for (size_t i = 0; i < count; ++i)
-        if (!std::isfinite(at(x, i)) || !std::isfinite(at(y, i))) at(x, i) = at(y, i) = nan;
 }
 
 void Projection::apply(std::span<Coord> points, double* z, Direction direction) const {
@@ -117,10 +116,35 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
     return result;
 }
 
+namespace {
+
+// Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole they mean
+// little. What was an area must stay one.
+void projectArea(const Projection& projection, std::span<Coord> points, double* z) {
+    const bool degreesToDegrees = projection.from().isGeographic() && projection.to().isGeographic() &&
+                                  projection.from().unitFactor() == projection.to().unitFactor();
+    const std::vector<Coord> old(points.begin(), degreesToDegrees ? points.end() : points.begin());
+    projection.apply(points, z);
+    for (size_t i = 0; i < old.size(); ++i)
+        if (!std::isnan(points[i].x)) points[i].x = std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
+}
+
+}  // namespace
+
+void projectPoints(Shape& shape, const Projection& projection, double leftLongitude) {
+    projection.apply(shape.points, shape.hasZ() ? shape.z.data() : nullptr);
+    if (projection.to().isGeographic() && !projection.isIdentity()) wrapLongitudes(shape.points, leftLongitude);
+}
+
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude) {
     if (projection.isIdentity()) return shape;
+    if (shape.kind != ShapeKind::polygon) {
+        Shape result = shape;
+        projectPoints(result, projection, leftLongitude);
+        return result;
+    }
     const bool toLongitudes = projection.to().isGeographic();
-    const Shape result = moved(shape, [&](std::span<Coord> points, double* z) { projection.apply(points, z); }, toLongitudes);
+    const Shape result = moved(shape, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
     return toLongitudes ? folded(result, leftLongitude) : result;
 }
 
@@ -131,7 +155,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     for (size_t i = 0; i <= steps; ++i)
         for (size_t k = 0; k <= steps; ++k)
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps), std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
-    projection.apply(grid);
+    projectArea(projection, grid, nullptr);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
         for (size_t i = 0; i <= steps; ++i) {

@@ -38,6 +38,7 @@ private:
 using PointMove = std::function<void(std::span<Coord> points, double* z)>;
 Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes = false);
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
+void projectPoints(Shape& shape, const Projection& projection, double leftLongitude = -180);  // in place, point for point
 // The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of longitudes
 // it goes on: from 179 to 181.
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude = -180);

@@ -38,6 +38,15 @@ const Pair pairs[] = {
     {"datum by grid, France", 4275, 0, 4171, 0, {2.35, 48.85}, 0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=hgridshift +grids=ntf_r93.gsb "
      "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
+    {"datum by grid, New Zealand", 4272, 0, 4167, 0, {172.6, -43.5}, 0,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=hgridshift +grids=nzgd2kgrid0005.gsb "
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
+    {"datum by seven parameters, Britain", 27700, 0, 4326, 0, {530000, 180000}, 0,
+     "+proj=pipeline +step +inv +proj=tmerc +lat_0=49 +lon_0=-2 +k=0.9996012717 +x_0=400000 +y_0=-100000 +ellps=airy +step +proj=push +v_3 "
+     "+step +proj=cart +ellps=airy +step +proj=helmert +x=446.448 +y=-125.157 +z=542.06 +rx=0.15 +ry=0.247 +rz=0.842 +s=-20.489 "
+     "+convention=position_vector +step +inv +proj=cart +ellps=WGS84 +step +proj=pop +v_3 +step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
+    {"longitudes from 0 to 360", 4326, 0, 32630, 0, {357.5, 51.5}, 0,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=utm +zone=30 +ellps=WGS84"},
     {"heights above the geoid", 4326, egm96, 4326, heights, {10, 50}, 100,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=vgridshift +grids=egm96_15.gtx +multiplier=1 "
      "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
@@ -60,8 +69,9 @@ TEST(Projection, AgreesWithPlainPipelinesBothWays) {
         EXPECT_NEAR(point.y, expected.xyz.y, pair.tolerance);
         EXPECT_NEAR(z, expected.xyz.z, 1e-4);
         projection.apply(std::span(&point, 1), &z, Direction::inverse);
-        EXPECT_NEAR(point.x, pair.place.x, 1e-5);
-        EXPECT_NEAR(point.y, pair.place.y, 1e-5);
+        const double near = std::fabs(pair.place.y) > 90 ? 2e-3 : 1e-7;
+        EXPECT_NEAR(std::remainder(point.x - pair.place.x, 360), 0, near);
+        EXPECT_NEAR(point.y, pair.place.y, near);
         EXPECT_NEAR(z, pair.z, 1e-4);
     }
 }
@@ -104,6 +114,32 @@ TEST(Projection, FollowsBentEdges) {
     EXPECT_FALSE(ProjectCellSize(width, height, SpatialReference(), SpatialReference::fromCode(4326)));
 }
 
+// What lies across the end of the turn of longitudes or around a pole is still one area.
+TEST(Projection, KeepsAreasWhole) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326), north = SpatialReference::fromCode(3413);
+    const Projection zoneOne(SpatialReference::fromCode(32601), degrees);
+    const Box2 strip{200000, 6000000, 400000, 6010000};  // from 178 east to 179 west
+    const Box2 degreesOfStrip = projected(strip, zoneOne);
+    EXPECT_NEAR(degreesOfStrip.width(), 3.05, 0.05);
+    EXPECT_GT(degreesOfStrip.xMax, 180);
+    const Shape parts = projected(polygonOf(strip), zoneOne), whole = projected(polygonOf(strip), zoneOne, 0);
+    EXPECT_EQ(parts.partCount(), 2u);
+    EXPECT_EQ(whole.partCount(), 1u);
+    EXPECT_NEAR(areaOf(parts), areaOf(whole), 1e-9);
+    EXPECT_NEAR(extentOf(whole).width(), degreesOfStrip.width(), 1e-3);
+
+    const Shape cap = projected(polygonOf({-1e6, -1e6, 1e6, 1e6}), Projection(north, degrees));
+    EXPECT_EQ(extentOf(cap).yMax, 90);
+    EXPECT_TRUE(containsPoint(cap, {-45, 88}) && containsPoint(cap, {135, 82}) && !containsPoint(cap, {0, 70}));
+    EXPECT_EQ(projected(Box2{-1e6, -1e6, 1.5e6, 1e6}, Projection(north, degrees)).yMax, 90);
+
+    const Box2 world{-180, -90, 180, 90};
+    for (const int datum : {4269, 4267}) {
+        EXPECT_NEAR(projected(world, Projection(degrees, SpatialReference::fromCode(datum))).width(), 360, 0.01);
+        EXPECT_NEAR(areaOf(projected(polygonOf(world), Projection(degrees, SpatialReference::fromCode(datum)))), 360 * 180, 10);
+    }
+}
+
 TEST(SpatialReference, TellsWhatItIs) {
     const SpatialReference utm = SpatialReference::fromCode(32633), feet = SpatialReference::fromCode(2263), degrees = SpatialReference::fromCode(4326);
     EXPECT_TRUE(utm.isProjected() && degrees.isGeographic());
@@ -112,6 +148,9 @@ TEST(SpatialReference, TellsWhatItIs) {
     EXPECT_EQ(utm.geographic().code(), 4326);
     EXPECT_TRUE(SpatialReference::fromText(utm.text()).sameAs(utm));
     EXPECT_TRUE(SpatialReference::fromText(utm.prjText()).sameAs(utm));
+    EXPECT_EQ(SpatialReference::fromText(utm.prjText()).code(), 32633);  // though the text doesn't say so
+    const std::string geoid = R"(,VERTCS["EGM96_Geoid",VDATUM["EGM96_Geoid"],PARAMETER["Vertical_Shift",0.0],PARAMETER["Direction",1.0],UNIT["Meter",1.0]])";
+    EXPECT_EQ(SpatialReference::fromText(utm.prjText() + geoid).verticalCode(), egm96);
     EXPECT_FALSE(utm.sameAs(SpatialReference::fromCode(32632)));
     EXPECT_TRUE(SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +type=crs").sameAs(utm));
     const SpatialReference high = degrees.withVertical(egm96);
@@ -120,7 +159,10 @@ TEST(SpatialReference, TellsWhatItIs) {
     EXPECT_TRUE(high.sameAs(degrees, SpatialReference::exceptHeights));
     EXPECT_EQ(SpatialReference::fromText(high.text()).verticalCode(), egm96);
     EXPECT_EQ(high.withVertical(0).code(), 4326);
-    EXPECT_EQ(degrees.withVertical(heights).verticalCode(), heights);
+    for (const SpatialReference& three : {degrees.withVertical(heights), SpatialReference::fromCode(4979)}) {
+        EXPECT_EQ(three.code(), 4326);
+        EXPECT_EQ(three.verticalCode(), heights);
+    }
     EXPECT_NEAR(utm.areaOfUse()->xMin, 12, 1e-6);
     EXPECT_THROW(SpatialReference::fromCode(1), Failure);
     EXPECT_THROW(SpatialReference::fromText("nonsense"), Failure);

@@ -17,7 +17,7 @@ public:
     struct State : ReferenceState {
         void fields(auto& a) {
             // A code says it all; the text is for systems that have none.
-            std::string text = system.code() == 0 ? system.text() : std::string();
+            std::string text = system.code() == 0 || system.verticalCode() == SpatialReference::unnamedHeights ? system.text() : std::string();
             int32_t code = system.code(), vertical = system.verticalCode();
             a("Code", code);
             a("VerticalCode", vertical);
@@ -30,7 +30,7 @@ public:
             a("Tolerance", tolerance);
             a("LeftLongitude", leftLongitude);
             if constexpr (std::remove_cvref_t<decltype(a)>::reading) {
-                if (!text.empty()) system = SpatialReference::fromText(text).withVertical(vertical);
+                if (!text.empty()) system = SpatialReference::fromText(text);
                 else if (code != 0) system = SpatialReference::fromCode(code, vertical);
                 else system = {};
             }

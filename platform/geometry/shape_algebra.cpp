@@ -36,9 +36,21 @@ bool answer(char result) {
     return result == 1;
 }
 
-GEOSCoordSequence* sequence(std::span<const Coord> coords) {
+// Part `i` of a shape, with its heights.
+GEOSCoordSequence* sequence(const Shape& shape, size_t i) {
     static_assert(sizeof(Coord) == 2 * sizeof(double));
-    GEOSCoordSequence* made = GEOSCoordSeq_copyFromBuffer_r(context().handle, &coords.data()->x, static_cast<unsigned>(coords.size()), 0, 0);
+    const std::span<const Coord> coords = shape.part(i);
+    GEOSContextHandle_t geos = context().handle;
+    const auto count = static_cast<unsigned>(coords.size());
+    GEOSCoordSequence* made = nullptr;
+    if (shape.hasZ()) {
+        std::vector<double> triples;
+        const double* z = shape.z.data() + shape.parts[i];
+        for (const Coord p : coords) triples.insert(triples.end(), {p.x, p.y, *z++});
+        made = GEOSCoordSeq_copyFromBuffer_r(geos, triples.data(), count, 1, 0);
+    } else {
+        made = GEOSCoordSeq_copyFromBuffer_r(geos, &coords.data()->x, count, 0, 0);
+    }
     if (!made) complain();
     return made;
 }
@@ -49,20 +61,17 @@ Geometry collect(int type, std::vector<Geometry> parts) {
     return Geometry(required(GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
 }
 
-// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered.
+// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered: GEOS puts right what isn't
+// one outer ring with its holes.
 Geometry areaOfRings(const Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
-    Geometry whole;
-    for (size_t i = 0; i < shape.partCount(); ++i) {
-        const auto ring = shape.part(i);
-        if (ring.size() < 4) continue;
-        GEOSGeometry* shell = required(GEOSGeom_createLinearRing_r(geos, sequence(ring)));
-        Geometry polygon(required(GEOSGeom_createPolygon_r(geos, shell, nullptr, 0)));
-        if (!answer(GEOSisValid_r(geos, polygon.get()))) polygon.reset(required(GEOSMakeValid_r(geos, polygon.get())));
-        if (whole) polygon.reset(required(GEOSSymDifference_r(geos, whole.get(), polygon.get())));
-        whole = std::move(polygon);
-    }
-    return whole ? std::move(whole) : Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
+    std::vector<GEOSGeometry*> rings;
+    for (size_t i = 0; i < shape.partCount(); ++i)
+        if (shape.part(i).size() > 3) rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
+    if (rings.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
+    Geometry polygon(required(GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
+    if (!answer(GEOSisValid_r(geos, polygon.get()))) polygon.reset(required(GEOSMakeValid_r(geos, polygon.get())));
+    return polygon;
 }
 
 Geometry toGeos(const Shape& shape) {
@@ -71,43 +80,60 @@ Geometry toGeos(const Shape& shape) {
     std::vector<Geometry> parts;
     if (shape.kind == ShapeKind::line) {
         for (size_t i = 0; i < shape.partCount(); ++i)
-            if (const auto line = shape.part(i); line.size() > 1) parts.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(line))));
+            if (const auto line = shape.part(i); line.size() > 1) parts.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
         return collect(GEOS_MULTILINESTRING, std::move(parts));
     }
-    for (const Coord p : shape.points) parts.emplace_back(required(GEOSGeom_createPointFromXY_r(geos, p.x, p.y)));
+    for (size_t i = 0; i < shape.points.size(); ++i) {
+        const double xyz[] = {shape.points[i].x, shape.points[i].y, shape.hasZ() ? shape.z[i] : 0};
+        parts.emplace_back(required(GEOSGeom_createPoint_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, xyz, 1, shape.hasZ(), 0))));
+    }
     return collect(GEOS_MULTIPOINT, std::move(parts));
 }
 
-std::vector<Coord> coordsOf(const GEOSGeometry* geometry) {
+// Adds the points of a line, a ring or a single point, as they come or turned round.
+void addPoints(Shape& shape, const GEOSGeometry* geometry, bool turned = false) {
     GEOSContextHandle_t geos = context().handle;
     const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos, geometry);
     unsigned count = 0;
     if (!sequence || !GEOSCoordSeq_getSize_r(geos, sequence, &count)) complain();
-    std::vector<Coord> coords(count);
-    if (count > 0 && !GEOSCoordSeq_copyToBuffer_r(geos, sequence, &coords.data()->x, 0, 0)) complain();
-    return coords;
+    const bool hasZ = GEOSHasZ_r(geos, geometry) == 1;
+    const unsigned width = hasZ ? 3 : 2;
+    std::vector<double> numbers(size_t{count} * width);
+    if (count > 0 && !GEOSCoordSeq_copyToBuffer_r(geos, sequence, numbers.data(), hasZ, 0)) complain();
+    if (hasZ) shape.z.resize(shape.points.size(), std::numeric_limits<double>::quiet_NaN());
+    for (unsigned i = 0; i < count; ++i) {
+        const double* p = &numbers[size_t{turned ? count - 1 - i : i} * width];
+        shape.points.push_back({p[0], p[1]});
+        if (hasZ) shape.z.push_back(p[2]);
+    }
+    if (shape.hasZ()) shape.z.resize(shape.points.size(), std::numeric_limits<double>::quiet_NaN());
 }
 
+void addPart(Shape& shape, const GEOSGeometry* line) {
+    shape.parts.push_back(static_cast<int32_t>(shape.points.size()));
+    addPoints(shape, line);
+}
 void addRing(Shape& shape, const GEOSGeometry* ring, bool clockwise) {
-    std::vector<Coord> coords = coordsOf(ring);
-    if ((signedArea(coords) < 0) != clockwise) std::reverse(coords.begin(), coords.end());
-    shape.addPart(coords);
+    char against = 0;
+    if (!GEOSCoordSeq_isCCW_r(context().handle, GEOSGeom_getCoordSeq_r(context().handle, ring), &against)) complain();
+    shape.parts.push_back(static_cast<int32_t>(shape.points.size()));
+    addPoints(shape, ring, clockwise == (against != 0));
 }
 
 // Takes out of a result all that is of the wanted kind.
 void gather(const GEOSGeometry* geometry, Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
+    if (answer(GEOSisEmpty_r(geos, geometry))) return;
     switch (GEOSGeomTypeId_r(geos, geometry)) {
         case GEOS_POINT:
-            if (!answer(GEOSisEmpty_r(geos, geometry)) && (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint))
-                shape.points.push_back(coordsOf(geometry)[0]);
+            if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint) addPoints(shape, geometry);
             return;
         case GEOS_LINESTRING:
         case GEOS_LINEARRING:
-            if (shape.kind == ShapeKind::line) shape.addPart(coordsOf(geometry));
+            if (shape.kind == ShapeKind::line) addPart(shape, geometry);
             return;
         case GEOS_POLYGON:
-            if (shape.kind != ShapeKind::polygon || answer(GEOSisEmpty_r(geos, geometry))) return;
+            if (shape.kind != ShapeKind::polygon) return;
             addRing(shape, GEOSGetExteriorRing_r(geos, geometry), true);
             for (int i = 0; i < GEOSGetNumInteriorRings_r(geos, geometry); ++i) addRing(shape, GEOSGetInteriorRingN_r(geos, geometry, i), false);
             return;
@@ -172,7 +198,7 @@ bool isSimple(const Shape& shape) {
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto ring = shape.part(i);
         if (ring.size() < 4) return false;
-        const Geometry polygon(required(GEOSGeom_createPolygon_r(geos, required(GEOSGeom_createLinearRing_r(geos, sequence(ring))), nullptr, 0)));
+        const Geometry polygon(required(GEOSGeom_createPolygon_r(geos, required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
         if (!answer(GEOSisValid_r(geos, polygon.get()))) return false;
         area += -signedArea(ring);  // outer rings go clockwise
     }

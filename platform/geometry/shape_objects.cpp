@@ -73,7 +73,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
     HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) override {
         if (!points) return E_POINTER;
         if (!has(first, count)) return E_INVALIDARG;
-        for (int32_t i = 0; i < count; ++i) points[i] = {at(first + i).x, at(first + i).y};
+        std::copy_n(reinterpret_cast<const WKSPoint*>(state.shape.points.data()) + first, count, points);
         return S_OK;
     }
     HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) override {
@@ -142,15 +142,21 @@ private:
         }
         shape.points.insert(shape.points.end(), points.begin(), points.end());
     }
-    template<class P>
-    HRESULT take(int32_t count, const P* points, bool instead) {
+    HRESULT take(int32_t count, const WKSPoint* points, bool instead) {
+        if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
+        return guarded([&] {
+            if (instead) state.shape = {.kind = kind};
+            append({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)}, {});
+        });
+    }
+    HRESULT take(int32_t count, const WKSPointZ* points, bool instead) {
         if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Coord> coords;
             std::vector<double> heights;
             for (int32_t i = 0; i < count; ++i) {
                 coords.push_back({points[i].x, points[i].y});
-                if constexpr (requires { points[i].z; }) heights.push_back(points[i].z);
+                heights.push_back(points[i].z);
             }
             if (instead) state.shape = {.kind = kind};
             append(coords, heights);

@@ -31,6 +31,9 @@ const Nasty nasty[] = {
     {"touching rings", polygon({square(0, 0, 5), square(5, 5, 5)}), "MULTIPOLYGON(((0 0,5 0,5 5,0 5,0 0)),((5 5,10 5,10 10,5 10,5 5)))"},
     {"island in a hole", polygon({square(0, 0, 10), square(1, 1, 8), square(3, 3, 2)}),
      "MULTIPOLYGON(((0 0,10 0,10 10,0 10,0 0),(1 1,9 1,9 9,1 9,1 1)),((3 3,5 3,5 5,3 5,3 3)))"},
+    {"overlapping rings", polygon({square(0, 0, 6), square(3, 3, 6)}),
+     "MULTIPOLYGON(((0 0,6 0,6 3,3 3,3 6,0 6,0 0)),((6 3,9 3,9 9,3 9,3 6,6 6,6 3)))"},
+    {"spike", polygon({{{0, 0}, {10, 0}, {10, 5}, {5, 5}, {5, 9}, {5, 5}, {0, 5}}}), "POLYGON((0 0,10 0,10 5,0 5,0 0))"},
     {"sliver", polygon({{{0, 0}, {10, 0}, {10, 1e-9}, {0, 1e-9}}}), "POLYGON((0 0,10 0,10 1e-9,0 1e-9,0 0))"},
     {"empty", {.kind = ShapeKind::polygon}, "POLYGON EMPTY"},
 };
@@ -86,6 +89,17 @@ TEST(Shape, PutsCrossingRingsRight) {
     EXPECT_LT(signedArea(simple.part(0)), 0);
     EXPECT_NEAR(areaOf(bufferOf(pointShape({1, 1}), 2)), 12.56, 0.1);
     EXPECT_EQ(convexHullOf(simple).points.size(), 5u);
+}
+
+TEST(Shape, KeepsItsHeightsWhenItIsCut) {
+    const Shape slope{.kind = ShapeKind::line, .points = {{0, 0}, {10, 0}}, .z = {0, 100}, .parts = {0}};
+    const Shape piece = intersectionOf(slope, polygonOf({5, -1, 20, 1}));
+    ASSERT_EQ(piece.z.size(), 2u);
+    EXPECT_EQ(heightsOf(piece), std::pair(50.0, 100.0));
+    Shape roof = polygonOf({0, 0, 10, 10});
+    roof.z = {0, 0, 100, 100, 0};
+    EXPECT_EQ(heightsOf(madeSimple(roof)), std::pair(0.0, 100.0));
+    EXPECT_EQ(heightsOf(differenceOf(roof, polygonOf({0, 0, 5, 10}))).second, 100);
 }
 
 TEST(Shape, GetsMoreOrFewerPoints) {

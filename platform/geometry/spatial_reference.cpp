@@ -25,9 +25,19 @@ Context& context() {
     return here;
 }
 
+// The code that the object says, or that of the only registered one that it equals: .prj files say none.
 int codeOf(const PJ* object) {
-    const char* code = object ? proj_get_id_code(object, 0) : nullptr;
-    return code ? std::atoi(code) : 0;
+    if (const char* code = proj_get_id_code(object, 0)) return std::atoi(code);
+    int* confidences = nullptr;
+    PJ_OBJ_LIST* found = proj_identify(context().handle, object, "EPSG", nullptr, &confidences);
+    int code = 0;
+    if (found && proj_list_get_count(found) > 0 && confidences[0] >= 90) {
+        const PjPtr first(proj_list_get(context().handle, found, 0));
+        code = std::atoi(proj_get_id_code(first.get(), 0));
+    }
+    proj_int_list_destroy(confidences);
+    proj_list_destroy(found);
+    return code;
 }
 
 std::string wktOf(const PJ* object, PJ_WKT_TYPE type) {
@@ -80,7 +90,8 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
 
     const PjPtr horizontal = horizontalOf(object.get());
     definition->name = proj_get_name(horizontal.get());
-    definition->code = codeOf(horizontal.get());
+    const PjPtr flat(proj_crs_demote_to_2D(proj, nullptr, horizontal.get()));
+    definition->code = codeOf(flat ? flat.get() : horizontal.get());  // heights have their own
     definition->verticalCode = verticalCode;
     switch (proj_get_type(horizontal.get())) {
         case PJ_TYPE_GEOGRAPHIC_2D_CRS:
@@ -100,6 +111,7 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
     if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
         const PjPtr vertical(proj_crs_get_sub_crs(proj, object.get(), 1));
         if (definition->verticalCode == 0) definition->verticalCode = codeOf(vertical.get());
+        if (definition->verticalCode == 0) definition->verticalCode = unnamedHeights;
         if (const PjPtr axes{proj_crs_get_coordinate_system(proj, vertical.get())})
             proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
     }
@@ -116,22 +128,34 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
     return reference;
 }
 
-// Looking a code up takes a millisecond, and stored shapes come by the thousand with the same few.
-SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
+namespace {
+
+// Working a definition out takes milliseconds, and stored shapes and rasters come by the thousand with the same few.
+template<class Key, class Make>
+SpatialReference remembered(const Key& key, Make&& make) {
     static std::mutex lock;
-    static std::map<std::pair<int, int>, SpatialReference> known;
+    static std::map<Key, SpatialReference> known;
     {
-        std::lock_guard guard(lock);
-        const auto found = known.find({code, verticalCode});
-        if (found != known.end()) return found->second;
+        const std::lock_guard guard(lock);
+        if (const auto found = known.find(key); found != known.end()) return found->second;
     }
-    SpatialReference made = describe(fromAuthority(code).release(), 0);
-    if (verticalCode != 0) made = made.withVertical(verticalCode);  // some codes bring their heights with them
-    std::lock_guard guard(lock);
+    const SpatialReference made = make();
+    const std::lock_guard guard(lock);
     if (known.size() >= 1000) known.clear();
-    return known[{code, verticalCode}] = made;
+    return known[key] = made;
 }
-SpatialReference SpatialReference::fromText(std::string_view text) { return describe(create(std::string(text)).release(), 0); }
+
+}  // namespace
+
+SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
+    return remembered(std::pair(code, verticalCode), [&] {
+        const SpatialReference made = describe(fromAuthority(code).release(), 0);
+        return verticalCode != 0 ? made.withVertical(verticalCode) : made;  // some codes bring their heights with them
+    });
+}
+SpatialReference SpatialReference::fromText(std::string_view text) {
+    return remembered(std::string(text), [&] { return describe(create(std::string(text)).release(), 0); });
+}
 SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return fromText(readFile(path)); }
 
 PJ* SpatialReference::handle() const {
@@ -166,6 +190,7 @@ SpatialReference SpatialReference::withVertical(int verticalCode) const {
     PjPtr flat = horizontalOf(handle());
     if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);
     if (verticalCode == 0) return describe(flat.release(), 0);
+    if (verticalCode == unnamedHeights) fail(E_INVALIDARG, "Heights without a code can't be asked for by one.");
     PjPtr whole;
     if (verticalCode == ellipsoidalHeights) {
         whole.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));

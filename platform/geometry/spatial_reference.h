@@ -22,6 +22,7 @@ public:
 
     // Codes of vertical systems that aren't told by an authority: heights above the ellipsoid.
     static constexpr int ellipsoidalHeights = 115700;
+    static constexpr int unnamedHeights = -1;  // in a vertical system that no registry knows
 
     SpatialReference() = default;
     static SpatialReference fromCode(int code, int verticalCode = 0);   // raises E_INVALIDARG for an unknown code
