@@ -28,6 +28,8 @@ void listClasses(const Arguments&);
 void registerLibrary(const Arguments&);
 void unregisterLibrary(const Arguments&);
 void demo(const Arguments&);
+void rasterInfo(const Arguments&);
+void copyRaster(const Arguments&);
 
 class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;

@@ -11,7 +11,9 @@ namespace {
 
 const host::Command commands[] = {
     {"classes", "", "list the classes that can be created", &host::listClasses},
+    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
+    {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };

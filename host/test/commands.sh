@@ -24,4 +24,28 @@ chmod 500 "$folder/user"
 chmod 700 "$folder/user"
 expect "no such command" 2 'usage: vexa' "$vexa" nonsense
 expect "demo" 0 'pixel' "$vexa" demo
+
+# A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
+python3 - "$folder/ramp.bil" <<'END'
+import array, sys
+open(sys.argv[1], "wb").write(array.array("f", [-9999 if x == 3 == y else x + 100 * y for y in range(30) for x in range(40)]).tobytes())
+open(sys.argv[1][:-3] + "hdr", "w").write("NROWS 30\nNCOLS 40\nNBANDS 1\nNBITS 32\nPIXELTYPE FLOAT\nBYTEORDER I\nLAYOUT BIL\nNODATA -9999\n")
+END
+cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 ramp.bil ramp.tif -stats || exit 1
+expect "info for people" 0 'EPSG:32633' "$vexa" info ramp.tif
+"$vexa" info ramp.tif --json | python3 -c '
+import json, sys
+facts = json.load(sys.stdin)
+wanted = {"columns": 40, "rows": 30, "bands": 1, "pixelType": 9, "noData": -9999, "extent": [500000, 5499700, 500400, 5500000], "cellSize": [10, 10],
+          "reference": "EPSG:32633", "pyramids": 0}
+wrong = {key: facts.get(key) for key in wanted if facts.get(key) != wanted[key]}
+if wrong or facts["statistics"][0]["maximum"] != 2939: sys.exit("info --json answers " + str(wrong or facts["statistics"]))' || wrong=1
+expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
+expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
+expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
+expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
+expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
+expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
+expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
+expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

@@ -1,0 +1,291 @@
+// What a raster is, and copies of it in another form.
+#include "host/command.h"
+
+#include <vexa/events.h>
+#include <vexa/raster_dataset.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <map>
+#include <unistd.h>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+
+const std::map<std::string, rstPixelType> pixelTypes = {{"u1", PT_U1},   {"u2", PT_U2},   {"u4", PT_U4},   {"u8", PT_U8},   {"s8", PT_S8},
+                                                        {"u16", PT_U16}, {"s16", PT_S16}, {"u32", PT_U32}, {"s32", PT_S32}, {"f32", PT_F32},
+                                                        {"f64", PT_F64}};
+const std::map<std::string, rstResamplingTypes> methods = {
+    {"nearest", ResampleNearest}, {"bilinear", ResampleBilinear}, {"cubic", ResampleCubic}, {"majority", ResampleMajority}};
+
+Ref<IWorkspace> folderOf(const std::string& path) {
+    Ref<IWorkspace> workspace;
+    const std::string folder = std::filesystem::absolute(path).parent_path().string();
+    require(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()), "opening " + folder);
+    return workspace;
+}
+Ref<IRasterDataset> open(const std::string& path) {
+    Ref<IRasterDataset> dataset;
+    require(folderOf(path).query<IRasterWorkspace>()->OpenRasterDataset(Bstr(std::filesystem::path(path).filename().string()), dataset.out()), "opening " + path);
+    return dataset;
+}
+
+std::string number(double value) {
+    if (std::isnan(value)) return "null";
+    char text[40];
+    for (int digits = 15; digits <= 17; ++digits) {
+        std::snprintf(text, sizeof text, "%.*g", digits, value);
+        if (std::strtod(text, nullptr) == value) break;
+    }
+    return text;
+}
+template<class Values>
+std::string list(const Values& values) {
+    std::string text = "[";
+    for (const double value : values) text += (text.size() > 1 ? ", " : "") + number(value);
+    return text + "]";
+}
+
+std::string referenceText(ISpatialReference* reference) {
+    int32_t code = 0;
+    Bstr text;
+    require(reference->get_FactoryCode(&code), "reading the reference");
+    if (code > 0) return "EPSG:" + std::to_string(code);
+    require(reference->ExportToText(text.out()), "reading the reference");
+    return text.str();
+}
+
+// A bar on a terminal while the library works; it hears what every host can hear.
+class Bar final : public IRasterStatusEvent {
+public:
+    Bar() {
+        if (!isatty(STDERR_FILENO)) return;
+        const auto status = create<IConnectionPointContainer>(classes::RasterStatus);
+        require(status->FindConnectionPoint(IRasterStatusEvent::iid, point_.out()), "finding the progress events");
+        require(point_->Advise(this, &cookie_), "listening to the progress");
+    }
+    ~Bar() {
+        if (point_) point_->Unadvise(cookie_);
+    }
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        *out = id == IUnknown::iid || id == IRasterStatusEvent::iid ? this : nullptr;
+        return *out ? S_OK : E_NOINTERFACE;
+    }
+    ULONG AddRef() override { return 2; }  // it lives as long as its block
+    ULONG Release() override { return 1; }
+
+    HRESULT Start(int32_t minimum, int32_t maximum) override { return first_ = minimum, last_ = maximum, S_OK; }
+    HRESULT Step(int32_t position) override {
+        const int filled = last_ > first_ ? static_cast<int>(40.0 * (position - first_) / (last_ - first_)) : 0;
+        std::fprintf(stderr, "\r[%-40s]", std::string(static_cast<size_t>(std::clamp(filled, 0, 40)), '#').c_str());
+        return S_OK;
+    }
+    HRESULT Stop() override {
+        std::fprintf(stderr, "\r%-42s\r", "");
+        return S_OK;
+    }
+
+private:
+    Ref<IConnectionPoint> point_;
+    uint32_t cookie_ = 0;
+    int32_t first_ = 0, last_ = 0;
+};
+
+struct Facts {
+    int32_t columns = 0, rows = 0, bands = 0, pyramids = 0;
+    rstPixelType type = 0;
+    std::string format, compression, reference;
+    double extent[4] = {}, cell[2] = {};
+    std::vector<double> noData;             // one for each band; not-a-number where there is none
+    std::vector<std::vector<double>> statistics;  // minimum, maximum, mean, standard deviation; empty where none are stored
+};
+
+Facts factsOf(const Ref<IRasterDataset>& dataset) {
+    Facts facts;
+    Bstr text;
+    require(dataset->get_Format(text.out()), "reading the format");
+    facts.format = text.str();
+    require(dataset->get_CompressionType(text.out()), "reading the compression");
+    facts.compression = text.str();
+
+    const auto bands = dataset.query<IRasterBandCollection>();
+    require(bands->get_Count(&facts.bands), "counting the bands");
+    const auto properties = dataset.query<IRasterKeyProperties>();
+    for (int32_t i = 0; i < facts.bands; ++i) {
+        Ref<IRasterBand> band;
+        VARIANT noData;
+        require(bands->Item(i, band.out()), "reading a band");
+        const auto shape = band.query<IRasterProps>();
+        if (i == 0) {
+            Ref<IPnt> cell;
+            require(shape->get_Width(&facts.columns), "reading the size");
+            require(shape->get_Height(&facts.rows), "reading the size");
+            require(shape->get_PixelType(&facts.type), "reading the pixel type");
+            require(shape->MeanCellSize(cell.out()), "reading the cell size");
+            cell->get_X(&facts.cell[0]);
+            cell->get_Y(&facts.cell[1]);
+            require(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
+        }
+        require(shape->get_NoDataValue(&noData), "reading the NoData value");
+        facts.noData.push_back(noData.vt == VT_R8 ? noData.r8 : std::nan(""));
+        std::vector<double> numbers;
+        for (const char* name : {"STATISTICS_MINIMUM", "STATISTICS_MAXIMUM", "STATISTICS_MEAN", "STATISTICS_STDDEV"}) {
+            VARIANT value;
+            if (properties->GetBandProperty(Bstr(name), i, &value) != S_OK) break;
+            numbers.push_back(std::strtod(bstrToUtf8(value.text).c_str(), nullptr));
+            VariantClear(&value);
+        }
+        facts.statistics.push_back(numbers.size() == 4 ? numbers : std::vector<double>());
+    }
+
+    const auto place = dataset.query<IGeoDataset>();
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+    require(place->get_Extent(extent.out()), "reading the extent");
+    require(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]), "reading the extent");
+    require(place->get_SpatialReference(reference.out()), "reading the reference");
+    facts.reference = referenceText(reference.get());
+    return facts;
+}
+
+std::string nameOf(rstPixelType type) {
+    for (const auto& [name, code] : pixelTypes)
+        if (code == type) return name;
+    return std::to_string(type);
+}
+
+Ref<ISpatialReference> referenceNamed(const std::string& text) {
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    Ref<ISpatialReference> reference;
+    if (std::filesystem::exists(text)) require(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
+    else require(factory->CreateFromText(Bstr(text), reference.out()), "reading the reference \"" + text + "\"");
+    return reference;
+}
+
+std::vector<double> numbersIn(const std::string& key, const std::string& text, size_t least, size_t most) {
+    std::vector<double> numbers;
+    for (const char* at = text.c_str(); *at;) {
+        char* end = nullptr;
+        numbers.push_back(std::strtod(at, &end));
+        if (end == at || (*end && *end != ',')) throw Usage(key + " takes numbers with commas between them");
+        at = *end ? end + 1 : end;
+    }
+    if (numbers.size() < least || numbers.size() > most) throw Usage(key + " takes " + std::to_string(most) + " numbers");
+    return numbers;
+}
+
+template<class Value>
+Value choice(const std::map<std::string, Value>& choices, const std::string& key, const std::string& text) {
+    const auto found = choices.find(text);
+    if (found != choices.end()) return found->second;
+    std::string all;
+    for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
+    throw Usage(key + " is one of " + all);
+}
+
+// Reference first, then the area, then the cells: each follows from the ones before where it isn't given.
+void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>& options) {
+    const auto given = [&](const char* key) { return options.count(key) > 0; };
+    const auto properties = raster.query<IRasterProps>();
+    if (given("pixeltype")) require(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))), "setting the pixel type");
+    if (given("resampling")) require(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))), "setting the resampling");
+    if (!given("reference") && !given("extent") && !given("cellsize")) return;
+
+    Ref<ISpatialReference> reference;
+    if (given("reference")) {
+        reference = referenceNamed(options.at("reference"));
+        require(properties->put_SpatialReference(reference.get()), "projecting the raster");
+    }
+    require(properties->get_SpatialReference(reference.out()), "reading the reference");
+    double cell[2];
+    if (given("cellsize")) {
+        const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
+        cell[0] = numbers.front(), cell[1] = numbers.back();
+        if (!(cell[0] > 0 && cell[1] > 0)) throw Usage("cells have a size above 0");
+    } else {
+        const auto analysis = raster.query<IRasterAnalysisProps>();
+        require(analysis->get_PixelWidth(&cell[0]), "reading the cell size");
+        require(analysis->get_PixelHeight(&cell[1]), "reading the cell size");
+    }
+    Ref<IEnvelope> extent;
+    double box[4];
+    require(properties->get_Extent(extent.out()), "reading the extent");
+    require(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    if (given("extent")) {
+        const auto numbers = numbersIn("extent", options.at("extent"), 4, 4);
+        std::copy(numbers.begin(), numbers.end(), box);
+        if (!(box[2] > box[0] && box[3] > box[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+    }
+    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])), rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
+    if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
+    // Whole cells, from the upper left corner on.
+    require(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
+    require(extent->putref_SpatialReference(reference.get()), "setting the extent");
+    require(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
+    require(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");
+    require(properties->put_Extent(extent.get()), "setting the extent");
+}
+
+}  // namespace
+
+void rasterInfo(const Arguments& arguments) {
+    if (arguments.words.size() != 1) throw Usage("one raster is needed");
+    const Facts facts = factsOf(open(arguments.words[0]));
+    if (arguments.json) {
+        const bool noData = std::any_of(facts.noData.begin(), facts.noData.end(), [](double value) { return !std::isnan(value); });
+        std::printf("{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %d, \"noData\": %s, \"extent\": %s, \"cellSize\": %s, \"reference\": %s, "
+                    "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
+                    facts.columns, facts.rows, facts.bands, facts.type, !noData ? "null" : facts.noData.size() == 1 ? number(facts.noData[0]).c_str() : list(facts.noData).c_str(),
+                    list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(), facts.pyramids, host::quoted(facts.format).c_str(),
+                    host::quoted(facts.compression).c_str());
+        for (size_t i = 0; i < facts.statistics.size(); ++i) {
+            const auto& s = facts.statistics[i];
+            if (i > 0) std::printf(", ");
+            if (s.empty()) std::printf("null");
+            else std::printf("{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s}", number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
+        }
+        std::printf("]}\n");
+        return;
+    }
+    std::printf("%s\n", arguments.words[0].c_str());
+    std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ", facts.compression.c_str());
+    std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands, facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
+    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(), number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
+    std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
+    std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
+    std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
+    for (size_t i = 0; i < facts.statistics.size(); ++i) {
+        std::printf("  band %-6zu ", i + 1);
+        if (!std::isnan(facts.noData[i])) std::printf(" NoData %s", number(facts.noData[i]).c_str());
+        if (const auto& s = facts.statistics[i]; !s.empty()) std::printf(" from %s to %s, mean %s, deviation %s", number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
+        std::printf("\n");
+    }
+}
+
+void copyRaster(const Arguments& arguments) {
+    if (arguments.words.size() < 2) throw Usage("a source and a target are needed");
+    std::map<std::string, std::string> options;
+    for (size_t i = 2; i < arguments.words.size(); ++i) {
+        const std::string& word = arguments.words[i];
+        const size_t equals = word.find('=');
+        const std::string key = word.substr(0, equals);
+        constexpr const char* keys[] = {"format", "pixeltype", "extent", "cellsize", "reference", "resampling"};
+        if (equals == std::string::npos || std::find(std::begin(keys), std::end(keys), key) == std::end(keys)) throw Usage("\"" + word + "\" is none of the options");
+        options[key] = word.substr(equals + 1);
+    }
+    const std::string& target = arguments.words[1];
+    Ref<IRaster> raster;
+    require(open(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
+    shape(raster, options);
+    const Bar bar;
+    Ref<IDataset> saved;
+    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folderOf(target).get(), Bstr(options["format"]), saved.out()),
+            "saving " + target);
+    if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(target).c_str());
+}
+
+}  // namespace host
