@@ -1,6 +1,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/text.h"
+#include "platform/core/progress.h"
 #include "server/connection_points.h"
 
 #include <gtest/gtest.h>
@@ -140,6 +141,7 @@ TEST(ConnectionHelper, HearsForItsOwnerWithoutHoldingIt) {
     const Ref<Listener> owner = make<Listener>();
     IUnknown* target = static_cast<IRasterStatusEvent*>(owner.get());
     EXPECT_EQ(helper->Connect(target, IRasterStatusEvent::iid, target), E_UNEXPECTED);
+    EXPECT_EQ(helper->Connect(target, IRasterStatusEvent2::iid, status.get()), E_NOINTERFACE) << "another helper hears those";
     ASSERT_EQ(helper->Connect(target, IRasterStatusEvent::iid, status.get()), S_OK);
     EXPECT_EQ(helper->Connect(target, IRasterStatusEvent::iid, status.get()), E_UNEXPECTED);
     EXPECT_EQ(owner->references(), 1u);
@@ -150,6 +152,50 @@ TEST(ConnectionHelper, HearsForItsOwnerWithoutHoldingIt) {
     status->FireStep(4);
     EXPECT_EQ(owner->story.size(), 1u);
     EXPECT_EQ(helper.query<IRasterStatusEvent>()->Stop(), E_UNEXPECTED);
+}
+
+TEST(Progress, BelongsToTheOuterOperation) {
+    const auto status = create<IRasterStatus>(classes::RasterStatus);
+    const auto point = pointOf<IRasterStatusEvent>(status);
+    const Ref<Listener> listener = make<Listener>();
+    const uint32_t cookie = listen(point, listener);
+    {
+        RasterStatusHelper outer;
+        outer.FireStart(4);
+        outer.FireSteps(2);
+        {
+            RasterStatusHelper inner;
+            inner.FireStart(1000);
+            inner.FireSteps(900);
+            listener->answer = S_FALSE;
+            EXPECT_TRUE(inner.IsCancelled()) << "it is asked all the same";
+            listener->answer = S_OK;
+        }
+        status.query<IRasterStatus3>()->put_Suppressed(VARIANT_TRUE);
+        EXPECT_NO_THROW(outer.FireSteps()) << "silence is no wish to stop";
+        status.query<IRasterStatus3>()->put_Suppressed(VARIANT_FALSE);
+        outer.FireSteps();
+    }
+    EXPECT_EQ(listener->story, (std::vector<std::string>{"start", "step 100", "step 100", "step 100", "step 200", "stop"}));
+    point->Unadvise(cookie);
+}
+
+TEST(Progress, StopsWorkersWhileTheirCallerWaits) {
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    RasterStatusHelper status(cancel.get());
+    status.FireStart(1000000);
+    std::vector<std::future<void>> workers;
+    for (int i = 0; i < 3; ++i)
+        workers.push_back(std::async(std::launch::async, [&] {
+            for (;;) status.FireSteps(0);
+        }));
+    EXPECT_FALSE(status.IsCancelled());
+    cancel->Cancel();
+    for (auto& worker : workers) {
+        status.await(worker);
+        EXPECT_THROW(worker.get(), Failure);
+    }
+    EXPECT_THROW(status.FireSteps(), Failure);
 }
 
 }  // namespace

@@ -92,6 +92,8 @@ public:
         if (!container) return E_UNEXPECTED;
         Ref<IConnectionPoint> point;
         if (const HRESULT found = container->FindConnectionPoint(eventId, point.out()); failed(found)) return found;
+        if constexpr (!requires { Self::eventsOfOthers; })
+            if (eventId != Event::iid) return E_NOINTERFACE;  // its calls would be taken for ours
         void* owner = nullptr;
         if (failed(target->QueryInterface(eventId, &owner))) return E_NOINTERFACE;
         target_ = static_cast<Event*>(owner);
@@ -167,6 +169,7 @@ class ERasterStatusHelper final : public ConnectionHelper<ERasterStatusHelper, I
 public:
     static constexpr Guid clsid = classes::ERasterStatusHelper;
     static constexpr auto className = "ERasterStatusHelper";
+    static constexpr bool eventsOfOthers = true;  // the caller knows the interface's id
     HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::First, a, b, c, d); }
     HRESULT Second(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::Second, a, b, c, d); }
     HRESULT Third(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::Third, a, b, c, d); }

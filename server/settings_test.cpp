@@ -3,8 +3,8 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
-#include "platform/core/progress.h"
 #include "platform/core/settings.h"
+#include "platform/core/trace.h"
 #include "server/raster_log.h"
 #include "server/registration.h"
 
@@ -16,7 +16,6 @@
 #include <fstream>
 #include <sys/resource.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 namespace vexa {
@@ -41,6 +40,8 @@ TEST_F(Lasting, SettingsAreReadAndOverridden) {
     setenv("VEXA_Limit", "9", 1);
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 9u);
     unsetenv("VEXA_Limit");
+    replaceFile(settingsFolder() + "/settings.json", R"({"keys": {"Software": {"keys": {"VEXA": {"keys": {"Raster": {"values": {"Limit": 8}}}}}}}})");
+    EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u) << "people write numbers without quotes";
     EXPECT_EQ(GetRegInt("Software\\Other", "Limit", 3), 3);
     EXPECT_THROW(changeSettings(SettingsScope::user, [](SettingsKey& root) {
         root.keys.clear();
@@ -124,49 +125,57 @@ TEST_F(Lasting, FilesAreWholeOrUntouched) {
     EXPECT_EQ(reserveNameBeside(folder + "/third.txt"), folder + "/third_2.txt");
 }
 
-TEST_F(Lasting, TheLogIsDecidedOnceForEachProcess) {
-    const auto logOf = [&](auto prepare, const std::string& name) {
-        const pid_t process = fork();
-        if (process == 0) {
-            prepare();
-            WriteRasterLog("hello", "x");
-            WriteRasterLog("again");
-            _exit(0);
-        }
-        waitpid(process, nullptr, 0);
-        std::string text;
-        readFileIfThere(folder + "/" + name + "_" + std::to_string(process) + ".txt", text);
-        return text;
-    };
-    EXPECT_EQ(logOf([] {}, "trace"), "");
-    const std::string log = logOf([&] { setenv("RASTER_LOG_FILE", (folder + "/trace.txt").c_str(), 1); }, "trace");
-    EXPECT_EQ(log.substr(20), "][x]: hello\n" + log.substr(32, 20) + "]: again\n");
-    EXPECT_NE(logOf([&] {
-        makeFolders(settingsFolder());
-        replaceFile(settingsFolder() + "/enable_log", folder + "/other.txt\n");
-    }, "other"), "");
+// What `work` writes in a process of its own to the log NAME.txt in the folder.
+template<class Work>
+std::string logOf(const std::string& folder, const std::string& name, Work&& work) {
+    const pid_t process = fork();
+    if (process == 0) {
+        work();
+        _exit(0);
+    }
+    waitpid(process, nullptr, 0);
+    std::string text;
+    readFileIfThere(folder + "/" + name + "_" + std::to_string(process) + ".txt", text);
+    return text;
 }
 
-TEST(Progress, StopsAllThreadsWhenTheHostSaysSo) {
-    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
-    RasterStatusHelper status(cancel.get());
-    status.FireStart(1000000);
-    std::atomic<int> stopped = 0;
-    std::vector<std::thread> workers;
-    for (int i = 0; i < 3; ++i)
-        workers.emplace_back([&] {
-            try {
-                for (;;) status.advance(0);
-            } catch (const Failure& failure) {
-                stopped += failure.code() == E_CANCELLED;
-            }
-        });
-    status.advance(10000);
-    EXPECT_FALSE(status.cancelled());
-    cancel->Cancel();
-    EXPECT_THROW(status.advance(10000), Failure);
-    for (auto& worker : workers) worker.join();
-    EXPECT_EQ(stopped, 3);
+TEST_F(Lasting, TheLogIsDecidedOnceForEachProcess) {
+    const auto writeTwo = [] {
+        WriteRasterLog("hello", "x");
+        WriteRasterLog("again");
+    };
+    EXPECT_EQ(logOf(folder, "trace", writeTwo), "");
+    const std::string log = logOf(folder, "trace", [&] {
+        setenv("RASTER_LOG_FILE", (folder + "/trace.txt").c_str(), 1);
+        writeTwo();
+    });
+    EXPECT_EQ(log.substr(20), "][x]: hello\n" + log.substr(32, 20) + "]: again\n");
+    EXPECT_NE(logOf(folder, "other", [&] {
+        makeFolders(settingsFolder());
+        replaceFile(settingsFolder() + "/enable_log", folder + "/other.txt\n");
+        writeTwo();
+    }), "");
+}
+
+TEST_F(Lasting, TracesWhatIsWantedAndMakesNoOtherText) {
+    const auto run = [](const char* level) {
+        setenv("VEXA_TraceLevel", level, 1);
+        const Trace job(5, "Registration.Run", [] { return std::string("Run 2 images."); });
+        const Trace step(100, "Registration.Step", []() -> std::string { throw std::logic_error("nobody asked"); });
+        job.parameters("name", "a.tif", "count", 2);
+    };
+    setenv("VEXA_TraceFile", (folder + "/steps.txt").c_str(), 1);
+    EXPECT_EQ(logOf(folder, "steps", [&] { run("4"); }), "");
+    const std::string log = logOf(folder, "steps", [&] { run("99"); });
+    EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 2);
+    EXPECT_NE(log.find("][Raster.Registration.Run]: Begin function: Run 2 images.\n"), std::string::npos);
+    EXPECT_NE(log.find("][Raster.Registration.Run]: End function: Run 2 images. ("), std::string::npos);
+    const std::string all = logOf(folder, "steps", [&] {
+        setenv("VEXA_TraceLevel", "200", 1);
+        Trace(200, "Registration.Run", [] { return std::string("Run."); }).parameters("name", "a.tif", "count", 2);
+    });
+    EXPECT_NE(all.find("]: Input parameters: { \"name\": \"a.tif\", \"count\": 2 }.\n"), std::string::npos);
+    unsetenv("VEXA_TraceFile");
 }
 
 }  // namespace

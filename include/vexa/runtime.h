@@ -19,7 +19,7 @@ HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId);
 
 // Loads the raster library at `path`; its classes can then be created whether they are registered or not.
 HRESULT LoadServer(const char* path);
-// Unloads the servers that say that nothing of theirs is alive.
+// Unloads the servers that say that nothing of theirs is alive. Call it when no other thread is making or releasing objects.
 HRESULT FreeUnusedServers();
 
 HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out);  // S_FALSE and null when there is none; takes it off the thread

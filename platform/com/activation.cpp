@@ -6,56 +6,51 @@
 #include <algorithm>
 #include <cstdio>
 #include <mutex>
-#include <vector>
 
 namespace vexa {
 namespace {
 
-std::mutex serversLock;
-std::vector<const ClassSource*>& servers() {
-    static auto& all = *new std::vector<const ClassSource*>;  // libraries detach after our own static objects are gone
-    return all;
-}
-
-std::vector<const ClassSource*> serversNow() {
-    std::lock_guard lock(serversLock);
-    return servers();
-}
+// The libraries that are loaded, as a list that is walked without a lock: objects are made all the time, libraries come and go
+// a few times in a life.
+constinit std::atomic<ClassSource*> firstServer = nullptr;
+constinit std::mutex changingServers;
 
 }  // namespace
 
 Ref<IClassFactory> loadedClass(const Guid& classId) {
     Ref<IClassFactory> factory;
     if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
-    for (const ClassSource* server : serversNow())
+    for (const ClassSource* server = firstServer; server; server = server->next)
         if (succeeded(server->find(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
     return factory;
 }
 
 Ref<IUnknown> newOfType(std::string_view typeName) {
     IClassFactory* factory = ClassEntry::findType(typeName);
-    for (const ClassSource* server : serversNow())
-        if (!factory) factory = server->findType(typeName);
+    for (const ClassSource* server = firstServer; server && !factory; server = server->next) factory = server->findType(typeName);
     if (!factory) fail(E_FAIL, "The type " + std::string(typeName) + " isn't known.");
     Ref<IUnknown> object;
     check(factory->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())));
     return object;
 }
 
-void attachServer(const ClassSource* source) {
-    std::lock_guard lock(serversLock);
-    servers().push_back(source);
+void attachServer(ClassSource* source) {
+    std::lock_guard lock(changingServers);
+    source->next = firstServer.load();
+    firstServer = source;
 }
-void detachServer(const ClassSource* source) {
-    std::lock_guard lock(serversLock);
-    std::erase(servers(), source);
+void detachServer(ClassSource* source) {
+    std::lock_guard lock(changingServers);
+    std::atomic<ClassSource*>* at = &firstServer;
+    while (*at && *at != source) at = &at->load()->next;
+    if (*at) *at = source->next.load();
 }
 
 HRESULT ListClasses(ClassVisitor visit, void* data) {
     if (!visit) return E_POINTER;
     return guarded([&] {
         ClassEntry::list(visit, data);
-        for (const ClassSource* server : serversNow()) server->list(visit, data);
+        for (const ClassSource* server = firstServer; server; server = server->next) server->list(visit, data);
     });
 }
 

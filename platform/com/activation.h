@@ -7,6 +7,7 @@
 
 #include "platform/com/error.h"
 
+#include <atomic>
 #include <string>
 
 namespace vexa {
@@ -16,9 +17,10 @@ struct ClassSource {
     HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
     IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
     void (*list)(ClassVisitor visit, void* data);
+    std::atomic<ClassSource*> next = nullptr;                          // the platform's
 };
-void attachServer(const ClassSource* source);
-void detachServer(const ClassSource* source);
+void attachServer(ClassSource* source);
+void detachServer(ClassSource* source);
 
 // The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make such.
 Ref<IClassFactory> loadedClass(const Guid& classId);

@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    static constexpr ClassSource source{&find, &ClassEntry::findType, &ClassEntry::list};
+    static inline constinit ClassSource source{&find, &ClassEntry::findType, &ClassEntry::list};
 };
 
 }  // namespace vexa

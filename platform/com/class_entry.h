@@ -69,9 +69,9 @@ public:
         AddRef();
         return S_OK;
     }
-    // The entry lives as long as the library; the count only answers those who look at it.
-    ULONG AddRef() override { return ++references_; }
-    ULONG Release() override { return --references_; }
+    // The entry lives as long as the library. It counts nobody: threads that make objects would wait for each other.
+    ULONG AddRef() override { return 2; }
+    ULONG Release() override { return 1; }
 
     HRESULT CreateInstance(IUnknown* outer, const Guid& id, void** out) override {
         return vexa::guarded([&] { return facts_.perThread ? shareInstance(outer, id, out) : newInstance(outer, id, out); });
@@ -147,7 +147,6 @@ private:
     static inline thread_local ThreadInstances* threadInstances = nullptr;
 
     Facts facts_;
-    std::atomic<uint32_t> references_ = 1;
 };
 
 template<class T>

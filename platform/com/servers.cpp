@@ -59,11 +59,15 @@ HRESULT LoadServer(const char* path) {
 
 HRESULT FreeUnusedServers() {
     return guarded([&] {
-        std::lock_guard guard(lock);
-        std::erase_if(loaded(), [](void* library) {
+        std::unique_lock guard(lock);
+        std::vector<void*> libraries = std::exchange(loaded(), {});
+        guard.unlock();  // a library that is asked lets go of the thread's objects, and those may make others
+        std::erase_if(libraries, [](void* library) {
             const auto canUnload = reinterpret_cast<CanUnload>(dlsym(library, "DllCanUnloadNow"));
             return canUnload && canUnload() == S_OK && dlclose(library) == 0;
         });
+        guard.lock();
+        loaded().insert(loaded().end(), libraries.begin(), libraries.end());
     });
 }
 

@@ -4,10 +4,16 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
-constexpr int64_t steps = 200;
+constexpr int32_t steps = 200;
+
+// How far the run of this thread is, or -1. An operation that another one calls leaves the progress to that, and tells its
+// position again when it asks whether to go on.
+thread_local int32_t runPosition = -1;
 
 class TrackCancel final : public Object<TrackCancel, ITrackCancel> {
 public:
@@ -36,44 +42,51 @@ RasterStatusHelper::RasterStatusHelper(ITrackCancel* cancel) : cancel_(cancel) {
         factory->CreateInstance(nullptr, IRasterStatus::iid, reinterpret_cast<void**>(status_.out()));
 }
 
-RasterStatusHelper::~RasterStatusHelper() {
-    if (started_) status_->FireStop();
-}
-
 void RasterStatusHelper::FireStart(int64_t total, std::string_view message) {
+    Reset();
     total_ = total;
-    done_ = 0;
-    told_ = -1;
     if (!message.empty()) FireMessage(message);
-    // An operation inside another leaves the progress to that.
-    started_ = status_ && status_->FireStart(0, steps) == S_OK;
+    leads_ = status_ && status_->FireStart(0, steps) == S_OK;
+    if (leads_) runPosition = 0;
 }
 
 void RasterStatusHelper::FireMessage(std::string_view message) {
     if (const auto texts = status_.query<IRasterStatus2>()) texts->FireMessage(Bstr(message));
 }
 
-void RasterStatusHelper::FirePosition(int64_t done) {
-    if (std::this_thread::get_id() == owner_) ask(done);
+void RasterStatusHelper::Reset() {
+    done_ = 0;
+    cancelled_ = false;
+    told_ = -1;
+    if (!std::exchange(leads_, false)) return;
+    runPosition = -1;
+    status_->FireStop();
+}
+
+int32_t RasterStatusHelper::position() const {
+    return total_ > 0 ? static_cast<int32_t>(std::clamp<int64_t>(done_ * steps / total_, 0, steps)) : 0;
+}
+
+void RasterStatusHelper::checkpoint() {
+    if (std::this_thread::get_id() == owner_ && (position() != told_ || Clock::now() - asked_ >= pause)) ask();
     if (cancelled_) fail(E_CANCELLED, "The operation was cancelled.");
 }
 
-bool RasterStatusHelper::cancelled() {
-    if (std::this_thread::get_id() == owner_) ask(done_);
+bool RasterStatusHelper::IsCancelled() {
+    if (std::this_thread::get_id() == owner_) ask();
     return cancelled_;
 }
 
-void RasterStatusHelper::ask(int64_t done) {
-    const int64_t position = total_ > 0 ? std::min(steps, done * steps / total_) : 0;
-    if (position == told_ && total_ > 0) return;
-    told_ = position;
-    VARIANT_BOOL goOn = VARIANT_TRUE;
-    if (cancel_) cancel_->Continue(&goOn);
-    if (!goOn || (status_ && status_->FireStep(static_cast<int32_t>(position)) != S_OK)) cancelled_ = true;
-    if (const auto asking = status_.query<IRasterStatus2>(); asking && !cancelled_) {
-        asking->FireContinue(&goOn);
-        if (!goOn) cancelled_ = true;
-    }
+void RasterStatusHelper::ask() {
+    asked_ = Clock::now();
+    told_ = position();
+    if (leads_) runPosition = told_;
+    VARIANT_BOOL goOn = VARIANT_TRUE, silent = VARIANT_FALSE;
+    if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) cancelled_ = true;
+    if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);
+    if (!status_ || silent || cancelled_) return;  // a silenced status object answers as if everybody wanted to stop
+    if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) cancelled_ = true;
+    if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn) cancelled_ = true;
 }
 
 }  // namespace vexa

@@ -32,7 +32,8 @@ std::string_view firstOf(std::string_view& path) {
 SettingsKey fromJsonTree(const Json& json) {
     SettingsKey key;
     if (json.contains("values"))
-        for (const auto& [name, value] : json["values"].items()) key.values[name] = value.get<std::string>();
+        for (const auto& [name, value] : json["values"].items())
+            key.values[name] = value.is_string() ? value.get<std::string>() : value.dump();  // people write numbers as such
     if (json.contains("keys"))
         for (const auto& [name, below] : json["keys"].items()) key.keys[name] = fromJsonTree(below);
     return key;
@@ -45,7 +46,17 @@ Json toJsonTree(const SettingsKey& key) {
     return json;
 }
 
-std::string fileOf(SettingsScope scope) { return settingsFolder(scope) + "/settings.json"; }
+// Empty when the process has no home, as services may.
+std::string folderOf(SettingsScope scope) {
+    if (const std::string root = environment("VEXA_SETTINGS"); !root.empty())
+        return root + (scope == SettingsScope::user ? "/user" : "/machine");
+    if (scope == SettingsScope::machine) return "/etc/vexa";
+    if (const std::string folder = environment("XDG_CONFIG_HOME"); !folder.empty()) return folder + "/vexa";
+    const std::string home = environment("HOME");
+    return home.empty() ? "" : home + "/.config/vexa";
+}
+
+constexpr char fileName[] = "/settings.json";
 
 std::shared_ptr<const SettingsKey> parse(const std::string& path) {
     std::string text;
@@ -96,19 +107,15 @@ bool SettingsKey::remove(std::string_view path) {
 }
 
 std::string settingsFolder(SettingsScope scope) {
-    if (const std::string root = environment("VEXA_SETTINGS"); !root.empty())
-        return root + (scope == SettingsScope::user ? "/user" : "/machine");
-    if (scope == SettingsScope::machine) return "/etc/vexa";
-    if (const std::string folder = environment("XDG_CONFIG_HOME"); !folder.empty()) return folder + "/vexa";
-    const std::string home = environment("HOME");
-    if (home.empty()) fail(E_FAIL, "There is no home folder to keep settings in.");
-    return home + "/.config/vexa";
+    std::string folder = folderOf(scope);
+    if (folder.empty()) fail(E_FAIL, "There is no home folder to keep settings in.");
+    return folder;
 }
 
 std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
     static std::mutex lock;
     static Known known[2];
-    const std::string path = fileOf(scope);
+    const std::string folder = folderOf(scope), path = folder.empty() ? "" : folder + fileName;
     std::lock_guard guard(lock);
     Known& last = known[scope == SettingsScope::machine];
     struct stat info{};
@@ -120,11 +127,12 @@ std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
 }
 
 void changeSettings(SettingsScope scope, const std::function<void(SettingsKey&)>& change) {
-    makeFolders(settingsFolder(scope), scope == SettingsScope::user ? 0700 : 0755);
-    const FileLock turn(settingsFolder(scope) + "/settings.lock");
-    SettingsKey tree = *parse(fileOf(scope));
+    const std::string folder = settingsFolder(scope);
+    makeFolders(folder, scope == SettingsScope::user ? 0700 : 0755);
+    const FileLock turn(folder + "/settings.lock");
+    SettingsKey tree = *parse(folder + fileName);
     change(tree);
-    replaceFile(fileOf(scope), toJsonTree(tree).dump(1) + "\n");
+    replaceFile(folder + fileName, toJsonTree(tree).dump(1) + "\n");
 }
 
 std::optional<std::string> setting(std::string_view path, std::string_view name) {
@@ -144,7 +152,7 @@ std::optional<std::string> setting(std::string_view path, std::string_view name)
 int32_t GetRegInt(std::string_view path, std::string_view name, int32_t otherwise) {
     int64_t value = otherwise;
     if (const auto text = setting(path, name)) readInteger(*text, value);
-    return static_cast<int32_t>(value);
+    return value >= INT32_MIN && value <= UINT32_MAX ? static_cast<int32_t>(value) : otherwise;  // 32 bits, however they are read
 }
 
 }  // namespace vexa
