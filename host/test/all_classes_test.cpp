@@ -3,6 +3,7 @@
 #include <vexa/environment.h>
 #include <vexa/events.h>
 #include <vexa/runtime.h>
+#include <vexa/text.h>
 
 #include <gtest/gtest.h>
 
@@ -143,6 +144,9 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         std::snprintf(id, sizeof id, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", one.id.data1, one.id.data2,
                       one.id.data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
         EXPECT_EQ(id, known[one.name].first);
+        Guid named;
+        EXPECT_EQ(CLSIDFromProgID(toUtf16(one.program + "." + one.name + ".1").c_str(), &named), S_OK);
+        EXPECT_EQ(named, one.id);
         void *first = nullptr, *second = nullptr;
         JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &first);
         JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &second);

@@ -14,6 +14,8 @@ HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t context,
 using ClassVisitor = void (*)(void* data, const Guid& classId, const char* program, const char* className);
 HRESULT ListClasses(ClassVisitor visit, void* data);
 
+// Program names, "vexaDataSourcesRaster.PixelBlock" or with its version "vexaDataSourcesRaster.PixelBlock.1", of the classes that
+// are loaded or registered.
 HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId);
 HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId);
 

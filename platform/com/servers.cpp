@@ -30,6 +30,19 @@ std::string registered(const std::string& key) {
     return {};
 }
 
+struct LoadedClass {
+    Guid id;
+    std::string program;
+};
+
+std::vector<LoadedClass> loadedClasses() {
+    std::vector<LoadedClass> all;
+    check(ListClasses([](void* data, const Guid& id, const char* program, const char* name) {
+        static_cast<std::vector<LoadedClass>*>(data)->push_back({id, std::string(program) + "." + name});
+    }, &all));
+    return all;
+}
+
 }  // namespace
 
 void loadServer(const std::string& path) {
@@ -71,10 +84,13 @@ HRESULT FreeUnusedServers() {
     });
 }
 
+// Classes that are loaded have their names without being registered.
 HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
     if (!progId || !classId) return E_POINTER;
     return guarded([&] {
         const std::string name = toUtf8(progId);
+        for (const LoadedClass& one : loadedClasses())
+            if (equalNoCase(one.program, name) || equalNoCase(one.program + ".1", name)) return void(*classId = one.id);
         if (!parseGuid(registered(name + "\\CLSID"), *classId)) fail(CO_E_CLASSSTRING, "No class is registered as " + name + ".");
     });
 }
@@ -82,6 +98,8 @@ HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
 HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId) {
     if (!progId) return E_POINTER;
     return guarded([&] {
+        for (const LoadedClass& one : loadedClasses())
+            if (one.id == classId) return give(progId, one.program + ".1");
         const std::string name = registered("CLSID\\" + toText(classId) + "\\ProgID");
         if (name.empty()) fail(REGDB_E_CLASSNOTREG, "The class " + toText(classId) + " isn't registered.");
         return give(progId, name);
