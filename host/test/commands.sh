@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # Calls the host program as people and scripts do. Each check says what was wrong.
+# The second argument is a host that finds the library only by its registration.
 set -u
-vexa=$1
+vexa=$1 other=$2
 folder=$(mktemp -d); trap 'rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
 wrong=0
@@ -15,8 +16,9 @@ expect() { # WHAT STATUS PATTERN COMMAND...: the exit status, and a pattern that
 expect "classes for people" 0 'PixelBlock +\{AB1B6868-' "$vexa" classes
 expect "classes for scripts" 0 '"name": ?"PixelBlock"' "$vexa" classes --json
 "$vexa" classes --json | python3 -m json.tool >/dev/null || { echo "classes --json is no JSON"; wrong=1; }
+expect "another host before" 1 '' "$other"
 expect "register" 0 'registered' "$vexa" register
-expect "registered classes" 0 'vexaDataSourcesRaster.PixelBlock' cat "$folder/user/settings.json"
+expect "another host finds the library" 0 'pixel is 42' "$other"
 expect "unregister" 0 'removed' "$vexa" unregister --json
 expect "nothing left" 1 '' grep -q PixelBlock "$folder/user/settings.json"
 chmod 500 "$folder/user"
