@@ -135,7 +135,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
             const Ref<IPixelBlock> block = newPixelBlock({shape.bands, width, height, type_});
             check(Read(newPnt(x, y).get(), block.get()));
             writer.write(x, y, planesOf(block.get()));
-            status.advance();
+            status.FireSteps();
         });
         saved = writer.finish();
     });
