@@ -1,0 +1,63 @@
+#!/usr/bin/python3
+"""Plain fast marching against scikit-fmm and ITK, walking time by fast marching against GRASS r.walk.
+
+    bench/distance_march.py [SIZE...]          4096 and 10000 without arguments
+
+Prints a Markdown table of time and peak memory; needs the packages in bench/packages.txt. All get the same raster and one
+source in the middle, and use one thread. Times run from rasters in memory to results in memory, those of GRASS over a
+command that reads and writes files. The last column is the mean difference from ITK, which marches by the same equation but
+knows no diagonal moves.
+"""
+
+import os
+import subprocess
+import sys
+import tempfile
+
+import numpy as np
+
+from distance_network import ENGINE as RASTERS, ROOT, run, run_grass
+
+ENGINE = os.path.join(ROOT, "build", "bench_distance_march")
+
+SKFMM = """
+import sys, time, numpy as np, skfmm
+size, costs = int(sys.argv[1]), sys.argv[2]
+speed = np.fromfile(costs, np.float32).reshape(size, size).astype(np.float64)
+start = time.perf_counter()
+np.divide(1, speed, out=speed)
+source = np.ones((size, size))
+source[size // 2, size // 2] = -1
+skfmm.travel_time(source, speed, order=1)
+print(time.perf_counter() - start)
+"""
+
+
+def main():
+    sizes = [int(size) for size in sys.argv[1:]] or [4096, 10000]
+    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_distance_network",
+                    "bench_distance_march", "bench_distance_march_itk"], check=True, stdout=subprocess.DEVNULL)
+    print("| cells | raster | engine | scikit-fmm | ITK | GRASS | faster than the best | mean difference |")
+    print("|---|---|---|---|---|---|---|---|")
+    with tempfile.TemporaryDirectory() as folder:
+        raster, ours, theirs = (os.path.join(folder, name) for name in ("raster", "engine", "peer"))
+        for size in sizes:
+            for kind in ("uniform", "random", "maze", "hills"):
+                subprocess.run([RASTERS, "make", kind, str(size), raster], check=True)
+                task = "walk" if kind == "hills" else "cost"
+                engine = run([ENGINE, task, str(size), raster, ours])
+                if task == "walk":
+                    peers, apart = [None, None, run_grass(task, size, raster, theirs)], ""
+                else:
+                    peers = [run([sys.executable, "-c", SKFMM, str(size), raster]),
+                             run([ENGINE + "_itk", str(size), raster, theirs]), None]
+                    found = [np.fromfile(result, np.float32) for result in (ours, theirs)]
+                    apart = f"{np.mean(np.abs(found[1] - found[0]) / np.maximum(found[0], 1)):.1e}"
+                    del found
+                times = [f"{run[0]:.2f} s, {run[1]:,.0f} MB" if run else "–" for run in [engine, *peers]]
+                ratio = min(peer[0] for peer in peers if peer) / engine[0]
+                print(f"| {size}² | {kind} | {' | '.join(times)} | {ratio:.1f} times | {apart} |", flush=True)
+
+
+if __name__ == "__main__":
+    main()
