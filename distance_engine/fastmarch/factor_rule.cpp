@@ -5,18 +5,16 @@ namespace vexa::fmm {
 void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
     const Surroundings around(tiles_, taken);
     straight_.clear();
-    for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
-        if (const Spot target = around.next(around.here(), d); around.isOpen(target))
-            straight_.emplace_back(target, around.here(), around.here(), taken.value);
+    around.forEachStraightWay([&](const Way& way) { straight_.push_back(way); });
     std::array<Crossing, directions> found;
     search_.straight(straight_, found.data(), warned);
     for (std::size_t i = 0; i < straight_.size(); ++i)
         make(run, straight_[i], found[i]);
 
-    around.forEachSegment([&](const Spot& target, const Spot& a, const Spot& b) {
-        Way way(target, a, b, taken.value);
-        way.least = std::max(leastPrice_(way), way.above);
-        if (way.least >= tiles_.cells[way.target].value)
+    around.forEachWayAcross([&](Way way) {
+        const double value = tiles_.cells[way.target].value;
+        way.least = std::max(leastPrice_(way, value), way.above);
+        if (way.least >= value)
             return;
         waiting_.push_back(way);
         due_ = std::min(due_, way.least);

@@ -28,43 +28,44 @@ public:
         }
     }
 
-    /// A value that no crossing of the way's segment undercuts.
-    double operator()(const Way& way) const {
+    /// A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
+    double operator()(const Way& way, double enough) const {
         if (!known_)
             return way.above;
-        const SourceCharacteristicsEntry& source = *tiles_.sources[tiles_.cells[way.a].source].characteristics;
-        const double lengthA = length_[way.toA.squared()], lengthB = length_[way.toB.squared()];
-        double rate = size_ * source.costMultiplier * std::max(tiles_.cells[way.target].cost, 0.0f);
+        const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
+        const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
+        const int columns = way.toB.columns - way.toA.columns, rows = way.toB.rows - way.toA.rows;
+        const double side = columns != 0 && rows != 0 ? squareRootOf2 : 1;
+        const double perSide = columns != 0 && rows != 0 ? 0.5 * squareRootOf2 : 1;
+
+        // All lengths are in cells. The line of the segment is h away, the foot of h lies that far from a.
+        const double h = std::abs(way.toA.columns * rows - way.toA.rows * columns) * perSide;
+        double rate = size_ * source.costMultiplier * std::max(target.cost, 0.0f) * (1 - 1e-9);  // less any rounding
         if (walking_) {
+            rate *= walking_->timeScale;
+            const double least = std::min(a.value, b.value) + rate * h;
+            if (least >= enough)
+                return least;
             const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
             rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * perRun_[way.toA.squared()],
                               sign * (tiles_.vertical[way.b] - here) * perRun_[way.toB.squared()]);
         }
-        rate *= 1 - 1e-9;  // roundings are no reason to drop a way
-
-        // Lengths in cells from here on.
-        const double valueA = tiles_.cells[way.a].value, valueB = tiles_.cells[way.b].value;
-        if (way.a == way.b)
-            return valueA + rate * lengthA;
-        const int columns = way.toB.columns - way.toA.columns, rows = way.toB.rows - way.toA.rows;
-        const double side = columns != 0 && rows != 0 ? squareRootOf2 : 1, perSide = 1 / side;
-        const double q = (valueB - valueA) * perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
-        const double h = std::abs(way.toA.columns * rows - way.toA.rows * columns) * perSide;
-        const double foot = -(way.toA.columns * columns + way.toA.rows * rows) * perSide;  // from a
+        const double foot = -(way.toA.columns * columns + way.toA.rows * rows) * perSide;
+        const double q = (b.value - a.value) * perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
         if (foot * root <= h * q)
-            return valueA + rate * lengthA;
+            return a.value + rate * length_[way.toA.squared()];
         if ((foot - side) * root >= h * q)
-            return valueB + rate * lengthB;
-        return valueA + q * foot + h * root;
+            return b.value + rate * length_[way.toB.squared()];
+        return a.value + q * foot + h * root;
     }
 
 private:
-    /// The least factor on the slopes from one end of a segment to the other. Where those lie on both sides of the easiest
-    /// slope, or near it, that one may be among them.
+    /// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
+    /// they lie on both sides of that, or near it, it may be among them.
     double leastPace(double slopeA, double slopeB) const {
         const double least = std::min(slopeA, slopeB), most = std::max(slopeA, slopeB);
         const double x = least >= 0 ? 3.5 * (least + 0.05) : most <= -0.05 ? -3.5 * (most + 0.05) : 0;
-        return walking_->timeScale * (1 + x + x * x / 2);  // less than e^x
+        return 1 + x + x * x / 2;  // less than e^x
     }
 
     const Tiles& tiles_;

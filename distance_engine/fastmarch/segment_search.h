@@ -1,90 +1,59 @@
 #pragma once
-// Where a way crosses the front between two of its cells: the cheapest point of a segment, found with 16 looks at the
-// price. The price may jump, be infinite in places and have several low points, so the search takes no slope for granted:
+// Where ways cross the front between two of its cells: the cheapest point of each segment, found with 16 looks at the
+// price. Prices may jump, be infinite in places and have several low points, so the search takes no slope for granted:
 // eight even samples find the lowest stretch, four times two more points narrow it down. The answer is the best point seen.
 //
-//     SegmentSearch search(prices at SegmentSearch::sample(0) to sample(7));
-//     for (int round = 0; round < SegmentSearch::rounds; ++round)
-//         search.narrow(price at search.first(), price at search.second());
+//     searches.start(count, t);                          // t: where to look
+//     do price = prices at t; while (searches.narrow(price, t));
+//     searches.best(i) is the answer for segment i
+//
+// Many segments are searched in step, so that loops over them become vector instructions. Look l at segment i stands at
+// l * count + i.
 
 #include <array>
 #include <limits>
+#include <utility>
 
 namespace vexa::fmm {
 
-/// A point of the segment, 0 to 1, and its price.
+/// A point of a segment, 0 to 1, and its price.
 struct SegmentMinimum {
     double t, value;
 };
 
-class SegmentSearch {
+class SegmentSearches {
 public:
-    static constexpr int samples = 8, rounds = 4;
-    static constexpr double sample(int i) { return i * 0.14285714285714285; }
+    static constexpr int samples = 8, rounds = 4, most = 64;
+    using Looks = std::array<double, samples * most>;
 
-    SegmentSearch() = default;
-    explicit SegmentSearch(const std::array<double, samples>& prices) {
-        int least = 0;
-        for (int i = 1; i < samples; ++i)
-            if (prices[i] < prices[least])
-                least = i;
-        const auto point = [&](int i) { return SegmentMinimum{sample(i), prices[i]}; };
-        best_ = point(least);
-        if (least == 0)
-            bracket(point(0), point(1));
-        else if (least == samples - 1)
-            bracket(point(samples - 2), point(samples - 1));
-        else
-            bracketAround(point(least - 1), point(least), point(least + 1));
+    /// `count` must be even.
+    void start(int count, Looks& t) {
+        count_ = count;
+        looks_ = samples;
+        round_ = 0;
+        for (int s = 0; s < samples; ++s)
+            for (int i = 0; i < count; ++i)
+                t[s * count + i] = s * 0.14285714285714285;
+        for (int i = 0; i < count; ++i) {
+            bestT_[i] = 0;
+            bestValue_[i] = std::numeric_limits<double>::infinity();
+        }
     }
 
-    /// The two points to look at next.
-    double first() const { return first_; }
-    double second() const { return second_; }
+    /// How many points of each segment to look at next.
+    int looks() const { return looks_; }
 
-    void narrow(double atFirst, double atSecond) {
-        const SegmentMinimum low = low_, a{first_, atFirst}, b{second_, atSecond}, high = high_;
-        SegmentMinimum least = low;
-        for (const SegmentMinimum& point : {a, b, high})
-            if (point.value < least.value)
-                least = point;
-        if (least.value < best_.value)
-            best_ = least;
-        if (least.t == low.t)
-            bracket(low, a);
-        else if (least.t == a.t)
-            bracketAround(low, a, b);
-        else if (least.t == b.t)
-            bracketAround(a, b, high);
-        else
-            bracket(b, high);
-    }
+    /// Takes the prices at `t` and says where to look next; false when the search is over.
+    bool narrow(const Looks& price, Looks& t);
 
-    const SegmentMinimum& best() const { return best_; }
+    SegmentMinimum best(int i) const { return {bestT_[i], bestValue_[i]}; }
 
 private:
-    /// The lowest point lies towards the lower neighbour. Where a neighbour is infinite the price jumps somewhere between,
-    /// and where they are equal it may dip on either side: then both stretches stay.
-    void bracketAround(const SegmentMinimum& left, const SegmentMinimum& middle, const SegmentMinimum& right) {
-        constexpr double infinite = std::numeric_limits<double>::infinity();
-        if (left.value == right.value || left.value == infinite || right.value == infinite)
-            bracket(left, right);
-        else if (right.value > left.value)
-            bracket(left, middle);
-        else
-            bracket(middle, right);
-    }
+    using Numbers = std::array<double, most>;
 
-    void bracket(const SegmentMinimum& low, const SegmentMinimum& high) {
-        low_ = low;
-        high_ = high;
-        const double third = (high.t - low.t) * 0.3333333333333333;
-        first_ = low.t + third;
-        second_ = first_ + third;
-    }
-
-    SegmentMinimum low_, high_, best_;
-    double first_ = 0, second_ = 0;
+    int count_ = 0, looks_ = 0, round_ = 0;
+    Numbers lowT_, lowValue_, highT_, highValue_;  // the ends of the stretch that is left
+    Numbers bestT_, bestValue_;
 };
 
 }  // namespace vexa::fmm

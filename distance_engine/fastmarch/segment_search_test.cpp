@@ -8,24 +8,23 @@
 namespace vexa::fmm {
 namespace {
 
-SegmentMinimum searchOf(const std::function<double(double)>& price, double* leastSeen = nullptr) {
-    double least = std::numeric_limits<double>::infinity();
-    const auto look = [&](double t) {
-        const double value = price(t);
-        least = std::min(least, value);
-        return value;
-    };
-    std::array<double, SegmentSearch::samples> prices;
-    for (int i = 0; i < SegmentSearch::samples; ++i)
-        prices[i] = look(SegmentSearch::sample(i));
-    SegmentSearch search(prices);
-    for (int round = 0; round < SegmentSearch::rounds; ++round) {
-        const double first = look(search.first()), second = look(search.second());
-        search.narrow(first, second);
-    }
-    if (leastSeen)
-        *leastSeen = least;
-    return search.best();
+/// Searches one segment; the price is asked for 16 times.
+SegmentMinimum searchOf(const std::function<double(double)>& price, double& leastSeen) {
+    SegmentSearches searches;
+    SegmentSearches::Looks t, prices;
+    searches.start(2, t);
+    int looks = 0;
+    leastSeen = std::numeric_limits<double>::infinity();
+    do
+        for (int l = 0; l < searches.looks(); ++l, ++looks) {
+            prices[2 * l + 1] = 1 / t[2 * l + 1];  // another segment beside it
+            prices[2 * l] = price(t[2 * l]);
+            leastSeen = std::min(leastSeen, prices[2 * l]);
+        }
+    while (searches.narrow(prices, t));
+    EXPECT_EQ(looks, 16);
+    EXPECT_EQ(searches.best(1).t, 1);
+    return searches.best(0);
 }
 
 TEST(SegmentSearch, FindsTheCheapestPoint) {
@@ -47,7 +46,7 @@ TEST(SegmentSearch, FindsTheCheapestPoint) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         double least;
-        const SegmentMinimum found = searchOf(c.price, &least);
+        const SegmentMinimum found = searchOf(c.price, least);
         EXPECT_NEAR(found.t, c.t, 0.015);
         EXPECT_EQ(found.value, c.price(found.t));
         EXPECT_EQ(found.value, least);

@@ -45,28 +45,13 @@ void WaySearch::straight(std::span<const Way> ways, Crossing* found, bool& warne
 
 void WaySearch::across(std::span<const Way> ways, Crossing* found, bool& warned) {
     prepare(ways, warned);
-    std::array<SegmentSearch, most> searches;
     Looks t, prices;
-    for (int s = 0; s < SegmentSearch::samples; ++s)
-        std::fill_n(&t[s * stride_], stride_, SegmentSearch::sample(s));
-    price(SegmentSearch::samples, t, prices, warned);
-    for (int i = 0; i < count_; ++i) {
-        std::array<double, SegmentSearch::samples> samples;
-        for (int s = 0; s < SegmentSearch::samples; ++s)
-            samples[s] = prices[s * stride_ + i];
-        searches[i] = SegmentSearch(samples);
-    }
-    for (int round = 0; round < SegmentSearch::rounds; ++round) {
-        for (int i = 0; i < count_; ++i) {
-            t[i] = searches[i].first();
-            t[stride_ + i] = searches[i].second();
-        }
-        price(2, t, prices, warned);
-        for (int i = 0; i < count_; ++i)
-            searches[i].narrow(prices[i], prices[stride_ + i]);
-    }
+    searches_.start(stride_, t);
+    do
+        price(searches_.looks(), t, prices, warned);
+    while (searches_.narrow(prices, t));
     for (int i = 0; i < count_; ++i)
-        found[i] = crossing(i, searches[i].best(), warned);
+        found[i] = crossing(i, searches_.best(i), warned);
 }
 
 MapVector WaySearch::back(const Way& way, double t) const {

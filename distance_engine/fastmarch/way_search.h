@@ -19,7 +19,7 @@ struct Crossing {
 
 class WaySearch {
 public:
-    static constexpr int most = 64;  // ways at once
+    static constexpr int most = SegmentSearches::most;  // ways at once
 
     explicit WaySearch(const Tiles& tiles);
 
@@ -33,7 +33,7 @@ public:
 private:
     using Numbers = std::array<double, most>;
     /// Several points of every way: look l at way w stands at l * stride_ + w.
-    using Looks = std::array<double, SegmentSearch::samples * most>;
+    using Looks = SegmentSearches::Looks;
     using AngleFactors = void (*)(const HorizontalFactor&, int count, const double* __restrict angle,
                                   double* __restrict factor);
     using SlopeFactors = void (*)(const VerticalFactor&, int count, const double* __restrict rise,
@@ -63,6 +63,7 @@ private:
     AngleFactors angleFactors_ = nullptr;
     SlopeFactors slopeFactors_ = nullptr;
 
+    SegmentSearches searches_;
     int count_ = 0, stride_ = 0;
     Numbers value0_{}, value1_{};  // of the front at both ends
     Numbers rate_{};  // cost of a unit of length without factors

@@ -16,26 +16,18 @@
 
 namespace vexa::fmm {
 
-/// A cell near the one that was taken, with its columns and rows from there.
-struct Spot {
-    CellIndex cell;
-    int column, row;
-};
-
-/// From one cell to another nearby.
+/// From one cell to another nearby, in columns and rows.
 struct Offset {
-    std::int8_t columns, rows;
+    int columns = 0, rows = 0;
+    Offset operator+(const Offset& o) const { return {columns + o.columns, rows + o.rows}; }
+    Offset operator-() const { return {-columns, -rows}; }
+    friend Offset operator*(int times, const Offset& o) { return {times * o.columns, times * o.rows}; }
     int squared() const { return columns * columns + rows * rows; }
 };
-inline Offset operator-(const Spot& to, const Spot& from) {
-    return {static_cast<std::int8_t>(to.column - from.column), static_cast<std::int8_t>(to.row - from.row)};
-}
+inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}; }
 
 /// A way into an open cell across the segment a-b, or straight from a when both are the same.
 struct Way {
-    Way(const Spot& target, const Spot& a, const Spot& b, double above)
-        : target(target.cell), a(a.cell), b(b.cell), toA(a - target), toB(b - target), above(above) {}
-
     CellIndex target, a, b;
     Offset toA, toB;  // from the target
     double above;  // the value of the cell that opened it: it leads to none below
@@ -48,96 +40,103 @@ public:
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
-        : cells_(tiles.cells.data()), steps_(tiles.steps()), taken_(taken), here_{taken.cell, 0, 0} {}
+        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), here_(taken.cell) {}
 
-    const Spot& here() const { return here_; }
-    Spot next(const Spot& from, Direction d, int times = 1) const {
-        return {from.cell + times * steps_[d & 7], from.column + times * columnStep[d & 7], from.row + times * rowStep[d & 7]};
+    template <class Use>
+    void forEachStraightWay(Use use) const {
+        for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
+            if (const CellIndex target = here_ + steps_[d]; isOpen(target))
+                use(Way{target, here_, here_, -offsetTo(d), -offsetTo(d), value_});
     }
 
-    bool isClosed(const Spot& spot) const { return valueOf(spot) == closed; }
-    bool isOpen(const Spot& spot) const {
-        return valueOf(spot) > taken_.value || (valueOf(spot) == taken_.value && spot.cell > taken_.cell);
-    }
-    bool isTaken(const Spot& spot) const { return !isClosed(spot) && !isOpen(spot); }
-    /// Taken, with open ground beside it.
-    bool isFront(const Spot& spot) const { return isTaken(spot) && touches(spot, &Surroundings::isOpen); }
-    bool sameSource(const Spot& a, const Spot& b) const { return cells_[a.cell].source == cells_[b.cell].source; }
-
-    /// Calls `way(target, a, b)` for every segment a-b and every open cell that it is offered to.
-    template <class Way>
-    void forEachSegment(Way way) const {
+    template <class Use>
+    void forEachWayAcross(Use use) const {
+        for (Direction d = 0; d < directions; ++d)
+            if (isOpen(here_ + steps_[d]))
+                findEarlierSegments(here_ + steps_[d], d, use);
         for (Direction d = 0; d < directions; ++d) {
-            const Spot neighbour = next(here_, d);
-            if (isOpen(neighbour))
-                findEarlierSegments(neighbour, d, way);
-        }
-        for (Direction d = 0; d < directions; ++d) {
-            const Spot neighbour = next(here_, d);
-            if (isFront(neighbour) && sameSource(here_, neighbour)) {
-                offerAlong(neighbour, d, neighbour, way);
-                offerAlong(neighbour, d + 4, here_, way);
+            const CellIndex neighbour = here_ + steps_[d];
+            if (cells_[neighbour].source == cells_[here_].source && isFront(neighbour)) {
+                offerAlong(neighbour, d, true, use);
+                offerAlong(neighbour, d, false, use);
             }
         }
     }
 
 private:
-    double valueOf(const Spot& spot) const { return cells_[spot.cell].value; }
-
-    bool touches(const Spot& spot, bool (Surroundings::*is)(const Spot&) const) const {
-        for (Direction d = 0; d < directions; ++d)
-            if ((this->*is)(next(spot, d)))
+    bool isClosed(CellIndex cell) const { return cells_[cell].value == closed; }
+    bool isOpen(CellIndex cell) const {
+        return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
+    }
+    bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
+    /// Taken, with open ground beside it.
+    bool isFront(CellIndex cell) const {
+        if (!isTaken(cell))
+            return false;
+        for (const CellIndex step : steps_)
+            if (isOpen(cell + step))
+                return true;
+        return false;
+    }
+    bool touchesTaken(CellIndex cell) const {
+        for (const CellIndex step : steps_)
+            if (isTaken(cell + step))
                 return true;
         return false;
     }
 
-    /// Offers the segment from the taken cell to `neighbour` to the cells on both sides of its line, from one of its ends
-    /// outwards in direction d, until the ground is closed.
-    template <class Way>
-    void offerAlong(const Spot& neighbour, Direction d, Spot along, Way way) const {
-        // Beside a diagonal line lie the cells that share a side with it.
+    /// Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line, from
+    /// one of its ends outwards, until the ground is closed.
+    template <class Use>
+    void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
+        const Direction outwards = beyondNeighbour ? d : opposite(d);
+        CellIndex along = beyondNeighbour ? neighbour : here_;
+        Offset fromHere = beyondNeighbour ? offsetTo(d) : Offset{};
+        // Beside a diagonal line lie the cells that share a side with it. Two of them lie between the ends of the segment.
         const int turn = isDiagonal(d) ? 3 : 2;
-        const bool offeredFromOtherEnd = isDiagonal(d) && along.cell == here_.cell;
-        std::array<bool, 2> reachable = {true, true};
-        for (int k = 0; k < 3 && !isClosed(along); ++k, along = next(along, d))
+        const bool offeredFromOtherEnd = isDiagonal(d) && !beyondNeighbour;
+        bool reachable[2] = {true, true};
+        for (int k = 0; k < 3 && !isClosed(along); ++k, along += steps_[outwards], fromHere = fromHere + offsetTo(outwards))
             for (int side = 0; side < 2; ++side) {
-                const Spot target = next(along, d + (side == 0 ? turn : -turn));
+                const Direction aside = (outwards + (side == 0 ? turn : -turn)) & 7;
+                const CellIndex target = along + steps_[aside];
                 reachable[side] = reachable[side] && !isClosed(target);
-                if (reachable[side] && isOpen(target) && !(k == 0 && offeredFromOtherEnd) && (isTaken(along) || isNear(target)))
-                    way(target, here_, neighbour);
+                // Open cells count once the front has touched them.
+                if (!reachable[side] || !isOpen(target) || (k == 0 && offeredFromOtherEnd) ||
+                    !(isTaken(along) || touchesTaken(target)))
+                    continue;
+                const Offset toHere = -(fromHere + offsetTo(aside));
+                use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), value_});
             }
     }
 
-    /// Open cells count once the front has touched them.
-    bool isNear(const Spot& open) const { return touches(open, &Surroundings::isTaken); }
-
     /// For an open neighbour in direction `d` that no other taken cell touches.
-    template <class Way>
-    void findEarlierSegments(const Spot& target, Direction d, Way way) const {
+    template <class Use>
+    void findEarlierSegments(CellIndex target, Direction d, Use use) const {
         for (Direction n = 0; n < directions; ++n)
-            if (n != opposite(d) && isTaken(next(target, n)))
+            if (n != opposite(d) && isTaken(target + steps_[n]))
                 return;
-        for (Direction ray = 0; ray < directions; ++ray) {
-            if (ray == opposite(d) || isClosed(next(target, ray)) || isClosed(next(target, ray, 2)))
-                continue;
+        for (Direction ray = 0; ray < directions; ++ray)
             for (const int side : {-1, 1}) {
-                // The line beside the ray; the segment nearest to the target would contain the taken cell.
-                const Spot start = next(target, ray + side), a = next(start, ray), b = next(a, ray);
-                if (!isTaken(b) || isClosed(start) || isClosed(a) || !isFront(b))
+                // The line beside the ray. Its first segment, nearest to the target, would contain the taken cell.
+                const CellIndex start = target + steps_[(ray + side) & 7], step = steps_[ray];
+                const CellIndex a = start + step, b = a + step, c = b + step;
+                if (!isTaken(b) || ray == opposite(d) || isClosed(start) || isClosed(a) || isClosed(target + step) ||
+                    isClosed(target + 2 * step) || !isFront(b))
                     continue;
-                if (isFront(a) && sameSource(a, b))
-                    way(target, a, b);
-                const Spot c = next(b, ray);
-                if (isOpen(next(target, ray, 2)) && !isClosed(next(target, ray, 3)) && isFront(c) && sameSource(b, c))
-                    way(target, b, c);
+                const Offset toB = offsetTo(ray + side) + 2 * offsetTo(ray);
+                if (cells_[a].source == cells_[b].source && isFront(a))
+                    use(Way{target, a, b, toB + -offsetTo(ray), toB, value_});
+                if (cells_[b].source == cells_[c].source && isOpen(target + 2 * step) && !isClosed(target + 3 * step) &&
+                    isFront(c))
+                    use(Way{target, b, c, toB, toB + offsetTo(ray), value_});
             }
-        }
     }
 
     const Cell* cells_;
     const std::array<CellIndex, directions>& steps_;
-    const Taken& taken_;
-    Spot here_;
+    double value_;
+    CellIndex here_;
 };
 
 }  // namespace vexa::fmm
