@@ -125,6 +125,13 @@ std::string formatNameOf(std::string_view driver) {
     return std::string(driver);
 }
 
+std::string driverOf(const std::string& path) {
+    setUpGdal();
+    const GdalErrors errors(path);
+    const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));
+    return driver ? driver->GetDescription() : "";
+}
+
 std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelType type) {
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format.driver.c_str());
     const char* list = driver ? driver->GetMetadataItem(GDAL_DMD_CREATIONDATATYPES) : nullptr;

@@ -1,0 +1,129 @@
+// The catalogue of raster formats as hosts see it. It hands out no objects for single formats: it selects one and speaks of that.
+#include <vexa/formats.h>
+
+#include "dataset/format_catalog.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/file.h"
+#include "platform/raster_store/formats.h"
+#include "server/module.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+// Both have the same two operations.
+struct FormatModes : IRasterFormatControl, IFormatListImpl {
+    using Interfaces = Answers<IRasterFormatControl, IFormatListImpl>;
+    HRESULT get_Mode(int32_t* mode) override { return give(mode, 1); }
+    HRESULT put_Mode(int32_t mode) override { return mode == 1 ? S_OK : E_FAIL; }
+};
+
+class FormatList final : public Object<FormatList, IFormatList, IFormatTest, IFormatData, FormatModes> {
+public:
+    static constexpr Guid clsid = classes::FormatList;
+    static constexpr auto className = "FormatList";
+    static constexpr bool perThread = true;
+    static constexpr bool raisesErrors = true;
+
+    FormatList() { Reload(); }  // without its file it still knows which pixel types formats store
+
+    HRESULT get_Count(int32_t* count) override { return give(count, formats_.size()); }
+    HRESULT get_Format(int32_t index, IFormatData** format) override {
+        if (!format) return E_POINTER;
+        const HRESULT selected = put_CurrentFormat(index);
+        return selected == S_OK ? give(format, Ref<IFormatData>(this)) : selected;
+    }
+    HRESULT get_CurrentFormat(int32_t* index) override { return give(index, current_); }
+    HRESULT put_CurrentFormat(int32_t index) override {
+        if (index < 0 || static_cast<size_t>(index) >= formats_.size()) return E_INVALIDARG;
+        select(static_cast<size_t>(index), formats_[static_cast<size_t>(index)].isFolder);
+        return S_OK;
+    }
+
+    HRESULT IsFormat(BSTR path, BSTR format, VARIANT_BOOL* is) override {
+        if (!is) return E_POINTER;
+        return guarded([&] { return give(is, find(path) && equalNoCase(current().name, bstrToUtf8(format))); });
+    }
+    HRESULT FindFormat(BSTR path, IFormatData** format) override {
+        if (!format) return E_POINTER;
+        *format = nullptr;
+        return guarded([&] { return find(path) ? give(format, Ref<IFormatData>(this)) : E_FAIL; });
+    }
+
+    HRESULT get_Name(BSTR* name) override { return give(name, current().name); }
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, current().name); }
+    HRESULT get_ReservedNumber(int32_t* number) override { return give(number, -1); }
+    HRESULT get_Template(BSTR* pattern) override { return give(pattern, current().pattern); }
+    HRESULT get_ReservedFlag(VARIANT_BOOL* flag) override { return give(flag, false); }
+    HRESULT get_DefaultExtension(BSTR* extension) override { return give(extension, "." + lowerCase(current().extension)); }
+    HRESULT get_Extension(BSTR* extension) override { return give(extension, current().extension); }
+    HRESULT get_IsFolderBased(VARIANT_BOOL* is) override {
+        // One format has both: scenes in folders, and the file that describes one.
+        return give(is, current().isFolder && (foundFolder_ || current().name != "DIMAP"));
+    }
+    HRESULT get_IsWritable(VARIANT_BOOL* is) override { return give(is, current().isWritable); }
+    HRESULT get_ReservedFlag2(VARIANT_BOOL* flag) override { return give(flag, true); }
+
+    HRESULT CanOpen(BSTR, VARIANT_BOOL* can) override { return can ? give(can, true) : S_OK; }
+    HRESULT CanWrite(BSTR, VARIANT_BOOL* can) override { return can ? give(can, true) : S_OK; }
+    HRESULT CanSaveAs(BSTR, VARIANT_BOOL* can) override { return can ? give(can, true) : S_OK; }
+    HRESULT AddAlias(BSTR name, BSTR alias) override {
+        return guarded([&] { return formats_.addAlias(bstrToUtf8(name), bstrToUtf8(alias)) ? S_OK : S_FALSE; });
+    }
+    HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown*, VARIANT_BOOL writable, VARIANT_BOOL folderBased) override {
+        return guarded([&] {
+            if (driver && *driver) formatNamed(bstrToUtf8(driver));
+            if (!formats_.add({bstrToUtf8(name), bstrToUtf8(extension), bstrToUtf8(pattern), writable != 0, folderBased != 0}))
+                fail(E_FAIL, "The list of formats is full.");
+        });
+    }
+    HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) override {
+        return findPixelType(format, type, bands, withoutJpeg, found, true);
+    }
+    HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) override {
+        return findPixelType(format, type, bands, withoutJpeg, found, false);
+    }
+    HRESULT Reload() override {
+        return guarded([&] {
+            std::string text;
+            const bool isThere = readFileIfThere(libraryFolder() + "/RasterFormats.dat", text);
+            formats_.load(text);
+            if (!isThere) return E_FAIL;
+            // This driver comes apart from the others, for those who have a licence.
+            if (fileExists(libraryFolder() + "/gdalplugins/gdal_ECW_JP2ECW.so")) formats_.add({"ER Mapper ECW", "ECW", "*.ecw"});
+            return S_OK;
+        });
+    }
+
+private:
+    const FormatRecord& current() const { return formats_[current_]; }
+    void select(size_t index, bool foundFolder) { current_ = index, foundFolder_ = foundFolder; }
+    bool find(BSTR path) {
+        const std::string text = bstrToUtf8(path);
+        const std::optional<size_t> found = formats_.find(text);
+        if (found) select(*found, std::filesystem::is_directory(text));
+        return found.has_value();
+    }
+    HRESULT findPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found, bool toCreate) {
+        if (!found) return E_POINTER;
+        *found = -1;
+        if (!format || !*format) return E_INVALIDARG;
+        return guarded([&] {
+            std::string name = bstrToUtf8(format);
+            if (name.front() == '.') name.erase(0, 1);
+            if (withoutJpeg == VARIANT_TRUE && (equalNoCase(name, "JPG") || equalNoCase(name, "JP2"))) return E_FAIL;
+            const std::optional<rstPixelType> stored = storedPixelType(name, type, bands, toCreate);
+            return stored ? give(found, *stored) : S_FALSE;
+        });
+    }
+
+    FormatCatalog formats_;
+    size_t current_ = 0;
+    bool foundFolder_ = false;
+};
+REGISTER_CLASS(FormatList);
+
+}  // namespace
+}  // namespace vexa
