@@ -37,9 +37,9 @@ TEST_F(Lasting, SettingsAreReadAndOverridden) {
     EXPECT_EQ(RasterRegistry::GetDword("limit", 1), 7u);
     changeSettings(SettingsScope::user, [](SettingsKey& root) { root.at("software/vexa/raster").values["LIMIT"] = "8"; });
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u);
-    setenv("VEXA_Limit", "9", 1);
+    setenv("VEXA_Raster_Limit", "9", 1);
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 9u);
-    unsetenv("VEXA_Limit");
+    unsetenv("VEXA_Raster_Limit");
     replaceFile(settingsFolder() + "/settings.json", R"({"keys": {"Software": {"keys": {"VEXA": {"keys": {"Raster": {"values": {"Limit": 8}}}}}}}})");
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u) << "people write numbers without quotes";
     EXPECT_EQ(GetRegInt("Software\\Other", "Limit", 3), 3);
@@ -155,23 +155,23 @@ TEST_F(Lasting, TheLogIsDecidedOnceForEachProcess) {
 
 TEST_F(Lasting, TracesWhatIsWantedAndMakesNoOtherText) {
     const auto run = [](const char* level) {
-        setenv("VEXA_TraceLevel", level, 1);
+        setenv("VEXA_Raster_TraceLevel", level, 1);
         const Trace job(5, "Registration.Run", [] { return std::string("Run 2 images."); });
         const Trace step(100, "Registration.Step", []() -> std::string { throw std::logic_error("nobody asked"); });
         job.parameters("name", "a.tif", "count", 2);
     };
-    setenv("VEXA_TraceFile", (folder + "/steps.txt").c_str(), 1);
+    setenv("VEXA_Raster_TraceFile", (folder + "/steps.txt").c_str(), 1);
     EXPECT_EQ(logOf(folder, "steps", [&] { run("4"); }), "");
     const std::string log = logOf(folder, "steps", [&] { run("99"); });
     EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 2);
     EXPECT_NE(log.find("][Raster.Registration.Run]: Begin function: Run 2 images.\n"), std::string::npos);
     EXPECT_NE(log.find("][Raster.Registration.Run]: End function: Run 2 images. ("), std::string::npos);
     const std::string all = logOf(folder, "steps", [&] {
-        setenv("VEXA_TraceLevel", "200", 1);
+        setenv("VEXA_Raster_TraceLevel", "200", 1);
         Trace(200, "Registration.Run", [] { return std::string("Run."); }).parameters("name", "a.tif", "count", 2);
     });
     EXPECT_NE(all.find("]: Input parameters: { \"name\": \"a.tif\", \"count\": 2 }.\n"), std::string::npos);
-    unsetenv("VEXA_TraceFile");
+    unsetenv("VEXA_Raster_TraceFile");
 }
 
 }  // namespace

@@ -136,7 +136,8 @@ void changeSettings(SettingsScope scope, const std::function<void(SettingsKey&)>
 }
 
 std::optional<std::string> setting(std::string_view path, std::string_view name) {
-    std::string variable = "VEXA_" + std::string(name);
+    const std::string_view key = path.substr(path.find_last_of("\\/") + 1);
+    std::string variable = "VEXA_" + std::string(key) + "_" + std::string(name);
     for (char& c : variable)
         if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
     if (const char* value = std::getenv(variable.c_str())) return value;

@@ -2,7 +2,7 @@
 // files below the user's configuration folder and /etc/vexa; the environment variable VEXA_SETTINGS names another root for
 // both. Letter case in names doesn't matter.
 //
-// A single setting can be overridden by the environment: "ThreadCount" by VEXA_ThreadCount.
+// The environment overrides a single setting: "ThreadCount" under "Software\VEXA\Plexora" by VEXA_Plexora_ThreadCount.
 #pragma once
 
 #include <cstdint>
