@@ -90,6 +90,31 @@ TEST(ConnectionPoints, BehaveLikeAPlainList) {
     EXPECT_EQ(point->EnumConnections(none.out()), OLE_E_NOCONNECTION);
 }
 
+TEST(ConnectionPoints, OutliveTheirOwnerAndListenersThatThrow) {
+    struct Source final : Object<Source, ConnectionPointContainer> {
+        Source() { AddConnectionPoint(IRasterStatusEvent::iid); }
+        using ConnectionPointContainer::fire;
+    };
+    Ref<Source> source = make<Source>();
+    Ref<IConnectionPoint> point;
+    ASSERT_EQ(source->FindConnectionPoint(IRasterStatusEvent::iid, point.out()), S_OK);
+    const Ref<Listener> first = make<Listener>(), second = make<Listener>();
+    first->whenCalled = [] { throw std::runtime_error("a host's own trouble"); };
+    listen(point, first);
+    listen(point, second);
+    source->fire<IRasterStatusEvent>([](IRasterStatusEvent& sink) { sink.Stop(); });
+    EXPECT_EQ(second->story, std::vector<std::string>{"stop"});
+
+    Ref<IConnectionPointContainer> owner;
+    EXPECT_EQ(point->GetConnectionPointContainer(owner.out()), S_OK);
+    EXPECT_TRUE(sameObject(owner.get(), source.get()));
+    owner = nullptr;
+    source = nullptr;
+    EXPECT_EQ(point->GetConnectionPointContainer(owner.out()), E_UNEXPECTED);
+    point = nullptr;
+    EXPECT_EQ(second->references(), 1u);
+}
+
 TEST(RasterStatus, StopsWhenAnybodySaysSo) {
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto steps = pointOf<IRasterStatusEvent>(status), texts = pointOf<IRasterStatusEvent2>(status);
