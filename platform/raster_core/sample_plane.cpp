@@ -22,7 +22,7 @@ struct Taps {
         for (int32_t i = 0; i < cells; ++i) {
             const auto n = static_cast<size_t>(i);
             const double at = axis.start + (i + 0.5) * axis.step;  // in pixels, whose centres lie at halves
-            const int from = static_cast<int>(std::floor(at - radius + 0.5)), to = std::min(from + most, static_cast<int>(std::ceil(at + radius - 0.5)) + 1);
+            const int from = static_cast<int>(std::floor(at - radius + 0.5)), to = static_cast<int>(std::ceil(at + radius - 0.5));
             first[n] = std::clamp(from, 0, size - 1);
             count[n] = std::clamp(to, first[n] + 1, size) - first[n];
             centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
@@ -30,6 +30,18 @@ struct Taps {
                 weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] = weight((first[n] + k + 0.5 - at) / spread, cubic);
             balance(&weights[n * static_cast<size_t>(most)], count[n], first[n] + 0.5 - at, spread, count[n] == to - from);
         }
+        // A loop over an equal number for all is quick: cells that need fewer get more without weight.
+        const int highest = *std::max_element(count.begin(), count.end());
+        if (highest > size) return;
+        for (size_t n = 0; n < count.size(); ++n) {
+            double* own = &weights[n * static_cast<size_t>(most)];
+            const int back = std::max(0, first[n] + highest - size);  // there is nothing behind the end
+            std::move_backward(own, own + count[n], own + count[n] + back);
+            std::fill_n(own, back, 0.0);
+            first[n] -= back;
+            count[n] = highest;
+        }
+        common = highest;
     }
     const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
 
@@ -59,7 +71,8 @@ struct Taps {
         for (int k = 0; k < count && variance > 1e-6; ++k) weights[k] -= lean / variance * nearness(k) * (firstDistance + k - first / near);
     }
 
-    int most;
+    int most;        // neighbours of a cell
+    int common = 0;  // all cells have so many; 0: they differ
     std::vector<int32_t> first, count, centre;
     std::vector<double> weights;
 };
@@ -77,50 +90,79 @@ double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x,
     return sum / weights;
 }
 
-// First along the rows, then along the columns. Where pixels are missing, the weight that is there is followed the same way.
-template<class T>
-void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX, const Taps* linearY) {
-    const bool whole = from.valid.allValid();
-    const auto width = static_cast<size_t>(to.width), elements = static_cast<size_t>(from.elements), rowSize = width * elements;
-    std::vector<double> sums(static_cast<size_t>(from.height) * rowSize), weights(whole ? 0 : static_cast<size_t>(from.height) * width);
-    for (int32_t row = 0; row < from.height; ++row) {
-        const T* pixels = from.row(row);
-        double* sum = &sums[static_cast<size_t>(row) * rowSize];
-        for (size_t x = 0; x < width; ++x) {
-            const double* weight = xs.of(x);
-            for (int k = 0; k < xs.count[x]; ++k) {
-                const auto pixel = static_cast<size_t>(xs.first[x] + k);
-                if (!whole) {
-                    if (!from.isValid(static_cast<int32_t>(pixel), row)) continue;
-                    weights[static_cast<size_t>(row) * width + x] += weight[k];
-                }
-                for (size_t e = 0; e < elements; ++e) sum[x * elements + e] += weight[k] * static_cast<double>(pixels[pixel * elements + e]);
-            }
+// Along a row: each cell's few neighbours. With their number known the loop over them is gone.
+template<int known, class Sum>
+void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
+    for (size_t x = 0; x < width; ++x) {
+        const double* weights = xs.of(x);
+        const Sum* from = row + static_cast<size_t>(xs.first[x]) * elements;
+        const int count = known ? known : xs.count[x];
+        for (size_t e = 0; e < elements; ++e) {
+            Sum sum = 0;
+            for (int k = 0; k < count; ++k) sum += static_cast<Sum>(weights[k]) * from[static_cast<size_t>(k) * elements + e];
+            out[x * elements + e] = sum;
         }
     }
+}
+template<class Sum>
+void mixAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std::vector<Sum>& out, size_t width) {
+    if (xs.common == 2 && elements == 1) mixAlong<2>(xs, row.data(), 1, out.data(), width);
+    else if (xs.common == 4 && elements == 1) mixAlong<4>(xs, row.data(), 1, out.data(), width);
+    else mixAlong<0>(xs, row.data(), elements, out.data(), width);
+}
 
-    std::vector<double> total(rowSize), weight(width, 1.0);
-    for (int32_t row = 0; row < to.height; ++row) {
-        const auto y = static_cast<size_t>(row);
-        std::fill(total.begin(), total.end(), 0.0);
-        if (!whole) std::fill(weight.begin(), weight.end(), 0.0);
+// Down the columns first, whole rows at a time, then along the rows. Where pixels are missing, the weight that is there goes the
+// same way.
+template<class Sum, class T>
+void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX, const Taps* linearY) {
+    const auto sourceWidth = static_cast<size_t>(from.width), width = static_cast<size_t>(to.width), elements = static_cast<size_t>(from.elements);
+    const bool whole = from.valid.allValid();
+    std::vector<uint8_t> known(whole ? 0 : from.size());
+    for (size_t i = 0; i < known.size(); ++i) known[i] = from.valid.isValid(i);
+
+    std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(whole ? 0 : sourceWidth), weight(width, 1);
+    if (whole) to.valid.setAll();
+    for (int32_t line = 0; line < to.height; ++line) {
+        const auto y = static_cast<size_t>(line);
+        std::fill(row.begin(), row.end(), Sum(0));
+        std::fill(rowWeight.begin(), rowWeight.end(), Sum(0));
         for (int k = 0; k < ys.count[y]; ++k) {
-            const double by = ys.of(y)[k];
-            const auto line = static_cast<size_t>(ys.first[y] + k);
-            const double* sum = &sums[line * rowSize];
-            for (size_t i = 0; i < rowSize; ++i) total[i] += by * sum[i];
-            for (size_t x = 0; !whole && x < width; ++x) weight[x] += by * weights[line * width + x];
+            const T* pixels = from.row(ys.first[y] + k);
+            const auto by = static_cast<Sum>(ys.of(y)[k]);
+            if (whole) {
+                for (size_t i = 0; i < row.size(); ++i) row[i] += by * static_cast<Sum>(pixels[i]);
+                continue;
+            }
+            const uint8_t* is = &known[static_cast<size_t>(ys.first[y] + k) * sourceWidth];
+            for (size_t i = 0; i < sourceWidth; ++i) {
+                if (!is[i]) continue;
+                rowWeight[i] += by;
+                for (size_t e = 0; e < elements; ++e) row[i * elements + e] += by * static_cast<Sum>(pixels[i * elements + e]);
+            }
         }
-        T* out = to.row(row);
+        mixAlong(xs, row, elements, total, width);
+        T* out = to.row(line);
+        if (whole) {
+            for (size_t i = 0; i < total.size(); ++i) out[i] = stored<T>(total[i]);
+            continue;
+        }
+        mixAlong(xs, rowWeight, 1, weight, width);
         for (size_t x = 0; x < width; ++x) {
-            const bool valid = whole || from.isValid(xs.centre[x], ys.centre[y]);
+            const bool valid = from.isValid(xs.centre[x], ys.centre[y]);
             to.valid.put(y * width + x, valid);
             // Weights below zero make nonsense of what is left around a hole.
-            const bool again = valid && linearX && std::abs(weight[x] - 1) > 1e-9;
+            const bool again = valid && linearX && std::abs(weight[x] - 1) > 1e-5;
             for (size_t e = 0; e < elements; ++e)
                 out[x * elements + e] = !valid ? T{} : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e)) : stored<T>(total[x * elements + e] / weight[x]);
         }
     }
+}
+
+template<class T>
+void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX, const Taps* linearY) {
+    // 32-bit floats hold all that 16 bits and their fractions need.
+    using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
+    sample<Sum>(source.as<T>(), xs, ys, to, linearX, linearY);
 }
 
 }  // namespace
@@ -129,11 +171,11 @@ void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, 
     if (source.type != target.type) fail(E_INVALIDARG, "The planes differ in type.");
     const Taps linearX(x, target.width, source.width, false), linearY(y, target.height, source.height, false);
     if (!cubic) {
-        visitPlane(target, [&](auto to) { sample(source.as<typename decltype(to)::Value>(), linearX, linearY, to, nullptr, nullptr); });
+        visitPlane(target, [&](auto to) { sampleAs(source, linearX, linearY, to, nullptr, nullptr); });
         return;
     }
     const Taps cubicX(x, target.width, source.width, true), cubicY(y, target.height, source.height, true);
-    visitPlane(target, [&](auto to) { sample(source.as<typename decltype(to)::Value>(), cubicX, cubicY, to, &linearX, &linearY); });
+    visitPlane(target, [&](auto to) { sampleAs(source, cubicX, cubicY, to, &linearX, &linearY); });
 }
 
 }  // namespace vexa

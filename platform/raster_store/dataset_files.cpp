@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // The name without its last extension; folders keep theirs.
-std::string stemOf(const std::string& path) { return fs::path(path).replace_extension().string(); }
+std::string withoutExtension(const std::string& path) { return fs::path(path).replace_extension().string(); }
 
 // Companions that are named by the stem serve every raster of that stem: a.tif and a.img share a.rpb.
 bool isShared(const std::string& path, const std::string& companion) {
@@ -39,7 +39,7 @@ bool isShared(const std::string& path, const std::string& companion) {
 std::string worldFileOf(const std::string& path) {
     const std::string extension = fs::path(path).extension().string();
     if (extension.size() < 3) return "";
-    return stemOf(path) + "." + extension[1] + extension.back() + "w";
+    return withoutExtension(path) + "." + extension[1] + extension.back() + "w";
 }
 
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
@@ -48,7 +48,7 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
         if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && fileExists(file)) files.push_back(file);
     };
     for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"}) add(path + end);
-    const std::string stem = stemOf(path);
+    const std::string stem = withoutExtension(path);
     if (stem != path) {
         for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux"}) add(stem + end);
         add(worldFileOf(path));
@@ -77,7 +77,7 @@ std::vector<std::string> filesOfRaster(const std::string& path) {
 std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion) {
     if (companion.starts_with(oldPath)) return newPath + companion.substr(oldPath.size());
     if (companion == worldFileOf(oldPath)) return worldFileOf(newPath);
-    return stemOf(newPath) + companion.substr(stemOf(oldPath).size());
+    return withoutExtension(newPath) + companion.substr(withoutExtension(oldPath).size());
 }
 
 void copyRasterFiles(const std::string& from, const std::string& to) {

@@ -2,6 +2,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
