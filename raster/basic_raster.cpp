@@ -1,5 +1,6 @@
 #include "raster/basic_raster.h"
 
+#include "filter/filter_reach.h"
 #include "platform/com/activation.h"
 #include "platform/core/enumerator.h"
 #include "platform/geometry/projection.h"
@@ -20,30 +21,6 @@ rstPixelType typeOf(IRasterBand* band) {
     rstPixelType type = PT_U8;
     check(queryAs<IRasterProps>(band)->get_PixelType(&type));
     return type;
-}
-
-// How many pixels a filter looks at around each; the members of a chain add up.
-struct Margin {
-    int32_t left = 0, top = 0, right = 0, bottom = 0;
-    bool none() const { return !left && !top && !right && !bottom; }
-};
-Margin marginOf(IPixelFilter* filter) {
-    Margin margin;
-    if (const auto chain = queryAs<IPixelFilterCollection>(filter)) {
-        int32_t count = 0;
-        check(chain->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IPixelFilter> member;
-            check(chain->get_Filter(i, member.out()));
-            const Margin more = marginOf(member.get());
-            margin = {margin.left + more.left, margin.top + more.top, margin.right + more.right, margin.bottom + more.bottom};
-        }
-        return margin;
-    }
-    int32_t columns = 1, rows = 1, column = 0, row = 0;
-    check(filter->GetSize(&columns, &rows));
-    check(filter->GetCenterPosition(&column, &row));
-    return {column, row, columns - 1 - column, rows - 1 - row};
 }
 
 }  // namespace
@@ -94,7 +71,7 @@ void BasicRaster::readPlain(int32_t column, int32_t row, IPixelBlock* block) {
 
 // A filter that looks around sees the same surroundings whatever the blocks in which the raster is read.
 void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) {
-    const Margin margin = marginOf(filter_.get());
+    const FilterReach margin = reachOf(filter_.get());
     const BlockShape shape = shapeOf(block);
     const auto told = filter_.query<IPixelFilter2>();
     if (!filterPrepared_) {
@@ -104,11 +81,11 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
     }
     const int32_t left = column - margin.left, top = row - margin.top;
     const int32_t width = shape.width + margin.left + margin.right, height = shape.height + margin.top + margin.bottom;
-    const Ref<IPixelBlock> wide = margin.none() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
+    const Ref<IPixelBlock> wide = margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
     readPlain(left, top, wide.get());
     if (told) check(told->PrepareBlock(newPnt(left, top).get(), width, height));
     check(filter_->Filter(wide.get()), "A pixel filter failed.");
-    if (margin.none()) return;
+    if (margin == FilterReach()) return;
     const std::vector<Plane> from = planesOf(wide.get()), to = planesOf(block);
     for (size_t i = 0; i < to.size(); ++i) copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
 }

@@ -1,0 +1,172 @@
+#include <vexa/focal_filters.h>
+
+#include "filter/focal_statistics.h"
+#include "filter/test_block.h"
+#include "platform/com/variant.h"
+#include "platform/geometry/objects.h"
+
+#include <map>
+#include <random>
+
+namespace vexa {
+namespace {
+
+struct NanLast {
+    bool operator()(double a, double b) const { return a < b || (a == a && b != b); }
+};
+struct Expected {
+    bool defined = false;
+    double value = 0;
+};
+
+// Each window by itself.
+template<class T>
+Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFocalStatistic statistic, int32_t x, int32_t y) {
+    std::vector<double> all, numbers;
+    for (int32_t r = y; r < y + window.rows; ++r)
+        for (int32_t c = x; c < x + window.columns; ++c)
+            if (view.isValid(c, r)) all.push_back(static_cast<double>(view.at(c, r)));
+    for (const double value : all)
+        if (!std::isnan(value)) numbers.push_back(value);
+    if (all.empty()) return {};
+    std::sort(all.begin(), all.end(), NanLast());
+    const bool odd = numbers.size() < all.size();
+    double sum = 0, squares = 0;
+    for (const double value : all) sum += value;
+    const double mean = sum / static_cast<double>(all.size());
+    for (const double value : all) squares += (value - mean) * (value - mean);
+    std::map<double, int> counts;
+    for (const double value : numbers) ++counts[value];
+    switch (statistic) {
+        case FocalMinimum: return {true, numbers.empty() ? std::nan("") : *std::min_element(numbers.begin(), numbers.end())};
+        case FocalMaximum: return {true, numbers.empty() ? std::nan("") : *std::max_element(numbers.begin(), numbers.end())};
+        case FocalMean: return {true, odd ? std::nan("") : mean};
+        case FocalStandardDeviation: return {true, odd ? std::nan("") : std::sqrt(squares / static_cast<double>(all.size()))};
+        case FocalMedian: return {true, all[(all.size() - 1) / 2]};
+        default: break;
+    }
+    int best = statistic == FocalMajority ? 0 : static_cast<int>(all.size());
+    Expected result;
+    const auto take = [&](double value, int count) {
+        if (statistic == FocalMajority ? count > best : count < best) best = count, result = {true, value};
+        else if (count == best) result.defined = false;
+    };
+    for (const auto& [value, count] : counts) take(value, count);
+    for (size_t i = numbers.size(); i < all.size(); ++i) take(std::nan(""), 1);
+    return result;
+}
+
+TEST(FocalStatistics, EqualEachWindowByItself) {
+    std::mt19937 random(5);
+    constexpr int32_t width = 31, height = 23;
+    const std::pair<int32_t, int32_t> sizes[] = {{1, 1}, {3, 3}, {5, 4}, {4, 7}, {12, 3}, {31, 23}, {32, 1}};
+    for (const rstPixelType type : realTypes)
+        for (const int holes : {0, 1, 2})  // none, some, and most
+            for (const auto& [columns, rows] : sizes) {
+                const Ref<IPixelBlock> block = newPixelBlock({1, width, height, type});
+                visitPlane(planeOf(block.get(), 0), [&](auto view) {
+                    using T = typename decltype(view)::Value;
+                    for (size_t i = 0; i < view.size(); ++i) {
+                        view.pixels[i] = static_cast<T>(random() % 9 + (std::is_signed_v<T> ? -4.0 : 0.0));
+                        if (std::is_floating_point_v<T> && random() % 90 == 0) view.pixels[i] = static_cast<T>(std::nan(""));
+                        view.valid.put(i, holes == 0 || (holes == 1 ? random() % 9 != 0 : random() % 9 == 0));
+                    }
+                    const std::vector<T> before(view.pixels, view.pixels + view.size());
+                    const FilterWindow window = FilterWindow::centred(columns, rows);
+                    for (vexaFocalStatistic statistic = FocalMinimum; statistic <= FocalMinority; ++statistic) {
+                        int32_t positions = 0;
+                        focalStatistics<T>(view, window, static_cast<FocalStatistic>(statistic), [&](const FocalRow<T>& row) {
+                            for (int32_t x = 0; x < row.count; ++x, ++positions) {
+                                const Expected wanted = expected(view, window, statistic, x, row.y);
+                                const std::string where = "type " + std::to_string(type) + ", statistic " + std::to_string(statistic) + ", window " +
+                                                          std::to_string(columns) + "x" + std::to_string(rows) + " at " + std::to_string(x) + "," + std::to_string(row.y);
+                                ASSERT_EQ(row.defined[x] != 0, wanted.defined) << where;
+                                if (!wanted.defined) continue;
+                                const auto got = static_cast<double>(row.results[x]);
+                                if (std::isnan(wanted.value)) ASSERT_TRUE(std::isnan(got)) << where << " " << got;
+                                else ASSERT_NEAR(got, std::is_integral_v<T> ? std::trunc(wanted.value + std::copysign(1e-9, wanted.value)) : wanted.value, 1e-5) << where;
+                            }
+                        });
+                        ASSERT_EQ(positions, std::max(width - columns + 1, 0) * std::max(height - rows + 1, 0));
+                    }
+                    ASSERT_TRUE(std::memcmp(before.data(), view.pixels, before.size() * sizeof(T)) == 0);
+                });
+            }
+}
+
+TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
+    const auto run = [](const Ref<IPixelFilter>& filter) {
+        // 4 x 3 pixels with a hole in the middle row
+        const Ref<IPixelBlock> block = newBlock(PT_S16, 4, {{1, 1, 1, 2, 2, no(9), 2, 2, 3, 3, 3, 8}});
+        check(filter->Filter(block.get()));
+        return pixelsOf(block.get());
+    };
+    const auto mean = create<IPixelFilter>(classes::FocalMeanFilter), statistics = create<IPixelFilter>(classes::FocalStatisticsFilter);
+    EXPECT_EQ(run(mean), (Pixels{no(1), no(1), no(1), no(2), no(2), 2, 2, no(2), no(3), no(3), no(3), no(8)}));
+    EXPECT_EQ(run(statistics), (Pixels{1, 1, 1, 2, 2, 2, 2, 2, 3, 3, 3, 8}));
+    const auto settings = statistics.query<IFocalStatisticsFilter2>();
+    check(settings->put_StatisticsType(FocalMaximum));
+    check(settings->put_FillNoDataOnly(VARIANT_TRUE));
+    EXPECT_EQ(run(statistics), (Pixels{1, 1, 1, 2, 2, 3, 2, 2, 3, 3, 3, 8}));
+    check(settings->put_StatisticsType(FocalMajority));  // at the first place 1 and 3 are equally frequent: the hole stays
+    EXPECT_EQ(run(statistics), (Pixels{no(0), no(0), no(0), no(0), no(0), no(9), 2, no(0), no(0), no(0), no(0), no(0)}));
+    check(settings->put_StatisticsType(9));
+    EXPECT_EQ(run(statistics)[5], no(9));
+    EXPECT_EQ(settings->SetSize(0, 3), E_INVALIDARG);
+}
+
+TEST(BackgroundFilter, TakesOnlyWhatLiesAtTheEdges) {
+    const auto filter = create<IBackgroundFilter>(classes::BackgroundFilter);
+    EXPECT_EQ(filtered(filter, PT_U8, {0, 5}, S_FALSE), (Pixels{0, 5}));
+    check(filter->put_BackgroundValue(Variant(0)));
+    EXPECT_EQ(filter->put_BackgroundValue(Variant("none")), E_INVALIDARG);
+    const Ref<IPixelBlock> block = newBlock(PT_U8, 5, {{0, 5, 5, 5, 5,  //
+                                                        5, 5, 0, 5, 0,  //
+                                                        0, no(7), 0, 5, 5,  //
+                                                        5, 5, 5, 5, 5}});
+    check(filter.query<IPixelFilter>()->Filter(block.get()));
+    EXPECT_EQ(pixelsOf(block.get()), (Pixels{no(0), 5, 5, 5, 5, 5, 5, 0, 5, no(0), no(0), no(7), no(0), 5, 5, 5, 5, 5, 5, 5}));
+    check(filter->put_BackgroundValue(Variant(0.1)));
+    EXPECT_EQ(filtered(filter, PT_F32, {0.1f, 5})[0].valid, false);  // as many digits as the plane has
+}
+
+TEST(ClipFilter, GivesTheSameInAnyBlocks) {
+    const auto filter = create<IClipFilter>(classes::ClipFilter);
+    const auto prepare = filter.query<IPixelFilter2>();
+    // A triangle and, overlapping nothing, a rectangle, over 20 x 10 cells of 2 units.
+    Shape triangle;
+    triangle.kind = ShapeKind::polygon;
+    triangle.addPart(std::vector<Coord>{{3.3, 1.1}, {21.2, 5.3}, {9.1, 19.4}, {3.3, 1.1}});
+    check(filter->Add(newGeometry(triangle).get()));
+    check(filter->Add(newEnvelope({30, 4, 38, 8}).get()));
+    EXPECT_EQ(filter->Add(newPoint({1, 1}).get()), E_INVALIDARG);
+    EXPECT_EQ(prepare->PrepareBlock(newPnt(0, 0).get(), 4, 4), E_FAIL);
+    check(prepare->PrepareRaster(20, 10, newEnvelope({0, 0, 40, 20}).get()));
+
+    const auto inside = [](double x, double y) {
+        const auto leftOf = [&](double ax, double ay, double bx, double by) { return (bx - ax) * (y - ay) - (by - ay) * (x - ax) > 0; };
+        return (leftOf(3.3, 1.1, 21.2, 5.3) && leftOf(21.2, 5.3, 9.1, 19.4) && leftOf(9.1, 19.4, 3.3, 1.1)) || (x > 30 && x < 38 && y > 4 && y < 8);
+    };
+    for (const int32_t type : {1, 2}) {
+        check(filter->put_ClipType(type));
+        for (const int32_t size : {5, 24})
+            for (int32_t top = 8; top >= -2; top -= size)  // upwards, and beyond the edges
+                for (int32_t left = -2; left < 22; left += size) {
+                    const Ref<IPixelBlock> block = newPixelBlock({1, size, size, PT_S32});
+                    const auto view = planeOf(block.get(), 0).as<int32_t>();
+                    std::fill_n(view.pixels, view.size(), 7);
+                    check(prepare->PrepareBlock(newPnt(left, top).get(), size, size));
+                    check(filter.query<IPixelFilter>()->Filter(block.get()));
+                    for (int32_t y = 0; y < size; ++y)
+                        for (int32_t x = 0; x < size; ++x) {
+                            const bool kept = inside((left + x + 0.5) * 2, 20 - (top + y + 0.5) * 2) == (type == 1);
+                            ASSERT_EQ(view.isValid(x, y), kept) << left + x << " " << top + y;
+                            ASSERT_EQ(view.at(x, y), kept ? 7 : 0);
+                        }
+                }
+    }
+    EXPECT_EQ(filter->put_ClipType(3), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vexa

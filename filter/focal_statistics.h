@@ -1,0 +1,29 @@
+// Statistics of a window that moves over a plane: one row of results for each row of positions at which the whole window lies on
+// the plane. What a filter does with the results is its own business.
+//
+// Pixels that are not a number or infinite spoil only the windows that hold them. Minimum and maximum pass over them as long as
+// there is anything else; in order they come last.
+#pragma once
+
+#include "filter/sliding_rows.h"
+
+#include <functional>
+
+namespace vexa {
+
+enum class FocalStatistic { minimum = 1, maximum, mean, standardDeviation, median, majority, minority };
+
+// What came out for one row of positions, in the order of their columns. `defined`: 1 where there is a result.
+template<class T>
+struct FocalRow {
+    int32_t y;  // of the windows' uppermost row
+    const T* results;
+    const uint8_t* defined;
+    int32_t count;
+};
+
+// Positions with too few valid pixels, and ties, have no result. `work` may write into the plane at once.
+template<class T>
+void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic, const std::function<void(const FocalRow<T>&)>& work);
+
+}  // namespace vexa
