@@ -14,6 +14,10 @@ struct ReferenceState {
     SpatialReference system;
     Box2 domain;
     double resolution = 0.0001, tolerance = 0.001, leftLongitude = -180;
+
+    ReferenceState() = default;
+    // A tenth of a millimetre and a millimetre, in the units of the system.
+    explicit ReferenceState(SpatialReference of);
 };
 
 SpatialReference systemOf(ISpatialReference* reference);  // null and the spaces of images are unknown

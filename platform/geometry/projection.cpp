@@ -1,7 +1,9 @@
 #include "platform/geometry/projection.h"
 
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/horizon.h"
 #include "platform/geometry/proj_context.h"
+#include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
 #include <array>
@@ -67,55 +69,6 @@ Coord Projection::apply(Coord point, Direction direction) const {
     return point;
 }
 
-Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
-    Shape result = shape;
-    if (shape.kind != ShapeKind::polygon) {
-        if (!shape.isEmpty()) move(result.points, result.hasZ() ? result.z.data() : nullptr);
-        return result;
-    }
-    // Every edge is followed in small steps; those that it didn't need go again.
-    const Box2 before = extentOf(shape);
-    const double step = std::max(before.width(), before.height()) / 64;
-    Shape dense = step > 0 ? densified(shape, step) : shape;
-    const std::vector<Coord> old = dense.points;
-    if (!dense.isEmpty()) move(dense.points, dense.hasZ() ? dense.z.data() : nullptr);
-    if (toLongitudes) unwrapLongitudes(dense.points);
-    const Box2 after = extentOf(dense);
-    const double tolerance = std::max(after.width(), after.height()) * 1e-5;
-    result = {.kind = ShapeKind::polygon};
-    for (size_t i = 0; i < dense.partCount(); ++i) {
-        const auto ring = dense.part(i);
-        const auto corners = shape.part(i);
-        const size_t first = static_cast<size_t>(dense.parts[i]);
-        std::vector<Coord> kept;
-        std::vector<double> heights;
-        const auto keep = [&](Coord p, size_t k) {
-            if (std::isnan(p.x)) return;
-            kept.push_back(p);
-            if (dense.hasZ()) heights.push_back(dense.z[first + k]);
-        };
-        keep(ring[0], 0);
-        for (size_t corner = 1, from = 0, to = 0; corner < corners.size(); ++corner, from = to) {
-            for (++to; !(old[first + to] == corners[corner]);) ++to;
-            const std::vector<char> needed = neededPoints(ring.subspan(from, to - from + 1), tolerance);
-            for (size_t k = from + 1; k <= to; ++k)
-                if (needed[k - from]) keep(ring[k], k);
-        }
-        if (kept.size() < 4) continue;
-        // Around a pole the longitudes don't come back to where they began: the pole's edge of the map closes the ring.
-        if (toLongitudes && std::fabs(kept.back().x - kept.front().x) > 180) {
-            const double pole = centroidOf({.kind = ShapeKind::multipoint, .points = kept}).y > 0 ? 90 : -90;
-            const Coord edge[] = {{kept.back().x, pole}, {kept.front().x, pole}, kept.front()};
-            for (const Coord p : edge) keep(p, 0);
-        } else if (!(kept.front() == kept.back())) {
-            keep(kept.front(), 0);
-        }
-        result.addPart(kept);
-        result.z.insert(result.z.end(), heights.begin(), heights.end());
-    }
-    return result;
-}
-
 namespace {
 
 // Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole they mean
@@ -127,6 +80,13 @@ void projectArea(const Projection& projection, std::span<Coord> points, double* 
     projection.apply(points, z);
     for (size_t i = 0; i < old.size(); ++i)
         if (!std::isnan(points[i].x)) points[i].x = std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
+}
+
+// Whether an area in degrees may go beyond what the projection reaches. Nearly all lie where it is meant to be used.
+bool mayLeaveHorizon(const Box2& degrees, const Projection& projection) {
+    if (!projection.from().isGeographic() || !projection.to().isProjected()) return false;
+    const auto area = projection.to().areaOfUse();
+    return !area || !(area->xMin <= degrees.xMin && area->yMin <= degrees.yMin && area->xMax >= degrees.xMax && area->yMax >= degrees.yMax);
 }
 
 }  // namespace
@@ -144,12 +104,19 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         return result;
     }
     const bool toLongitudes = projection.to().isGeographic();
-    const Shape result = moved(shape, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
+    Shape within = shape;
+    if (mayLeaveHorizon(extentOf(shape), projection)) {
+        const Horizon horizon = horizonOf(projection.to());
+        const Shape turned = folded(shape, horizon.left);
+        if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned)) within = intersectionOf(turned, horizon.degrees);
+    }
+    const Shape result = moved(within, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
     return toLongitudes ? folded(result, leftLongitude) : result;
 }
 
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude) {
     if (projection.isIdentity() || box.isEmpty()) return box;
+    if (mayLeaveHorizon(box, projection)) return extentOf(projected(polygonOf(box), projection));
     constexpr size_t steps = 20, row = steps + 1;
     std::vector<Coord> grid;
     for (size_t i = 0; i <= steps; ++i)

@@ -5,9 +5,8 @@
 #pragma once
 
 #include "platform/geometry/longitudes.h"
+#include "platform/geometry/moved_shape.h"
 #include "platform/geometry/spatial_reference.h"
-
-#include <functional>
 
 namespace vexa {
 
@@ -32,11 +31,7 @@ private:
     bool identity_;
 };
 
-// A shape through any transformation of its points (and their heights, null when it has none). The edges of polygons get the
-// points that they need to stay where they were, and what can't be transformed is left out of them; lines and points keep their
-// points one for one.
-using PointMove = std::function<void(std::span<Coord> points, double* z)>;
-Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes = false);
+// As moved_shape.h says.
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
 void projectPoints(Shape& shape, const Projection& projection, double leftLongitude = -180);  // in place, point for point
 // The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of longitudes

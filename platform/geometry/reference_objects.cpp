@@ -160,6 +160,12 @@ Ref<ISpatialReference> newReference(const ReferenceState& state) {
     static_cast<ReferenceState&>(made->state) = state;
     return made;
 }
-Ref<ISpatialReference> newReference(const SpatialReference& system) { return newReference(ReferenceState{.system = system}); }
+Ref<ISpatialReference> newReference(const SpatialReference& system) { return newReference(ReferenceState(system)); }
+
+ReferenceState::ReferenceState(SpatialReference of) : system(std::move(of)) {
+    const double metres = system.unitFactor() * (system.isGeographic() ? system.semiMajorAxis() : 1);
+    resolution /= metres;
+    tolerance /= metres;
+}
 
 }  // namespace vexa

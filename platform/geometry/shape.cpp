@@ -10,12 +10,6 @@ namespace {
 
 double distance(Coord a, Coord b) { return std::hypot(b.x - a.x, b.y - a.y); }
 
-double distanceToSegment(Coord p, Coord a, Coord b) {
-    const double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
-    const double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
-    return distance(p, {a.x + t * dx, a.y + t * dy});
-}
-
 }  // namespace
 
 void Box2::add(Coord p) {
@@ -68,6 +62,12 @@ double signedArea(std::span<const Coord> ring) {
     for (size_t i = 1; i + 1 < ring.size(); ++i)
         twice += (ring[i].x - o.x) * (ring[i + 1].y - o.y) - (ring[i + 1].x - o.x) * (ring[i].y - o.y);
     return twice / 2;
+}
+
+double distanceToSegment(Coord p, Coord a, Coord b) {
+    const double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
+    const double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
+    return distance(p, {a.x + t * dx, a.y + t * dy});
 }
 
 std::pair<double, double> heightsOf(const Shape& shape) {

@@ -70,6 +70,7 @@ double signedArea(std::span<const Coord> ring);  // above 0 when it goes round a
 bool ringContains(std::span<const Coord> ring, Coord p);  // inside, by the even-odd rule
 bool containsPoint(const Shape& polygon, Coord p);
 
+double distanceToSegment(Coord p, Coord a, Coord b);
 // No segment is longer than `most`.
 Shape densified(const Shape& shape, double most);
 // Which points of a line are needed so that none of the others lies farther than `tolerance` from it.

@@ -212,6 +212,15 @@ bool SpatialReference::sameAs(const SpatialReference& other, Compare how) const 
            proj_is_equivalent_to_with_ctx(context().handle, handle(), other.handle(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
 }
 
+bool SpatialReference::sameDatum(const SpatialReference& other) const {
+    if (!definition_ || !other.definition_) return definition_ == other.definition_;
+    const auto datumOf = [](const SpatialReference& reference) {
+        return PjPtr(proj_crs_get_datum_forced(context().handle, horizontalOf(reference.geographic().handle()).get()));
+    };
+    const PjPtr own = datumOf(*this), others = datumOf(other);
+    return own && others && proj_is_equivalent_to_with_ctx(context().handle, own.get(), others.get(), PJ_COMP_EQUIVALENT);
+}
+
 bool sameHeights(const SpatialReference& a, const SpatialReference& b) { return a.verticalCode() == b.verticalCode(); }
 
 }  // namespace vexa

@@ -53,6 +53,7 @@ public:
     // The same system, whatever it is called and in whatever order its axes are described.
     bool sameAs(const SpatialReference& other, Compare how = everything) const;
     bool operator==(const SpatialReference& other) const { return sameAs(other); }
+    bool sameDatum(const SpatialReference& other) const;  // nothing shifts between the two
 
     // PROJ's object for the calling thread. It stays with the thread.
     PJconsts* handle() const;

@@ -1,0 +1,111 @@
+#include "platform/geometry/horizon.h"
+
+#include "platform/geometry/proj_context.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
+
+#include <mutex>
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+// The longitude in the middle of the projection, in degrees.
+double centralLongitude(const SpatialReference& reference) {
+    PJ_CONTEXT* proj = projContext();
+    const PjPtr conversion(proj_crs_get_coordoperation(proj, reference.withVertical(0).handle()));
+    const int count = conversion ? proj_coordoperation_get_param_count(proj, conversion.get()) : 0;
+    for (int i = 0; i < count; ++i) {
+        const char* name = nullptr;
+        double value = 0, factor = 0;
+        if (proj_coordoperation_get_param(proj, conversion.get(), i, &name, nullptr, nullptr, &value, nullptr, &factor, nullptr, nullptr, nullptr, nullptr) &&
+            std::string_view(name).find("ongitude") != std::string_view::npos)
+            return value * factor * 180 / std::numbers::pi;
+    }
+    return 0;
+}
+
+// The world in cells of two degrees: those count whose corners find their way back and lie around their middle.
+Horizon findHorizon(const SpatialReference& reference) {
+    constexpr int columns = 180, rows = 90, width = columns + 1;
+    constexpr double edge = 1e-7;  // the two ends of the turn are one line, and are to stay apart
+    const Horizon whole{wrappedLongitude(centralLongitude(reference) - 180)};
+    const SpatialReference flat = reference.withVertical(0);
+    const Projection projection(flat.geographic(), flat);
+    const auto place = [&](double column, double row) {
+        return Coord{whole.left + std::clamp(2 * column, edge, 360 - edge), std::clamp(-90 + 2 * row, -90 + edge, 90 - edge)};
+    };
+    const auto reach = [&](double shift, int across, int up) {
+        std::vector<Coord> start;
+        for (int row = 0; row < up; ++row)
+            for (int column = 0; column < across; ++column) start.push_back(place(column + shift, row + shift));
+        std::vector<Coord> there = start;
+        projection.apply(there);
+        std::vector<Coord> back = there;
+        projection.apply(back, nullptr, Direction::inverse);
+        for (size_t i = 0; i < start.size(); ++i) {
+            const double off = std::hypot(std::remainder(back[i].x - start[i].x, 360) * std::cos(start[i].y * std::numbers::pi / 180), back[i].y - start[i].y);
+            if (!(off < 1e-3) || std::hypot(there[i].x, there[i].y) * flat.unitFactor() > 1e8) there[i].x = std::numeric_limits<double>::quiet_NaN();
+        }
+        return there;
+    };
+    const std::vector<Coord> corners = reach(0, width, rows + 1), middles = reach(0.5, columns, rows);
+    const auto reached = [&](int column, int row) {
+        const auto corner = [&](int x, int y) { return corners[static_cast<size_t>((row + y) * width + column + x)]; };
+        const Coord a = corner(0, 0), b = corner(1, 0), c = corner(0, 1), d = corner(1, 1), middle = middles[static_cast<size_t>(row * columns + column)];
+        const double size = std::max(std::hypot(d.x - a.x, d.y - a.y), std::hypot(c.x - b.x, c.y - b.y));
+        return std::hypot((a.x + b.x + c.x + d.x) / 4 - middle.x, (a.y + b.y + c.y + d.y) / 4 - middle.y) < size / 4;  // false for NaN
+    };
+    std::vector<Shape> runs;
+    for (int row = 0; row < rows; ++row)
+        for (int column = 0, first = 0; column <= columns; ++column) {
+            if (column < columns && reached(column, row)) continue;
+            if (column > first) {
+                const Coord low = place(first, row), high = place(column, row + 1);
+                runs.push_back(polygonOf({low.x, low.y, high.x, high.y}));
+            }
+            first = column + 1;
+        }
+    return {whole.left, generalized(unionOf(runs), 1e-9)};
+}
+
+}  // namespace
+
+Horizon horizonOf(const SpatialReference& reference) {
+    if (!reference.isProjected()) return {};
+    static std::mutex lock;
+    static std::map<uint64_t, Horizon> known;
+    {
+        const std::lock_guard guard(lock);
+        if (const auto found = known.find(reference.id()); found != known.end()) return found->second;
+    }
+    const Horizon found = findHorizon(reference);
+    const std::lock_guard guard(lock);
+    if (known.size() >= 1000) known.clear();
+    return known[reference.id()] = found;
+}
+
+std::optional<std::pair<double, double>> turnOf(const SpatialReference& reference) {
+    if (reference.isGeographic()) {
+        const double half = std::numbers::pi / reference.unitFactor();
+        return std::pair(-half, half);
+    }
+    if (!reference.isProjected()) return std::nullopt;
+    // On an upright cylinder meridians are lines of equal x at equal distances, and parallels are lines of equal y.
+    const SpatialReference flat = reference.withVertical(0);
+    const Projection projection(flat.geographic(), flat);
+    const double middle = centralLongitude(reference);
+    Coord p[] = {{middle, 0}, {middle + 30, 0}, {middle + 60, 0}, {middle, 50}, {middle + 60, 50}};
+    projection.apply(p);
+    const double step = p[1].x - p[0].x, close = std::fabs(step) * 1e-6;
+    const auto near = [&](double a, double b) { return std::fabs(a - b) < close; };
+    if (!near(p[2].x - p[1].x, step) || !near(p[3].x, p[0].x) || !near(p[4].x, p[2].x) || !near(p[0].y, p[2].y) || !near(p[3].y, p[4].y)) return std::nullopt;
+    return std::pair(p[0].x - 6 * std::fabs(step), p[0].x + 6 * std::fabs(step));
+}
+
+bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {
+    const auto turn = turnOf(reference);
+    return turn && std::fabs((xMax - xMin) - (turn->second - turn->first)) < cellWidth;
+}
+
+}  // namespace vexa

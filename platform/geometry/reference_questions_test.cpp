@@ -1,0 +1,65 @@
+#include "platform/geometry/reference_questions.h"
+
+#include "platform/geometry/horizon.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+Ref<ISpatialReference> reference(int code, int heights = 0) { return newReference(SpatialReference::fromCode(code, heights)); }
+
+TEST(ReferenceQuestions, CompareWhatMatters) {
+    const Ref<ISpatialReference> degrees = reference(4326), east = reference(4326), unknown = newReference(SpatialReference());
+    east->put_LeftLongitude(0);
+    EXPECT_TRUE(IsSameSpatialReference(nullptr, unknown.get()));
+    EXPECT_FALSE(IsValidSpatialReference(unknown.get()) || IsValidSpatialReference(nullptr));
+    EXPECT_FALSE(IsSameSpatialReference(degrees.get(), unknown.get()));
+    EXPECT_FALSE(IsSameSpatialReference(degrees.get(), east.get()));
+    EXPECT_TRUE(IsEqualLeftLongitudeNoNames(degrees.get(), east.get()));
+    EXPECT_TRUE(CompareDatums(reference(32633).get(), degrees.get()));
+    EXPECT_FALSE(CompareDatums(reference(4314).get(), degrees.get()));
+    EXPECT_TRUE(NeedVerticalProj(reference(4326, 5773).get(), reference(4326, 115700).get()));
+    EXPECT_FALSE(NeedVerticalProj(reference(4326, 5773).get(), degrees.get()));
+    EXPECT_TRUE(IsEarthGCS(degrees.get()));
+    EXPECT_FALSE(IsEarthGCS(newReference(SpatialReference::fromText("+proj=longlat +a=3396190 +b=3376200 +type=crs")).get()));
+    EXPECT_NEAR(ComputeMetersPerXYUnit(degrees.get(), {0, 59, 1, 61}), 111319.49 * 0.75, 1);
+    EXPECT_NEAR(ComputeMetersPerXYUnit(reference(2263).get(), {}), 0.3048, 1e-4);
+}
+
+TEST(ReferenceQuestions, FitDomainsToExtents) {
+    const Ref<ISpatialReference> degrees = reference(4326);
+    InitializeSpatialDomain(degrees.get(), {170, -10, 350, 10});
+    double left = -1, xMin = 0, xMax = 0, yMin = 0, yMax = 0;
+    degrees->get_LeftLongitude(&left);
+    EXPECT_EQ(left, 0);
+    ASSERT_EQ(degrees->GetDomain(&xMin, &xMax, &yMin, &yMax), S_OK);
+    EXPECT_LT(xMin, 170);
+    EXPECT_GT(yMax, 10);
+    // The grid that points are put on is finer than a millimetre, in degrees too.
+    const Ref<IPoint> point = newPoint({179.123456789, 5}, degrees.get());
+    ASSERT_EQ(point->SnapToSpatialReference(), S_OK);
+    double x = 0;
+    point->get_X(&x);
+    EXPECT_NEAR(x, 179.123456789, 1e-9);
+}
+
+TEST(Horizon, EndsWhereProjectionsTear) {
+    const Projection utm(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633)), disc(SpatialReference::fromCode(4326), SpatialReference::fromCode(3035));
+    const Box2 world{-180, -90, 180, 90};
+    EXPECT_EQ(horizonOf(utm.to()).left, -165);
+    EXPECT_TRUE(containsPoint(horizonOf(utm.to()).degrees, {15, 50}));
+    EXPECT_FALSE(containsPoint(horizonOf(utm.to()).degrees, {105, 0.5}));  // a quarter round on the equator it is endless
+    EXPECT_LT(projected(world, utm).width(), 4e7);
+    EXPECT_NEAR(projected(world, disc).width(), 4 * 6371000, 1e5);  // the whole earth as a disc
+    // Small areas pass as they are, also outside the zone.
+    EXPECT_EQ(projected(polygonOf({20, 50, 20.001, 50.001}), utm).points.size(), 5u);
+
+    EXPECT_NEAR(turnOf(SpatialReference::fromCode(3857))->second, 20037508.34, 0.01);
+    EXPECT_FALSE(turnOf(utm.to()));
+    EXPECT_TRUE(wrapsAround(SpatialReference::fromCode(4326), 0, 360, 1));
+    EXPECT_FALSE(wrapsAround(SpatialReference::fromCode(4326), 0, 350, 1));
+}
+
+}  // namespace
+}  // namespace vexa
