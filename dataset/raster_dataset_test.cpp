@@ -12,7 +12,9 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -305,6 +307,48 @@ TEST_F(RasterDatasetTest, FollowsTheBandsUntilCallersSayOtherwise) {
     int32_t count = -1;
     check(bands->get_Count(&count));
     EXPECT_EQ(count, 0);
+}
+
+TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 2);
+    check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("SENSOR"), Variant("X1")));
+    check(dataset.query<IRasterKeyProperties>()->SetBandProperty(Bstr("WAVELENGTH"), 1, Variant(842)));
+    const auto textOf = [](const Ref<IRasterKeyProperties>& properties, const char* name, int32_t band) {
+        Variant value;
+        return properties->GetBandProperty(Bstr(name), band, value.out()) == S_OK ? value.text() : std::string("none");
+    };
+    // The second band of the file is the raster's only one.
+    const Ref<IRaster> raster = create<IRaster>(classes::GenericRaster);
+    Ref<IRasterBand> second;
+    check(dataset.query<IRasterBandCollection>()->Item(1, second.out()));
+    check(raster.query<IRasterBandCollection>()->AppendBand(second.get()));
+    const auto shown = raster.query<IRasterKeyProperties>();
+    EXPECT_EQ(textOf(shown, "SENSOR", -1), "X1");
+    EXPECT_EQ(textOf(shown, "WAVELENGTH", 0), "842");
+    check(shown->SetProperty(Bstr("SENSOR"), Variant("X2")));
+    check(shown->RemoveBandProperty(Bstr("WAVELENGTH"), 0));
+    EXPECT_EQ(textOf(shown, "SENSOR", -1), "X2");
+    EXPECT_EQ(textOf(shown, "WAVELENGTH", 0), "none");
+    EXPECT_EQ(textOf(dataset.query<IRasterKeyProperties>(), "SENSOR", -1), "X1");
+}
+
+TEST_F(RasterDatasetTest, ManyThreadsReadOneDataset) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 2);
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 8; ++t)
+        threads.emplace_back([&, t] {
+            for (int32_t i = 0; i < 100; ++i) {
+                Ref<IRasterBand> band;
+                const int32_t x = (i * 7 + t) % 50, y = (i * 3 + t) % 30;
+                const Ref<IPixelBlock> block = newPixelBlock({1, 10, 10, PT_F64});
+                if (dataset.query<IRasterBandCollection>()->Item(t % 2, band.out()) != S_OK ||
+                    band.query<IRawPixels>()->Read(newPnt(x, y).get(), block.get()) != S_OK || planeOf(block.get(), 0).as<double>().at(9, 9) != valueAt(x + 9, y + 9, t % 2))
+                    ++wrong;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "raster/basic_raster.h"
+#include "raster/key_properties.h"
 #include "raster/raw_blocks.h"
 
 namespace vexa {
@@ -32,7 +33,7 @@ struct GenericRasterState {
     }
 };
 
-class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, StreamForm<GenericRaster>,
+class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, KeyProperties, StreamForm<GenericRaster>,
                                           VersionForm<GenericRaster>, XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
@@ -142,6 +143,19 @@ private:
     void collectState() {
         state.names = currentNames();
         check(get_PixelFilter(state.filter.out()));
+    }
+
+    Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) override {
+        check(evaluate());
+        if (band >= static_cast<int32_t>(bands_.size()) || bands_.empty()) return nullptr;
+        const auto& one = bands_[static_cast<size_t>(std::max(band, 0))];
+        if (band >= 0) {
+            const auto own = one.query<IRasterBandImpl>();
+            if (!own || own->get_BandIndex(&there) != S_OK) return nullptr;
+        }
+        Ref<IRasterDataset> dataset;
+        check(one->get_RasterDataset(dataset.out()));
+        return dataset.query<IRasterKeyProperties>();
     }
 
     BlockLayout layout() override {

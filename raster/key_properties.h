@@ -1,0 +1,79 @@
+// Key properties of a raster over bands: what was set on the raster itself, and behind that what the datasets of its bands say.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+
+#include <map>
+
+namespace vexa {
+
+class KeyProperties : public IRasterKeyProperties {
+public:
+    using Interfaces = Answers<IRasterKeyProperties>;
+
+    HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
+    HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }
+    HRESULT RemoveProperty(BSTR name) override { return RemoveBandProperty(name, -1); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return GetAllBandProperties(-1, names, values); }
+
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        *value = {};
+        return guarded([&] {
+            const auto own = own_.find({band, bstrToUtf8(name)});
+            if (own != own_.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;
+            int32_t there = band;
+            const Ref<IRasterKeyProperties> behind = behindBand(band, there);
+            return behind ? behind->GetBandProperty(name, there, value) : E_FAIL;
+        });
+    }
+    HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override {
+        return guarded([&] { own_[{band, bstrToUtf8(name)}] = Variant(value); });
+    }
+    // The dataset keeps its property; the raster no longer shows it.
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
+        return guarded([&] { own_[{band, bstrToUtf8(name)}] = std::nullopt; });
+    }
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
+        if (!names || !values) return E_POINTER;
+        return guarded([&] {
+            std::map<std::string, Variant> all;
+            int32_t there = band;
+            if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
+                Ref<IStringArray> theirNames;
+                Ref<IVariantArray> theirValues;
+                check(behind->GetAllBandProperties(there, theirNames.out(), theirValues.out()));
+                int32_t i = 0;
+                for (const std::string& name : valuesOf(theirNames.get())) check(theirValues->get_Element(i++, all[name].out()));
+            }
+            for (const auto& [key, value] : own_) {
+                if (key.first != band) continue;
+                if (value) all[key.second] = *value;
+                else all.erase(key.second);
+            }
+            const Ref<IStringArray> allNames = newStringArray();
+            const auto allValues = create<IVariantArray>(classes::VariantArray);
+            for (const auto& [name, value] : all) {
+                check(allNames->Add(Bstr(name)));
+                check(allValues->Add(value));
+            }
+            give(names, allNames);
+            return give(values, allValues);
+        });
+    }
+
+protected:
+    // Who answers for a band (below 0: for the whole), and the band's number there; null when nobody does.
+    virtual Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) = 0;
+
+private:
+    std::map<std::pair<int32_t, std::string>, std::optional<Variant>> own_;  // none: taken away here
+};
+
+}  // namespace vexa
