@@ -3,12 +3,19 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
+#include "platform/core/file.h"
 #include "platform/core/messages.h"
+#include "platform/core/numbers.h"
 #include "platform/core/path.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 namespace vexa {
 
@@ -419,6 +426,59 @@ HRESULT RasterDataset::get_NativeType(INativeType** type) {
     *type = nullptr;
     const auto keeper = workspace_.query<IWorkspaceNativeTypeInfoImpl>();
     return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(name_), type) : S_FALSE;
+}
+
+// ---- beside the file, and of it
+
+HRESULT RasterDataset::Write() {
+    return guarded([&] {
+        const auto info = file().info();
+        const std::string target = worldFileOf(path_);
+        if (!info->transform || target.empty()) return S_FALSE;
+        const auto& t = *info->transform;
+        // The last two are the middle of the upper left cell.
+        const double lines[] = {t[1], t[4], t[2], t[5], t[0] + t[1] / 2 + t[2] / 2, t[3] + t[4] / 2 + t[5] / 2};
+        std::string text;
+        for (const double line : lines) text += numberText(line) + "\n";
+        replaceFile(target, text);
+        return S_OK;
+    });
+}
+
+HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
+    if (!time) return E_POINTER;
+    struct stat facts;
+    const bool there = stat(path_.c_str(), &facts) == 0;
+    *time = !there ? 0 : which == 0 ? facts.st_atime : which == 1 ? facts.st_ctime : which == 2 ? facts.st_mtime : 0;
+    return S_OK;
+}
+HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {
+    if (!time) return E_POINTER;
+    int64_t wide = 0;
+    get_StatTime64(which, &wide);
+    *time = static_cast<int32_t>(wide);
+    return S_OK;
+}
+HRESULT RasterDataset::get_StatSize64(int64_t* size) {
+    if (!size) return E_POINTER;
+    *size = 0;
+    return guarded([&] {
+        for (const std::string& one : filesOfRaster(path_)) {
+            std::error_code none;
+            const auto bytes = std::filesystem::is_regular_file(one, none) ? std::filesystem::file_size(one, none) : 0;
+            if (!none) *size += static_cast<int64_t>(bytes);
+        }
+    });
+}
+HRESULT RasterDataset::get_StatSize(int32_t* size) {
+    if (!size) return E_POINTER;
+    int64_t wide = 0;
+    const HRESULT result = get_StatSize64(&wide);
+    *size = static_cast<int32_t>(std::min<int64_t>(wide, INT32_MAX));
+    return result;
+}
+HRESULT RasterDataset::get_StatMode(int32_t* mode) {
+    return give(mode, (access(path_.c_str(), R_OK) == 0 ? 4 : 0) + (access(path_.c_str(), W_OK) == 0 ? 2 : 0));
 }
 
 // ---- bands

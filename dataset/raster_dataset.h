@@ -19,7 +19,7 @@ std::recursive_mutex& openDatasets();
 class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4, IRasterBandCollection, ISaveAs2, ISaveAsImpl,
                     IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
-                    IRasterKeyProperties, ConnectionPointContainer> {
+                    IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -129,6 +129,14 @@ public:
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+    HRESULT Write() override;  // IWorldFileExport
+
+    HRESULT get_StatTime(int32_t which, int32_t* time) override;
+    HRESULT get_StatTime64(int32_t which, int64_t* time) override;
+    HRESULT get_StatSize(int32_t* size) override;
+    HRESULT get_StatSize64(int64_t* size) override;
+    HRESULT get_StatMode(int32_t* mode) override;
 
 protected:
     ULONG innerRelease() override;

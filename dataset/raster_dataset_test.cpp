@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <sstream>
 #include <thread>
 
 namespace vexa {
@@ -330,6 +331,21 @@ TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
     EXPECT_EQ(textOf(shown, "SENSOR", -1), "X2");
     EXPECT_EQ(textOf(shown, "WAVELENGTH", 0), "none");
     EXPECT_EQ(textOf(dataset.query<IRasterKeyProperties>(), "SENSOR", -1), "X1");
+}
+
+TEST_F(RasterDatasetTest, TellsOfItsFiles) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    check(dataset.query<IWorldFileExport>()->Write());
+    std::stringstream text;
+    text << std::ifstream(path("a.tfw")).rdbuf();
+    EXPECT_EQ(text.str(), "10\n0\n0\n-10\n500005\n5499995\n");
+    int64_t size = 0, before = static_cast<int64_t>(std::filesystem::file_size(path("a.tif")) + std::filesystem::file_size(path("a.tfw")));
+    const auto facts = dataset.query<IDatasetFileStat3>();
+    check(facts->get_StatSize64(&size));
+    EXPECT_EQ(size, before);
+    int32_t mode = 0;
+    check(facts->get_StatMode(&mode));
+    EXPECT_EQ(mode, 6);
 }
 
 TEST_F(RasterDatasetTest, ManyThreadsReadOneDataset) {

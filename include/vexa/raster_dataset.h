@@ -132,6 +132,31 @@ struct ITemporaryDataset : IUnknown {
     virtual HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
+// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"). S_FALSE when there is nothing to say.
+struct IWorldFileExport : IUnknown {
+    static constexpr Guid iid{"7D436852-EBEA-11D4-B2B0-00508BCDC74B"};
+    virtual HRESULT Write() = 0;
+};
+
+// What the file system says of a dataset: times in seconds (0: of the last access, 1: of the last change of its state, 2: of its
+// content), the size of all its files, and the rights (2 to write, 4 to read, 6 for both).
+struct IDatasetFileStat : IUnknown {
+    static constexpr Guid iid{"B00BFDE1-C0EA-4B62-8EAE-C6E6FA2DC92B"};
+    virtual HRESULT get_StatTime(int32_t which, int32_t* time) = 0;
+    virtual HRESULT get_StatSize(int32_t* size) = 0;
+    virtual HRESULT get_StatMode(int32_t* mode) = 0;
+};
+struct IDatasetFileStat2 : IDatasetFileStat {
+    using Base = IDatasetFileStat;
+    static constexpr Guid iid{"F76D8BBB-2384-4419-948E-57FF98C77681"};
+    virtual HRESULT get_StatSize64(int64_t* size) = 0;
+};
+struct IDatasetFileStat3 : IDatasetFileStat2 {
+    using Base = IDatasetFileStat2;
+    static constexpr Guid iid{"52D4A757-DF71-47E0-AAB8-EE302EB7ACAB"};
+    virtual HRESULT get_StatTime64(int32_t which, int64_t* time) = 0;
+};
+
 // How a new raster is to be stored; what isn't said is the format's own way.
 struct IRasterStorageDef : IUnknown {
     static constexpr Guid iid{"30B9828A-85A6-4228-A7A4-7AFB8A9842CC"};
