@@ -61,7 +61,8 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, IWorkspace* works
 
 void RasterDataset::makeBands() {
     const size_t count = file().info()->bands.size();
-    for (size_t i = 0; i < count; ++i) bands_.push_back({std::make_shared<BandState>(BandState{.number = static_cast<int32_t>(i + 1)}), nullptr});
+    for (size_t i = 0; i < count; ++i)
+        bands_.push_back({std::make_shared<BandState>(BandState{.number = static_cast<int32_t>(i + 1)}), nullptr});
 }
 void RasterDataset::dropBands() {
     for (const Member& member : bands_)
@@ -102,7 +103,9 @@ HRESULT RasterDataset::OpenFromFile(BSTR path) {
             fail(openFailed, failure.text().empty() ? errorMessage(openFailed) : failure.text());
         }
         Ref<IWorkspace> workspace = workspace_;
-        if (!workspace) check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(splitPath(full).folder), 0, workspace.out()));
+        if (!workspace)
+            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                      ->OpenFromFile(Bstr(splitPath(full).folder), 0, workspace.out()));
         bind(std::move(source), workspace.get());
     });
 }
@@ -142,7 +145,9 @@ void RasterDataset::fireEvent(std::string_view name, const Variant& value) {
     const Bstr text(name);
     fire<IRasterDataManagementEvents>([&](IRasterDataManagementEvents& sink) { sink.OnEvent(text, value); });
 }
-void RasterDataset::fireEvent(std::string_view name) { fireEvent(name, Variant(queryAs<IUnknown>(static_cast<IDataset*>(this)))); }
+void RasterDataset::fireEvent(std::string_view name) {
+    fireEvent(name, Variant(queryAs<IUnknown>(static_cast<IDataset*>(this))));
+}
 
 // ---- names and places
 
@@ -177,7 +182,9 @@ HRESULT RasterDataset::get_Subsets(IEnumDataset** subsets) {
         return give(subsets, all.query<IEnumDataset>());
     });
 }
-HRESULT RasterDataset::get_Workspace(IWorkspace** workspace) { return workspace_ ? give(workspace, workspace_) : workspace ? (*workspace = nullptr, E_FAIL) : E_POINTER; }
+HRESULT RasterDataset::get_Workspace(IWorkspace** workspace) {
+    return workspace_ ? give(workspace, workspace_) : workspace ? (*workspace = nullptr, E_FAIL) : E_POINTER;
+}
 HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;
     return guarded([&] {
@@ -185,7 +192,8 @@ HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "IMAGE");
         setProperty(set.get(), "BAND_COUNT", static_cast<int32_t>(bands_.size()));
-        setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(bands_.size() == 1 && info->bands[0].hasTable ? -1 : 0));
+        setProperty(set.get(), "HAS_TABLE",
+                    static_cast<int16_t>(bands_.size() == 1 && info->bands[0].hasTable ? -1 : 0));
         return give(properties, set);
     });
 }
@@ -204,7 +212,8 @@ std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
 HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_FALSE;
-    return guarded([&] { return equalNoCase(file().info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
+    return guarded(
+        [&] { return equalNoCase(file().info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
     return guarded([&] { return give(can, (file(), true)); });
@@ -216,7 +225,8 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
     *copy = nullptr;
     return guarded([&] {
         VARIANT_BOOL can = VARIANT_FALSE;
-        if (bstrToUtf8(name).empty() || CanCopy(&can) != S_OK || !can) fail(E_FAIL, "This dataset can't be copied under this name.");
+        if (bstrToUtf8(name).empty() || CanCopy(&can) != S_OK || !can)
+            fail(E_FAIL, "This dataset can't be copied under this name.");
         const std::string path = targetPath(name, target);
         if (path == path_) return S_FALSE;
         const auto info = file().info();
@@ -238,7 +248,9 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
 HRESULT RasterDataset::Rename(BSTR name) {
     return guarded([&] {
         const std::string wanted = splitPath(bstrToUtf8(name)).name;
-        const auto refuse = [](const std::string& why = {}) { fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why)); };
+        const auto refuse = [](const std::string& why = {}) {
+            fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why));
+        };
         VARIANT_BOOL can = VARIANT_FALSE;
         if (wanted.empty() || wanted == name_ || CanRename(&can) != S_OK || !can) refuse();
         const auto info = file().info();
@@ -300,8 +312,8 @@ HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR fo
     });
 }
 
-HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
-                                             IRasterDataset** dataset) {
+HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                             IPropertySet* properties, IRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
     *dataset = nullptr;
     return guarded([&] {
@@ -310,7 +322,8 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
         return all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset);
     });
 }
-HRESULT RasterDataset::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) {
+HRESULT RasterDataset::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                           IRasterDataset** dataset) {
     return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
 }
 HRESULT RasterDataset::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
@@ -485,7 +498,8 @@ HRESULT RasterDataset::get_StatMode(int32_t* mode) {
 
 Ref<IRasterBand> RasterDataset::bandAt(size_t index) {
     const Member& member = bands_[index];
-    return member.foreign ? member.foreign : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
+    return member.foreign ? member.foreign
+                          : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
 }
 HRESULT RasterDataset::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
@@ -500,7 +514,8 @@ HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
     return guarded([&] {
         file();
-        if (index < 0 || index > static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such place among the bands.");
+        if (index < 0 || index > static_cast<int32_t>(bands_.size()))
+            fail(E_FAIL, "There is no such place among the bands.");
         bands_.insert(bands_.begin() + index, Member{nullptr, Ref(band)});
     });
 }
@@ -563,7 +578,9 @@ HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
     if (!present) return E_POINTER;
     return guarded([&] {
         const auto info = file().info();
-        return give(present, !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(), [](const BandInfo& band) { return !band.pyramids.empty(); }));
+        return give(present,
+                    !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),
+                                                        [](const BandInfo& band) { return !band.pyramids.empty(); }));
     });
 }
 HRESULT RasterDataset::get_Levels(int32_t* levels) {
@@ -603,7 +620,8 @@ BlockLayout RasterDataset::layout() {
     if (info->bands[0].noData) layout.noData = Variant(*info->bands[0].noData);
     return layout;
 }
-void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
+void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
+                              IPixelBlock* block) {
     const double step = static_cast<double>(int64_t{1} << level);
     const std::vector<Plane> planes = planesOf(block);
     const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
@@ -616,7 +634,8 @@ void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* 
     const auto info = file().info();
     const std::vector<Plane> planes = planesOf(block);
     const int32_t first = std::max(band, 0), count = band < 0 ? static_cast<int32_t>(info->bands.size()) : 1;
-    for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) file().write(first + i + 1, x, y, planes[static_cast<size_t>(i)]);
+    for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i)
+        file().write(first + i + 1, x, y, planes[static_cast<size_t>(i)]);
 }
 
 HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {

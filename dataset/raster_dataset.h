@@ -17,8 +17,9 @@ namespace vexa {
 std::recursive_mutex& openDatasets();
 
 class RasterDataset final
-    : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4, IRasterBandCollection, ISaveAs2, ISaveAsImpl,
-                    IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
+    : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
+                    IRasterBandCollection, ISaveAs2, ISaveAsImpl, IMetadata, IMetadataEdit, IRasterPyramid,
+                    IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
                     IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
@@ -51,7 +52,9 @@ public:
     HRESULT get_SpatialReference(ISpatialReference** reference) override;
     HRESULT get_Extent(IEnvelope** extent) override;
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, Ref<IGeodataXform>()); }
-    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override { return get_SpatialReference(reference); }
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override {
+        return get_SpatialReference(reference);
+    }
     HRESULT get_NativeExtent(IEnvelope** extent) override;
     HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT AlterSpatialReference(ISpatialReference* reference) override;
@@ -91,9 +94,10 @@ public:
     // ISaveAs2 (SaveAs also of IRasterBandCollection), ISaveAsImpl, ITemporaryDataset
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) override;
-    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
-                                  IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                  IPropertySet* properties, IRasterDataset** dataset) override;
     HRESULT get_IsTemporary(VARIANT_BOOL* temporary) override { return give(temporary, !permanent_); }
     HRESULT MakePermanent() override { return permanent_ = true, S_OK; }
     HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
@@ -124,7 +128,9 @@ public:
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
     HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }
     HRESULT RemoveProperty(BSTR name) override { return RemoveBandProperty(name, -1); }
-    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return GetAllBandProperties(-1, names, values); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+        return GetAllBandProperties(-1, names, values);
+    }
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override;
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
@@ -159,7 +165,8 @@ private:
     std::string targetPath(BSTR name, IWorkspace* workspace) const;
 
     BlockLayout layout() override;
-    void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
+    void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
+                   IPixelBlock* block) override;
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
     void flushBlocks() override { file().flush(); }
 

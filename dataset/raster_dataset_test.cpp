@@ -36,18 +36,20 @@ protected:
         TestFolder::TearDown();
     }
 
-    Ref<IRasterDataset> make(const char* name, int32_t bands = 1, rstPixelType type = PT_F64, const char* format = "TIFF") {
+    Ref<IRasterDataset> make(const char* name, int32_t bands = 1, rstPixelType type = PT_F64,
+                             const char* format = "TIFF") {
         Ref<IRasterDataset> dataset;
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr(format), newPoint({left, top - rows * cell}).get(), columns, rows, cell,
-                                                                         cell, bands, type, newReference(SpatialReference::fromCode(32633)).get(),
-                                                                         VARIANT_TRUE, dataset.out()));
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+            Bstr(name), Bstr(format), newPoint({left, top - rows * cell}).get(), columns, rows, cell, cell, bands, type,
+            newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, dataset.out()));
         const Ref<IRaster> raster = full(dataset);
         const Ref<IPixelBlock> block = newPixelBlock({bands, columns, rows, type});
         int32_t band = 0;
         for (const Plane& plane : planesOf(block.get())) {
             visitPlane(plane, [&](auto view) {
                 for (int32_t y = 0; y < rows; ++y)
-                    for (int32_t x = 0; x < columns; ++x) view.at(x, y) = static_cast<typename decltype(view)::Value>(valueAt(x, y, band));
+                    for (int32_t x = 0; x < columns; ++x)
+                        view.at(x, y) = static_cast<typename decltype(view)::Value>(valueAt(x, y, band));
             });
             plane.valid.clear(5);  // one hole
             ++band;
@@ -126,7 +128,8 @@ TEST_F(RasterDatasetTest, RegridsByTheMethodAskedFor) {
     check(properties->put_Height(rows / 2));
     const Box2 moved{left + 3 * cell, top - (rows + 3) * cell, left + (columns + 3) * cell, top - 3 * cell};
     check(properties->put_Extent(newEnvelope(moved, newReference(SpatialReference::fromCode(32633)).get()).get()));
-    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority, ResampleBilinearPlus, ResampleBilinearGaussBlur}) {
+    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority,
+                                            ResampleBilinearPlus, ResampleBilinearGaussBlur}) {
         check(raster->put_ResampleMethod(method));
         const Ref<IPixelBlock> block = read(raster, 0, 0, columns / 2, rows / 2);
         const auto pixels = planeOf(block.get(), 0).as<double>();
@@ -134,7 +137,8 @@ TEST_F(RasterDatasetTest, RegridsByTheMethodAskedFor) {
             for (int32_t x = 2; x < 25; ++x) {
                 ASSERT_TRUE(pixels.isValid(x, y)) << method;
                 const double centre = valueAt(3 + 2 * x + 0.5, 3 + 2 * y + 0.5);
-                if (method == ResampleNearest || method == ResampleMajority) ASSERT_NEAR(pixels.at(x, y), centre, 151.01) << method;
+                if (method == ResampleNearest || method == ResampleMajority)
+                    ASSERT_NEAR(pixels.at(x, y), centre, 151.01) << method;
                 else ASSERT_NEAR(pixels.at(x, y), centre, 1e-6) << method;
             }
         EXPECT_FALSE(pixels.isValid(columns / 2 - 1, 5));
@@ -161,13 +165,16 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
         int compared = 0;
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x) {
-                const Coord at = toMetres.apply({box.xMin + (x + 0.5) * box.width() / columns, box.yMax - (y + 0.5) * box.height() / rows});
+                const Coord at = toMetres.apply(
+                    {box.xMin + (x + 0.5) * box.width() / columns, box.yMax - (y + 0.5) * box.height() / rows});
                 const double column = (at.x - left) / cell - 0.5, row = (top - at.y) / cell - 0.5;
                 if (column < 8 || row < 2 || column > columns - 3 || row > rows - 3) continue;
                 ++compared;
                 ASSERT_TRUE(pixels.isValid(x, y));
                 if (method == ResampleNearest) ASSERT_NEAR(pixels.at(x, y), valueAt(column, row), 170);
-                else ASSERT_NEAR(pixels.at(x, y), valueAt(column, row), method == ResampleCubic ? 16 : 0.05 * 302) << x << " " << y;
+                else
+                    ASSERT_NEAR(pixels.at(x, y), valueAt(column, row), method == ResampleCubic ? 16 : 0.05 * 302)
+                        << x << " " << y;
             }
         EXPECT_GT(compared, 1000);
     }
@@ -228,7 +235,8 @@ TEST_F(RasterDatasetTest, SavesWhatIsSeen) {
     check(properties->put_Width(columns / 3));
     check(properties->put_PixelType(PT_F32));
     check(raster.query<ISaveAs>()->SaveAs(Bstr("changed.tif"), place.get(), Bstr("TIFF"), changed.out()));
-    EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("a.tif"), place.get(), Bstr("TIFF"), again.out()), S_OK);  // over its own file
+    EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("a.tif"), place.get(), Bstr("TIFF"), again.out()),
+              S_OK);  // over its own file
     EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("x"), place.get(), Bstr("no such"), again.out()), S_OK);
 
     const Ref<IPixelBlock> copy = read(full(plain.query<IRasterDataset>()), 0, 0, columns, rows);
@@ -255,7 +263,9 @@ public:
                 double sum = 0;
                 for (int32_t dy = -1; dy <= 1; ++dy)
                     for (int32_t dx = -1; dx <= 1; ++dx)
-                        if (x + dx >= 0 && y + dy >= 0 && x + dx < view.width && y + dy < view.height && view.isValid(x + dx, y + dy)) sum += before[view.index(x + dx, y + dy)];
+                        if (x + dx >= 0 && y + dy >= 0 && x + dx < view.width && y + dy < view.height &&
+                            view.isValid(x + dx, y + dy))
+                            sum += before[view.index(x + dx, y + dy)];
                 view.at(x, y) = sum;
             }
         return S_OK;
@@ -272,7 +282,8 @@ TEST_F(RasterDatasetTest, FiltersSeeTheSameSurroundingsInAnyBlocks) {
             const Ref<IPixelBlock> part = read(raster, x, y, 11, 7);
             const auto view = planeOf(part.get(), 0).as<double>();
             for (int32_t dy = 0; dy < 7 && y + dy < rows; ++dy)
-                for (int32_t dx = 0; dx < 11 && x + dx < columns; ++dx) ASSERT_EQ(view.at(dx, dy), all.at(x + dx, y + dy));
+                for (int32_t dx = 0; dx < 11 && x + dx < columns; ++dx)
+                    ASSERT_EQ(view.at(dx, dy), all.at(x + dx, y + dy));
         }
 }
 
@@ -339,7 +350,8 @@ TEST_F(RasterDatasetTest, TellsOfItsFiles) {
     std::stringstream text;
     text << std::ifstream(path("a.tfw")).rdbuf();
     EXPECT_EQ(text.str(), "10\n0\n0\n-10\n500005\n5499995\n");
-    int64_t size = 0, before = static_cast<int64_t>(std::filesystem::file_size(path("a.tif")) + std::filesystem::file_size(path("a.tfw")));
+    int64_t size = 0, before = static_cast<int64_t>(std::filesystem::file_size(path("a.tif")) +
+                                                    std::filesystem::file_size(path("a.tfw")));
     const auto facts = dataset.query<IDatasetFileStat3>();
     check(facts->get_StatSize64(&size));
     EXPECT_EQ(size, before);
@@ -359,7 +371,8 @@ TEST_F(RasterDatasetTest, ManyThreadsReadOneDataset) {
                 const int32_t x = (i * 7 + t) % 50, y = (i * 3 + t) % 30;
                 const Ref<IPixelBlock> block = newPixelBlock({1, 10, 10, PT_F64});
                 if (dataset.query<IRasterBandCollection>()->Item(t % 2, band.out()) != S_OK ||
-                    band.query<IRawPixels>()->Read(newPnt(x, y).get(), block.get()) != S_OK || planeOf(block.get(), 0).as<double>().at(9, 9) != valueAt(x + 9, y + 9, t % 2))
+                    band.query<IRawPixels>()->Read(newPnt(x, y).get(), block.get()) != S_OK ||
+                    planeOf(block.get(), 0).as<double>().at(9, 9) != valueAt(x + 9, y + 9, t % 2))
                     ++wrong;
             }
         });

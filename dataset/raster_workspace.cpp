@@ -46,8 +46,9 @@ struct WorkspaceFace : IWorkspace {
 };
 
 class RasterWorkspace final
-    : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace, IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4,
-                    IRasterWorkspaceImpl, IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl> {
+    : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace,
+                    IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4, IRasterWorkspaceImpl,
+                    IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl> {
 public:
     static constexpr Guid clsid = classes::RasterWorkspace;
     static constexpr auto className = "RasterWorkspace";
@@ -59,10 +60,16 @@ public:
         return guarded([&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
-    HRESULT get_Datasets(vexaDatasetType, IEnumDataset** datasets) override { return datasets ? (*datasets = nullptr, E_NOTIMPL) : E_POINTER; }
-    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT get_Datasets(vexaDatasetType, IEnumDataset** datasets) override {
+        return datasets ? (*datasets = nullptr, E_NOTIMPL) : E_POINTER;
+    }
+    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName** names) override {
+        return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER;
+    }
     HRESULT get_PathName(BSTR* path) override { return give(path, path_); }
-    HRESULT IsDirectory(VARIANT_BOOL* is) override { return !is ? E_POINTER : !connected_ ? E_FAIL : give(is, isFolder(path_)); }
+    HRESULT IsDirectory(VARIANT_BOOL* is) override {
+        return !is ? E_POINTER : !connected_ ? E_FAIL : give(is, isFolder(path_));
+    }
     HRESULT Exists(VARIANT_BOOL* exists) override { return give(exists, isFolder(path_) || IsDatasetURL(path_)); }
     HRESULT ExecuteSQL(BSTR) override { return E_NOTIMPL; }
 
@@ -128,16 +135,24 @@ public:
     }
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(635)); }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return get_Datasets(DatasetAny, subsets); }
-    HRESULT get_Workspace(IWorkspace** workspace) override { return workspace ? (*workspace = nullptr, E_NOTIMPL) : E_POINTER; }
-    HRESULT get_PropertySet(IPropertySet** properties) override { return properties ? (*properties = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT get_Workspace(IWorkspace** workspace) override {
+        return workspace ? (*workspace = nullptr, E_NOTIMPL) : E_POINTER;
+    }
+    HRESULT get_PropertySet(IPropertySet** properties) override {
+        return properties ? (*properties = nullptr, E_NOTIMPL) : E_POINTER;
+    }
     HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Copy(BSTR, IWorkspace*, IDataset** copy) override { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT Copy(BSTR, IWorkspace*, IDataset** copy) override {
+        return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER;
+    }
     HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, true); }
     // With all that is in the folder; links are taken away and not followed.
     HRESULT Delete() override {
         return guarded([&] {
-            const std::string folder = path_.empty() ? std::string() : std::filesystem::absolute(path_).lexically_normal().string();
-            if (folder.empty() || folder == "/" || IsDatasetURL(path_) || !isFolder(path_) || std::filesystem::is_symlink(path_))
+            const std::string folder =
+                path_.empty() ? std::string() : std::filesystem::absolute(path_).lexically_normal().string();
+            if (folder.empty() || folder == "/" || IsDatasetURL(path_) || !isFolder(path_) ||
+                std::filesystem::is_symlink(path_))
                 fail(E_FAIL, "\"" + path_ + "\" isn't a folder that can be deleted.");
             std::error_code error;
             std::filesystem::remove_all(folder, error);
@@ -180,7 +195,9 @@ public:
         const std::string text = bstrToUtf8(name);
         return IsSubDataset(text) ? give(file, ExtractFileName(text)) : S_FALSE;
     }
-    HRESULT GetDatasetNames(BSTR, IStringArray** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT GetDatasetNames(BSTR, IStringArray** names) override {
+        return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER;
+    }
 
     // ---- opening
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
@@ -227,22 +244,31 @@ public:
         return guarded([&] { return give(is, isFolder(bstrToUtf8(path)) && !IsRasterPath(bstrToUtf8(path))); });
     }
     HRESULT get_CanCreate(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Copy(BSTR, IWorkspace*, IWorkspace** copy) override { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-    HRESULT OpenInnerRasterDataset(IUnknown*, VARIANT_BOOL, IRasterDataset** dataset) override { return dataset ? (*dataset = nullptr, E_NOTIMPL) : E_POINTER; }
+    HRESULT Copy(BSTR, IWorkspace*, IWorkspace** copy) override {
+        return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER;
+    }
+    HRESULT OpenInnerRasterDataset(IUnknown*, VARIANT_BOOL, IRasterDataset** dataset) override {
+        return dataset ? (*dataset = nullptr, E_NOTIMPL) : E_POINTER;
+    }
 
     // ---- making
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
-                                rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) override {
-        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, type, reference, permanent, nullptr, nullptr, dataset);
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
+                                double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
+                                VARIANT_BOOL permanent, IRasterDataset** dataset) override {
+        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, type, reference,
+                                   permanent, nullptr, nullptr, dataset);
     }
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
-                                rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef*, BSTR options,
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
+                                double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
+                                VARIANT_BOOL permanent, IRasterStorageDef*, BSTR options,
                                 IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         return guarded([&] {
-            if (columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "A raster has at least one column, row and band.");
-            if (!origin && (columns > 1 || rows > 1)) fail(E_INVALIDARG, "The raster needs a place: its lower left corner.");
+            if (columns < 1 || rows < 1 || bands < 1)
+                fail(E_INVALIDARG, "A raster has at least one column, row and band.");
+            if (!origin && (columns > 1 || rows > 1))
+                fail(E_INVALIDARG, "The raster needs a place: its lower left corner.");
             double x = 0, y = 0;
             if (origin) check(origin->QueryCoords(&x, &y));
             if (!(cellWidth > 0 && cellHeight > 0)) {
@@ -258,7 +284,8 @@ public:
             try {
                 RasterWriter(path, formatNamed(bstrToUtf8(format)), shape).finish();
             } catch (const Failure& failure) {
-                const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE || failure.code() == E_NOTIMPL;
+                const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE ||
+                                 failure.code() == E_NOTIMPL;
                 fail(own ? failure.code() : notCreated, failure.text());
             }
             check(OpenRasterDataset(Bstr(path), dataset));
@@ -324,10 +351,13 @@ public:
     }
 
 private:
-    std::string fullName(const std::string& name) const { return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name); }
+    std::string fullName(const std::string& name) const {
+        return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name);
+    }
 
     std::string descriptionPath(vexaDatasetType type, BSTR name) const {
-        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic) fail(E_INVALIDARG, "Only rasters are described here.");
+        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic)
+            fail(E_INVALIDARG, "Only rasters are described here.");
         const std::string path = fullName(bstrToUtf8(name));
         if (IsVexaGrid(path)) return joinPath(path, "metadata.xml");
         if (IsVEXACacheDataset(path)) return joinPath(path, "conf.metadata.xml");

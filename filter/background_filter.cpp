@@ -13,7 +13,9 @@ public:
     static constexpr Guid clsid = classes::BackgroundFilter;
     static constexpr auto className = "BackgroundFilter";
 
-    HRESULT get_BackgroundValue(VARIANT* value) override { return value ? (*value = {}, VariantCopy(value, &value_.get())) : E_POINTER; }
+    HRESULT get_BackgroundValue(VARIANT* value) override {
+        return value ? (*value = {}, VariantCopy(value, &value_.get())) : E_POINTER;
+    }
     HRESULT put_BackgroundValue(VARIANT value) override {
         return guarded([&] {
             Variant given(value);
@@ -23,14 +25,17 @@ public:
     }
 
 private:
-    HRESULT filterBlock(IPixelBlock* block) override { return value_.empty() ? S_FALSE : BasicFilter::filterBlock(block); }
+    HRESULT filterBlock(IPixelBlock* block) override {
+        return value_.empty() ? S_FALSE : BasicFilter::filterBlock(block);
+    }
 
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
             // A 32-bit plane holds the background with as many digits as it has.
-            const double given = value_.as<double>(), background = std::is_same_v<T, float> ? static_cast<double>(static_cast<float>(given)) : given;
+            const double given = value_.as<double>(),
+                         background = std::is_same_v<T, float> ? static_cast<double>(static_cast<float>(given)) : given;
             const auto passes = [&](size_t i) {
                 if (view.valid.isValid(i) && static_cast<double>(view.pixels[i]) != background) return false;
                 view.valid.clear(i);
@@ -42,7 +47,8 @@ private:
                 for (size_t end = count; end > begin && passes(first + (end - 1) * step);) --end;
             };
             for (int32_t y = 0; y < view.height; ++y) walk(view.index(0, y), 1, static_cast<size_t>(view.width));
-            for (int32_t x = 0; x < view.width; ++x) walk(view.index(x, 0), static_cast<size_t>(view.width), static_cast<size_t>(view.height));
+            for (int32_t x = 0; x < view.width; ++x)
+                walk(view.index(x, 0), static_cast<size_t>(view.width), static_cast<size_t>(view.height));
         });
     }
 

@@ -21,13 +21,16 @@ public:
         return guarded([&] {
             const auto shape = queryAs<IGeometry>(geometry);
             const Shape area = shape ? shapeOf(shape.get()) : Shape();
-            if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry))) fail(E_INVALIDARG, "Rasters are clipped to areas.");
+            if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry)))
+                fail(E_INVALIDARG, "Rasters are clipped to areas.");
             shapes_.push_back(shape);
         });
     }
     HRESULT Clear() override { return shapes_.clear(), S_OK; }
     HRESULT get_ClipType(int32_t* type) override { return give(type, outside_ ? 2 : 1); }
-    HRESULT put_ClipType(int32_t type) override { return type == 1 || type == 2 ? (outside_ = type == 2, S_OK) : E_INVALIDARG; }
+    HRESULT put_ClipType(int32_t type) override {
+        return type == 1 || type == 2 ? (outside_ = type == 2, S_OK) : E_INVALIDARG;
+    }
 
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
         if (!extent || columns < 1 || rows < 1) return E_INVALIDARG;
@@ -57,12 +60,15 @@ private:
         const BitMask kept(bits.data(), count);
         if (outside_) kept.setAll();
         // Blocks may begin above and left of the raster, when filters after this one look around.
-        PolygonRasterizer cells({grid_.left, grid_.top, grid_.cellWidth, grid_.cellHeight, column_, row_, shape.width, shape.height});
+        PolygonRasterizer cells(
+            {grid_.left, grid_.top, grid_.cellWidth, grid_.cellHeight, column_, row_, shape.width, shape.height});
         for (const Shape& area : areas_) cells.add(area);
         for (PolygonRasterizer::Run run; cells.next(run);) {
-            const int32_t first = std::max(run.first - column_, 0), last = std::min(run.last - column_, shape.width - 1), y = run.row - row_;
+            const int32_t first = std::max(run.first - column_, 0),
+                          last = std::min(run.last - column_, shape.width - 1), y = run.row - row_;
             if (first <= last && y >= 0 && y < shape.height)
-                kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first), static_cast<size_t>(last - first + 1), !outside_);
+                kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first),
+                          static_cast<size_t>(last - first + 1), !outside_);
         }
         for (const Plane& plane : planesOf(block)) {
             plane.valid.keepCommon(kept);

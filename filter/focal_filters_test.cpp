@@ -20,8 +20,9 @@ struct Expected {
 };
 
 // Each window by itself.
-template<class T>
-Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFocalStatistic statistic, int32_t x, int32_t y) {
+template <class T>
+Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFocalStatistic statistic, int32_t x,
+                  int32_t y) {
     std::vector<double> all, numbers;
     for (int32_t r = y; r < y + window.rows; ++r)
         for (int32_t c = x; c < x + window.columns; ++c)
@@ -38,10 +39,13 @@ Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFoca
     std::map<double, int> counts;
     for (const double value : numbers) ++counts[value];
     switch (statistic) {
-        case FocalMinimum: return {true, numbers.empty() ? std::nan("") : *std::min_element(numbers.begin(), numbers.end())};
-        case FocalMaximum: return {true, numbers.empty() ? std::nan("") : *std::max_element(numbers.begin(), numbers.end())};
+        case FocalMinimum:
+            return {true, numbers.empty() ? std::nan("") : *std::min_element(numbers.begin(), numbers.end())};
+        case FocalMaximum:
+            return {true, numbers.empty() ? std::nan("") : *std::max_element(numbers.begin(), numbers.end())};
         case FocalMean: return {true, odd ? std::nan("") : mean};
-        case FocalStandardDeviation: return {true, odd ? std::nan("") : std::sqrt(squares / static_cast<double>(all.size()))};
+        case FocalStandardDeviation:
+            return {true, odd ? std::nan("") : std::sqrt(squares / static_cast<double>(all.size()))};
         case FocalMedian: return {true, all[(all.size() - 1) / 2]};
         default: break;
     }
@@ -68,25 +72,35 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
                     using T = typename decltype(view)::Value;
                     for (size_t i = 0; i < view.size(); ++i) {
                         view.pixels[i] = static_cast<T>(random() % 9 + (std::is_signed_v<T> ? -4.0 : 0.0));
-                        if (std::is_floating_point_v<T> && random() % 90 == 0) view.pixels[i] = static_cast<T>(std::nan(""));
+                        if (std::is_floating_point_v<T> && random() % 90 == 0)
+                            view.pixels[i] = static_cast<T>(std::nan(""));
                         view.valid.put(i, holes == 0 || (holes == 1 ? random() % 9 != 0 : random() % 9 == 0));
                     }
                     const std::vector<T> before(view.pixels, view.pixels + view.size());
                     const FilterWindow window = FilterWindow::centred(columns, rows);
                     for (vexaFocalStatistic statistic = FocalMinimum; statistic <= FocalMinority; ++statistic) {
                         int32_t positions = 0;
-                        focalStatistics<T>(view, window, static_cast<FocalStatistic>(statistic), [&](const FocalRow<T>& row) {
-                            for (int32_t x = 0; x < row.count; ++x, ++positions) {
-                                const Expected wanted = expected(view, window, statistic, x, row.y);
-                                const std::string where = "type " + std::to_string(type) + ", statistic " + std::to_string(statistic) + ", window " +
-                                                          std::to_string(columns) + "x" + std::to_string(rows) + " at " + std::to_string(x) + "," + std::to_string(row.y);
-                                ASSERT_EQ(row.defined[x] != 0, wanted.defined) << where;
-                                if (!wanted.defined) continue;
-                                const auto got = static_cast<double>(row.results[x]);
-                                if (std::isnan(wanted.value)) ASSERT_TRUE(std::isnan(got)) << where << " " << got;
-                                else ASSERT_NEAR(got, std::is_integral_v<T> ? std::trunc(wanted.value + std::copysign(1e-9, wanted.value)) : wanted.value, 1e-5) << where;
-                            }
-                        });
+                        focalStatistics<T>(
+                            view, window, static_cast<FocalStatistic>(statistic), [&](const FocalRow<T>& row) {
+                                for (int32_t x = 0; x < row.count; ++x, ++positions) {
+                                    const Expected wanted = expected(view, window, statistic, x, row.y);
+                                    const std::string where = "type " + std::to_string(type) + ", statistic " +
+                                                              std::to_string(statistic) + ", window " +
+                                                              std::to_string(columns) + "x" + std::to_string(rows) +
+                                                              " at " + std::to_string(x) + "," + std::to_string(row.y);
+                                    ASSERT_EQ(row.defined[x] != 0, wanted.defined) << where;
+                                    if (!wanted.defined) continue;
+                                    const auto got = static_cast<double>(row.results[x]);
+                                    if (std::isnan(wanted.value)) ASSERT_TRUE(std::isnan(got)) << where << " " << got;
+                                    else
+                                        ASSERT_NEAR(got,
+                                                    std::is_integral_v<T>
+                                                        ? std::trunc(wanted.value + std::copysign(1e-9, wanted.value))
+                                                        : wanted.value,
+                                                    1e-5)
+                                            << where;
+                                }
+                            });
                         ASSERT_EQ(positions, std::max(width - columns + 1, 0) * std::max(height - rows + 1, 0));
                     }
                     ASSERT_TRUE(std::memcmp(before.data(), view.pixels, before.size() * sizeof(T)) == 0);
@@ -101,15 +115,18 @@ TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
         check(filter->Filter(block.get()));
         return pixelsOf(block.get());
     };
-    const auto mean = create<IPixelFilter>(classes::FocalMeanFilter), statistics = create<IPixelFilter>(classes::FocalStatisticsFilter);
+    const auto mean = create<IPixelFilter>(classes::FocalMeanFilter),
+               statistics = create<IPixelFilter>(classes::FocalStatisticsFilter);
     EXPECT_EQ(run(mean), (Pixels{no(1), no(1), no(1), no(2), no(2), 2, 2, no(2), no(3), no(3), no(3), no(8)}));
     EXPECT_EQ(run(statistics), (Pixels{1, 1, 1, 2, 2, 2, 2, 2, 3, 3, 3, 8}));
     const auto settings = statistics.query<IFocalStatisticsFilter2>();
     check(settings->put_StatisticsType(FocalMaximum));
     check(settings->put_FillNoDataOnly(VARIANT_TRUE));
     EXPECT_EQ(run(statistics), (Pixels{1, 1, 1, 2, 2, 3, 2, 2, 3, 3, 3, 8}));
-    check(settings->put_StatisticsType(FocalMajority));  // at the first place 1 and 3 are equally frequent: the hole stays
-    EXPECT_EQ(run(statistics), (Pixels{no(0), no(0), no(0), no(0), no(0), no(9), 2, no(0), no(0), no(0), no(0), no(0)}));
+    check(settings->put_StatisticsType(
+        FocalMajority));  // at the first place 1 and 3 are equally frequent: the hole stays
+    EXPECT_EQ(run(statistics),
+              (Pixels{no(0), no(0), no(0), no(0), no(0), no(9), 2, no(0), no(0), no(0), no(0), no(0)}));
     check(settings->put_StatisticsType(9));
     EXPECT_EQ(run(statistics)[5], no(9));
     EXPECT_EQ(settings->SetSize(0, 3), E_INVALIDARG);
@@ -125,7 +142,8 @@ TEST(BackgroundFilter, TakesOnlyWhatLiesAtTheEdges) {
                                                         0, no(7), 0, 5, 5,  //
                                                         5, 5, 5, 5, 5}});
     check(filter.query<IPixelFilter>()->Filter(block.get()));
-    EXPECT_EQ(pixelsOf(block.get()), (Pixels{no(0), 5, 5, 5, 5, 5, 5, 0, 5, no(0), no(0), no(7), no(0), 5, 5, 5, 5, 5, 5, 5}));
+    EXPECT_EQ(pixelsOf(block.get()),
+              (Pixels{no(0), 5, 5, 5, 5, 5, 5, 0, 5, no(0), no(0), no(7), no(0), 5, 5, 5, 5, 5, 5, 5}));
     check(filter->put_BackgroundValue(Variant(0.1)));
     EXPECT_EQ(filtered(filter, PT_F32, {0.1f, 5})[0].valid, false);  // as many digits as the plane has
 }
@@ -144,8 +162,11 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     check(prepare->PrepareRaster(20, 10, newEnvelope({0, 0, 40, 20}).get()));
 
     const auto inside = [](double x, double y) {
-        const auto leftOf = [&](double ax, double ay, double bx, double by) { return (bx - ax) * (y - ay) - (by - ay) * (x - ax) > 0; };
-        return (leftOf(3.3, 1.1, 21.2, 5.3) && leftOf(21.2, 5.3, 9.1, 19.4) && leftOf(9.1, 19.4, 3.3, 1.1)) || (x > 30 && x < 38 && y > 4 && y < 8);
+        const auto leftOf = [&](double ax, double ay, double bx, double by) {
+            return (bx - ax) * (y - ay) - (by - ay) * (x - ax) > 0;
+        };
+        return (leftOf(3.3, 1.1, 21.2, 5.3) && leftOf(21.2, 5.3, 9.1, 19.4) && leftOf(9.1, 19.4, 3.3, 1.1)) ||
+               (x > 30 && x < 38 && y > 4 && y < 8);
     };
     for (const int32_t type : {1, 2}) {
         check(filter->put_ClipType(type));

@@ -25,8 +25,16 @@ class Sums {
 
 public:
     Sums(const PlaneView<T>& plane, const FilterWindow& window, bool deviation)
-        : window_(window), deviation_(deviation), width_(static_cast<size_t>(plane.width)), rows_(plane, window), sums_(width_), squares_(deviation ? width_ : 0),
-          counts_(width_), odd_(width_), results_(width_), defined_(width_) {}
+        : window_(window),
+          deviation_(deviation),
+          width_(static_cast<size_t>(plane.width)),
+          rows_(plane, window),
+          sums_(width_),
+          squares_(deviation ? width_ : 0),
+          counts_(width_),
+          odd_(width_),
+          results_(width_),
+          defined_(width_) {}
 
     void enter(int32_t y) {
         rows_.take(y);
@@ -64,7 +72,8 @@ private:
         }
         if (!deviation_) return;
         for (size_t x = 0; x < width_; ++x)
-            if (valid[x] && isNumber(values[x])) squares_[x] += sign * static_cast<Square>(values[x]) * static_cast<Square>(values[x]);
+            if (valid[x] && isNumber(values[x]))
+                squares_[x] += sign * static_cast<Square>(values[x]) * static_cast<Square>(values[x]);
     }
 
     // Every window has all of its pixels: plain arithmetic over whole rows.
@@ -80,14 +89,18 @@ private:
             for (size_t x = 0; x < positions; ++x) line[x] += sums[x + static_cast<size_t>(c)];
         if constexpr (whole && sizeof(T) <= 2) {
             // Exact as long as the sum has no more digits than a float.
-            if (pixels * std::max<double>(std::numeric_limits<T>::max(), -static_cast<double>(std::numeric_limits<T>::min())) < 16777216) {
+            if (pixels * std::max<double>(std::numeric_limits<T>::max(),
+                                          -static_cast<double>(std::numeric_limits<T>::min())) <
+                16777216) {
                 const auto divisor = static_cast<float>(pixels);
-                for (size_t x = 0; x < positions; ++x) results[x] = static_cast<T>(static_cast<int32_t>(static_cast<float>(line[x]) / divisor));
+                for (size_t x = 0; x < positions; ++x)
+                    results[x] = static_cast<T>(static_cast<int32_t>(static_cast<float>(line[x]) / divisor));
                 std::fill_n(defined_.begin(), positions, uint8_t{1});
                 return;
             }
         }
-        for (size_t x = 0; x < positions; ++x) results[x] = stored<T, Rounding::cut>(static_cast<double>(line[x]) / pixels);
+        for (size_t x = 0; x < positions; ++x)
+            results[x] = stored<T, Rounding::cut>(static_cast<double>(line[x]) / pixels);
         std::fill_n(defined_.begin(), positions, uint8_t{1});
     }
 
@@ -140,13 +153,20 @@ private:
 
 template<class T, bool least>
 class Extremes {
-    static constexpr T worst = least ? (std::is_floating_point_v<T> ? std::numeric_limits<T>::infinity() : std::numeric_limits<T>::max())
-                                     : (std::is_floating_point_v<T> ? -std::numeric_limits<T>::infinity() : std::numeric_limits<T>::lowest());
+    static constexpr T worst =
+        least ? (std::is_floating_point_v<T> ? std::numeric_limits<T>::infinity() : std::numeric_limits<T>::max())
+              : (std::is_floating_point_v<T> ? -std::numeric_limits<T>::infinity() : std::numeric_limits<T>::lowest());
     static T better(T a, T b) { return least ? (b < a ? b : a) : (a < b ? b : a); }
 
 public:
     Extremes(const PlaneView<T>& plane, const FilterWindow& window)
-        : window_(window), width_(static_cast<size_t>(plane.width)), rows_(plane, window), columns_(width_), any_(width_), results_(width_), defined_(width_) {}
+        : window_(window),
+          width_(static_cast<size_t>(plane.width)),
+          rows_(plane, window),
+          columns_(width_),
+          any_(width_),
+          results_(width_),
+          defined_(width_) {}
 
     void enter(int32_t y) { rows_.take(y); }
     void leave(int32_t) {}
@@ -225,18 +245,25 @@ template<class T>
 class Ordered {
 public:
     Ordered(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic)
-        : window_(window), statistic_(statistic), width_(static_cast<size_t>(plane.width)), rows_(plane, window), results_(width_), defined_(width_) {}
+        : window_(window),
+          statistic_(statistic),
+          width_(static_cast<size_t>(plane.width)),
+          rows_(plane, window),
+          results_(width_),
+          defined_(width_) {}
 
     void enter(int32_t y) { rows_.take(y); }
     void leave(int32_t) {}
 
     FocalRow<T> row(int32_t y) {
         const auto positions = width_ - static_cast<size_t>(window_.columns) + 1;
-        if (std::is_integral_v<T> && statistic_ == FocalStatistic::median && window_.columns == 3 && window_.rows == 3 && !rows_.anyHoles()) {
+        if (std::is_integral_v<T> && statistic_ == FocalStatistic::median && window_.columns == 3 &&
+            window_.rows == 3 && !rows_.anyHoles()) {
             const T *a = rows_.values(y), *b = rows_.values(y + 1), *c = rows_.values(y + 2);
             T* results = results_.data();
             for (size_t x = 0; x < positions; ++x)
-                results[x] = middleOfNine<T>(a[x], a[x + 1], a[x + 2], b[x], b[x + 1], b[x + 2], c[x], c[x + 1], c[x + 2]);
+                results[x] =
+                    middleOfNine<T>(a[x], a[x + 1], a[x + 2], b[x], b[x + 1], b[x + 2], c[x], c[x + 1], c[x + 2]);
             std::fill_n(defined_.begin(), positions, uint8_t{1});
         } else {
             for (size_t x = 0; x < positions; ++x) defined_[x] = find(y, x, results_[x]);
@@ -283,8 +310,9 @@ private:
     std::vector<uint8_t> defined_;
 };
 
-template<class T, class Statistic>
-void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic, const std::function<void(const FocalRow<T>&)>& work) {
+template <class T, class Statistic>
+void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic,
+           const std::function<void(const FocalRow<T>&)>& work) {
     for (int32_t y = 0; y < window.rows - 1; ++y) statistic.enter(y);
     for (int32_t y = 0; y <= plane.height - window.rows; ++y) {
         statistic.enter(y + window.rows - 1);
@@ -296,19 +324,24 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
 
 }  // namespace
 
-template<class T>
-void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic, const std::function<void(const FocalRow<T>&)>& work) {
+template <class T>
+void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
+                     const std::function<void(const FocalRow<T>&)>& work) {
     if (window.columns > plane.width || window.rows > plane.height) return;
     switch (statistic) {
         case FocalStatistic::minimum: return slide<T>(plane, window, Extremes<T, true>(plane, window), work);
         case FocalStatistic::maximum: return slide<T>(plane, window, Extremes<T, false>(plane, window), work);
         case FocalStatistic::mean:
-        case FocalStatistic::standardDeviation: return slide<T>(plane, window, Sums<T>(plane, window, statistic == FocalStatistic::standardDeviation), work);
+        case FocalStatistic::standardDeviation:
+            return slide<T>(plane, window, Sums<T>(plane, window, statistic == FocalStatistic::standardDeviation),
+                            work);
         default: slide<T>(plane, window, Ordered<T>(plane, window, statistic), work);
     }
 }
 
-#define VEXA_FOCAL(T) template void focalStatistics<T>(const PlaneView<T>&, const FilterWindow&, FocalStatistic, const std::function<void(const FocalRow<T>&)>&);
+#define VEXA_FOCAL(T)                                                                          \
+    template void focalStatistics<T>(const PlaneView<T>&, const FilterWindow&, FocalStatistic, \
+                                     const std::function<void(const FocalRow<T>&)>&);
 VEXA_FOCAL(uint8_t)
 VEXA_FOCAL(int8_t)
 VEXA_FOCAL(uint16_t)

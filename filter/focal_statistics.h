@@ -23,7 +23,8 @@ struct FocalRow {
 };
 
 // Positions with too few valid pixels, and ties, have no result. `work` may write into the plane at once.
-template<class T>
-void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic, const std::function<void(const FocalRow<T>&)>& work);
+template <class T>
+void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
+                     const std::function<void(const FocalRow<T>&)>& work);
 
 }  // namespace vexa

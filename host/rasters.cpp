@@ -16,21 +16,26 @@ namespace {
 
 using namespace vexa;
 
-const std::map<std::string, rstPixelType> pixelTypes = {{"u1", PT_U1},   {"u2", PT_U2},   {"u4", PT_U4},   {"u8", PT_U8},   {"s8", PT_S8},
-                                                        {"u16", PT_U16}, {"s16", PT_S16}, {"u32", PT_U32}, {"s32", PT_S32}, {"f32", PT_F32},
-                                                        {"f64", PT_F64}};
-const std::map<std::string, rstResamplingTypes> methods = {
-    {"nearest", ResampleNearest}, {"bilinear", ResampleBilinear}, {"cubic", ResampleCubic}, {"majority", ResampleMajority}};
+const std::map<std::string, rstPixelType> pixelTypes = {
+    {"u1", PT_U1},   {"u2", PT_U2},   {"u4", PT_U4},   {"u8", PT_U8},   {"s8", PT_S8},  {"u16", PT_U16},
+    {"s16", PT_S16}, {"u32", PT_U32}, {"s32", PT_S32}, {"f32", PT_F32}, {"f64", PT_F64}};
+const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleNearest},
+                                                           {"bilinear", ResampleBilinear},
+                                                           {"cubic", ResampleCubic},
+                                                           {"majority", ResampleMajority}};
 
 Ref<IWorkspace> folderOf(const std::string& path) {
     Ref<IWorkspace> workspace;
     const std::string folder = std::filesystem::absolute(path).parent_path().string();
-    require(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()), "opening " + folder);
+    require(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()),
+            "opening " + folder);
     return workspace;
 }
 Ref<IRasterDataset> open(const std::string& path) {
     Ref<IRasterDataset> dataset;
-    require(folderOf(path).query<IRasterWorkspace>()->OpenRasterDataset(Bstr(std::filesystem::path(path).filename().string()), dataset.out()), "opening " + path);
+    require(folderOf(path).query<IRasterWorkspace>()->OpenRasterDataset(
+                Bstr(std::filesystem::path(path).filename().string()), dataset.out()),
+            "opening " + path);
     return dataset;
 }
 
@@ -101,7 +106,8 @@ struct Facts {
     std::string format, compression, reference;
     double extent[4] = {}, cell[2] = {};
     std::vector<double> noData;             // one for each band; not-a-number where there is none
-    std::vector<std::vector<double>> statistics;  // minimum, maximum, mean, standard deviation; empty where none are stored
+    std::vector<std::vector<double>>
+        statistics;  // minimum, maximum, mean, standard deviation; empty where none are stored
 };
 
 Facts factsOf(const Ref<IRasterDataset>& dataset) {
@@ -146,7 +152,8 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
     require(place->get_Extent(extent.out()), "reading the extent");
-    require(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]), "reading the extent");
+    require(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]),
+            "reading the extent");
     require(place->get_SpatialReference(reference.out()), "reading the reference");
     facts.reference = referenceText(reference.get());
     return facts;
@@ -161,7 +168,8 @@ std::string nameOf(rstPixelType type) {
 Ref<ISpatialReference> referenceNamed(const std::string& text) {
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     Ref<ISpatialReference> reference;
-    if (std::filesystem::exists(text)) require(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
+    if (std::filesystem::exists(text))
+        require(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
     else require(factory->CreateFromText(Bstr(text), reference.out()), "reading the reference \"" + text + "\"");
     return reference;
 }
@@ -174,7 +182,8 @@ std::vector<double> numbersIn(const std::string& key, const std::string& text, s
         if (end == at || (*end && *end != ',')) throw Usage(key + " takes numbers with commas between them");
         at = *end ? end + 1 : end;
     }
-    if (numbers.size() < least || numbers.size() > most) throw Usage(key + " takes " + std::to_string(most) + " numbers");
+    if (numbers.size() < least || numbers.size() > most)
+        throw Usage(key + " takes " + std::to_string(most) + " numbers");
     return numbers;
 }
 
@@ -191,8 +200,12 @@ Value choice(const std::map<std::string, Value>& choices, const std::string& key
 void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>& options) {
     const auto given = [&](const char* key) { return options.count(key) > 0; };
     const auto properties = raster.query<IRasterProps>();
-    if (given("pixeltype")) require(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))), "setting the pixel type");
-    if (given("resampling")) require(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))), "setting the resampling");
+    if (given("pixeltype"))
+        require(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
+                "setting the pixel type");
+    if (given("resampling"))
+        require(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
+                "setting the resampling");
     if (!given("reference") && !given("extent") && !given("cellsize")) return;
 
     Ref<ISpatialReference> reference;
@@ -220,10 +233,12 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
         std::copy(numbers.begin(), numbers.end(), box);
         if (!(box[2] > box[0] && box[3] > box[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
     }
-    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])), rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
+    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])),
+                 rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
     if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
     // Whole cells, from the upper left corner on.
-    require(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
+    require(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]),
+            "setting the extent");
     require(extent->putref_SpatialReference(reference.get()), "setting the extent");
     require(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
     require(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");
@@ -236,32 +251,45 @@ void rasterInfo(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
     const Facts facts = factsOf(open(arguments.words[0]));
     if (arguments.json) {
-        const bool noData = std::any_of(facts.noData.begin(), facts.noData.end(), [](double value) { return !std::isnan(value); });
-        std::printf("{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %d, \"noData\": %s, \"extent\": %s, \"cellSize\": %s, \"reference\": %s, "
-                    "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
-                    facts.columns, facts.rows, facts.bands, facts.type, !noData ? "null" : facts.noData.size() == 1 ? number(facts.noData[0]).c_str() : list(facts.noData).c_str(),
-                    list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(), facts.pyramids, host::quoted(facts.format).c_str(),
-                    host::quoted(facts.compression).c_str());
+        const bool noData =
+            std::any_of(facts.noData.begin(), facts.noData.end(), [](double value) { return !std::isnan(value); });
+        std::printf(
+            "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %d, \"noData\": %s, \"extent\": %s, "
+            "\"cellSize\": %s, \"reference\": %s, "
+            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
+            facts.columns, facts.rows, facts.bands, facts.type,
+            !noData                    ? "null"
+            : facts.noData.size() == 1 ? number(facts.noData[0]).c_str()
+                                       : list(facts.noData).c_str(),
+            list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(), facts.pyramids,
+            host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i) {
             const auto& s = facts.statistics[i];
             if (i > 0) std::printf(", ");
             if (s.empty()) std::printf("null");
-            else std::printf("{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s}", number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
+            else
+                std::printf("{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s}",
+                            number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
         }
         std::printf("]}\n");
         return;
     }
     std::printf("%s\n", arguments.words[0].c_str());
-    std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ", facts.compression.c_str());
-    std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands, facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
-    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(), number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
+    std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
+                facts.compression.c_str());
+    std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
+                facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
+    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),
+                number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
     std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
     std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
         if (!std::isnan(facts.noData[i])) std::printf(" NoData %s", number(facts.noData[i]).c_str());
-        if (const auto& s = facts.statistics[i]; !s.empty()) std::printf(" from %s to %s, mean %s, deviation %s", number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
+        if (const auto& s = facts.statistics[i]; !s.empty())
+            std::printf(" from %s to %s, mean %s, deviation %s", number(s[0]).c_str(), number(s[1]).c_str(),
+                        number(s[2]).c_str(), number(s[3]).c_str());
         std::printf("\n");
     }
 }
@@ -274,7 +302,8 @@ void copyRaster(const Arguments& arguments) {
         const size_t equals = word.find('=');
         const std::string key = word.substr(0, equals);
         constexpr const char* keys[] = {"format", "pixeltype", "extent", "cellsize", "reference", "resampling"};
-        if (equals == std::string::npos || std::find(std::begin(keys), std::end(keys), key) == std::end(keys)) throw Usage("\"" + word + "\" is none of the options");
+        if (equals == std::string::npos || std::find(std::begin(keys), std::end(keys), key) == std::end(keys))
+            throw Usage("\"" + word + "\" is none of the options");
         options[key] = word.substr(equals + 1);
     }
     const std::string& target = arguments.words[1];
@@ -283,7 +312,8 @@ void copyRaster(const Arguments& arguments) {
     shape(raster, options);
     const Bar bar;
     Ref<IDataset> saved;
-    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folderOf(target).get(), Bstr(options["format"]), saved.out()),
+    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()),
+                                            folderOf(target).get(), Bstr(options["format"]), saved.out()),
             "saving " + target);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(target).c_str());
 }

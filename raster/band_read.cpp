@@ -74,10 +74,12 @@ private:
 class PixelPlaces {
 public:
     PixelPlaces(const BlockPlace& place, const BandCells& cells) : place_(place), cells_(cells) {
-        if (place.reference.isKnown() && cells.reference().isKnown() && !place.xform) projection_.emplace(place.reference, cells.reference());
+        if (place.reference.isKnown() && cells.reference().isKnown() && !place.xform)
+            projection_.emplace(place.reference, cells.reference());
         const int32_t columns = place.grid.columns, rows = place.grid.rows;
         points_.resize(static_cast<size_t>(columns) * static_cast<size_t>(rows));
-        forEachTile(columns, rows, patch, patch, [&](int32_t x, int32_t y, int32_t width, int32_t height) { fill(x, y, width, height); });
+        forEachTile(columns, rows, patch, patch,
+                    [&](int32_t x, int32_t y, int32_t width, int32_t height) { fill(x, y, width, height); });
     }
     std::vector<Coord>& points() { return points_; }
 
@@ -89,20 +91,28 @@ private:
         if (projection_) projection_->apply(points);
         if (place_.xform) {
             static_assert(sizeof(Coord) == sizeof(WKSPoint));
-            check(place_.xform->Transform(1, static_cast<int32_t>(points.size()), reinterpret_cast<WKSPoint*>(points.data())));
+            check(place_.xform->Transform(1, static_cast<int32_t>(points.size()),
+                                          reinterpret_cast<WKSPoint*>(points.data())));
         }
     }
-    Coord& at(int32_t x, int32_t y) { return points_[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)]; }
+    Coord& at(int32_t x, int32_t y) {
+        return points_[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)];
+    }
 
     void fill(int32_t left, int32_t top, int32_t width, int32_t height) {
         const int32_t right = left + width - 1, bottom = top + height - 1;
         const double middleX = (left + right) / 2.0, middleY = (top + bottom) / 2.0;
         const GridGeometry& grid = place_.grid;
-        Coord known[5] = {grid.centreOf(left, top), grid.centreOf(right, top), grid.centreOf(left, bottom), grid.centreOf(right, bottom),
+        Coord known[5] = {grid.centreOf(left, top),
+                          grid.centreOf(right, top),
+                          grid.centreOf(left, bottom),
+                          grid.centreOf(right, bottom),
                           {grid.left + (middleX + 0.5) * grid.cellWidth, grid.top - (middleY + 0.5) * grid.cellHeight}};
         move(known);
-        const double offX = std::abs((known[0].x + known[1].x + known[2].x + known[3].x) / 4 - known[4].x) / cells_.grid().cellWidth;
-        const double offY = std::abs((known[0].y + known[1].y + known[2].y + known[3].y) / 4 - known[4].y) / cells_.grid().cellHeight;
+        const double offX =
+            std::abs((known[0].x + known[1].x + known[2].x + known[3].x) / 4 - known[4].x) / cells_.grid().cellWidth;
+        const double offY =
+            std::abs((known[0].y + known[1].y + known[2].y + known[3].y) / 4 - known[4].y) / cells_.grid().cellHeight;
         const bool smooth = offX < tolerance && offY < tolerance;  // false for what isn't a number, too
         std::vector<Coord> row(static_cast<size_t>(width));
         for (int32_t y = 0; y < height; ++y) {
@@ -133,7 +143,9 @@ private:
 
 // How many of the band's cells one pixel of the block covers, in the middle of the block; at least 1.
 double cellsAPixel(const std::vector<Coord>& points, const GridGeometry& block, const GridGeometry& band) {
-    const auto at = [&](int32_t x, int32_t y) { return points[static_cast<size_t>(y) * static_cast<size_t>(block.columns) + static_cast<size_t>(x)]; };
+    const auto at = [&](int32_t x, int32_t y) {
+        return points[static_cast<size_t>(y) * static_cast<size_t>(block.columns) + static_cast<size_t>(x)];
+    };
     const int32_t x = block.columns / 2, y = block.rows / 2;
     double most = 1;
     if (block.columns > 1) {
@@ -152,26 +164,38 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Pl
     const GridGeometry& grid = cells.grid();
     Box2 used;
     for (const Coord& point : places.points())
-        if (std::isfinite(point.x) && std::isfinite(point.y)) used = used.isEmpty() ? Box2{point.x, point.y, point.x, point.y} : Box2{std::min(used.xMin, point.x), std::min(used.yMin, point.y), std::max(used.xMax, point.x), std::max(used.yMax, point.y)};
+        if (std::isfinite(point.x) && std::isfinite(point.y))
+            used = used.isEmpty() ? Box2{point.x, point.y, point.x, point.y}
+                                  : Box2{std::min(used.xMin, point.x), std::min(used.yMin, point.y),
+                                         std::max(used.xMax, point.x), std::max(used.yMax, point.y)};
 
     std::memset(target.pixels, 0, target.size() * static_cast<size_t>(bytesPerPixel(target.type)));
     target.valid.clearAll();
     if (used.isEmpty()) return;
 
     // Where the block is coarser than the band, the band is read coarser, too.
-    double step = cells.resamples() && place.method != ResampleNearest && place.method != ResampleMajority ? std::floor(cellsAPixel(places.points(), place.grid, grid)) : 1;
+    double step = cells.resamples() && place.method != ResampleNearest && place.method != ResampleMajority
+                      ? std::floor(cellsAPixel(places.points(), place.grid, grid))
+                      : 1;
     constexpr double most = 64e6;
     const auto margin = static_cast<int64_t>(2 * step + 1);
     CellWindow window = grid.window(used);
-    window = CellWindow{window.column - margin, window.row - margin, window.columns + 2 * margin, window.rows + 2 * margin}.common({0, 0, grid.columns, grid.rows});
+    window =
+        CellWindow{window.column - margin, window.row - margin, window.columns + 2 * margin, window.rows + 2 * margin}
+            .common({0, 0, grid.columns, grid.rows});
     if (window.isEmpty()) return;
-    if (cells.resamples()) while (static_cast<double>(window.columns) / step * (static_cast<double>(window.rows) / step) > most) step *= 2;
+    if (cells.resamples())
+        while (static_cast<double>(window.columns) / step * (static_cast<double>(window.rows) / step) > most) step *= 2;
 
-    const auto width = static_cast<int32_t>(std::ceil(static_cast<double>(window.columns) / step)), height = static_cast<int32_t>(std::ceil(static_cast<double>(window.rows) / step));
+    const auto width = static_cast<int32_t>(std::ceil(static_cast<double>(window.columns) / step)),
+               height = static_cast<int32_t>(std::ceil(static_cast<double>(window.rows) / step));
     const OwnedPlane source(width, height, target.type);
-    cells.read({static_cast<double>(window.column), static_cast<double>(window.row), width * step, height * step}, source.plane(), place.method);
-    SamplePlaces samples(&places.points()[0].x, false, target.width, target.height, grid.left + static_cast<double>(window.column) * grid.cellWidth,
-                         grid.top - static_cast<double>(window.row) * grid.cellHeight, grid.cellWidth * step, grid.cellHeight * step);
+    cells.read({static_cast<double>(window.column), static_cast<double>(window.row), width * step, height * step},
+               source.plane(), place.method);
+    SamplePlaces samples(&places.points()[0].x, false, target.width, target.height,
+                         grid.left + static_cast<double>(window.column) * grid.cellWidth,
+                         grid.top - static_cast<double>(window.row) * grid.cellHeight, grid.cellWidth * step,
+                         grid.cellHeight * step);
     resample(place.method, source.plane(), {target, 0, 0}, samples);
 }
 
@@ -180,14 +204,20 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Pl
 void readBand(IRasterBand* band, const BlockPlace& place, const Plane& target) {
     const BandCells cells(band);
     const GridGeometry &grid = cells.grid(), &block = place.grid;
-    const bool projects = place.reference.isKnown() && cells.reference().isKnown() && !place.reference.sameAs(cells.reference(), SpatialReference::exceptHeights);
+    const bool projects = place.reference.isKnown() && cells.reference().isKnown() &&
+                          !place.reference.sameAs(cells.reference(), SpatialReference::exceptHeights);
     if (projects || place.xform) return readThroughPlaces(cells, place, target);
 
     // Sums of cell sizes are rarely exact; a thousandth of a cell is none.
-    const auto snapped = [](double cells) { return std::abs(cells - std::round(cells)) < 1e-3 ? std::round(cells) : cells; };
-    const CellArea area{snapped((block.left - grid.left) / grid.cellWidth), snapped((grid.top - block.top) / grid.cellHeight),
-                        snapped(block.columns * block.cellWidth / grid.cellWidth), snapped(block.rows * block.cellHeight / grid.cellHeight)};
-    const bool oneForOne = area.columns == target.width && area.rows == target.height && area.column == std::floor(area.column) && area.row == std::floor(area.row);
+    const auto snapped = [](double cells) {
+        return std::abs(cells - std::round(cells)) < 1e-3 ? std::round(cells) : cells;
+    };
+    const CellArea area{snapped((block.left - grid.left) / grid.cellWidth),
+                        snapped((grid.top - block.top) / grid.cellHeight),
+                        snapped(block.columns * block.cellWidth / grid.cellWidth),
+                        snapped(block.rows * block.cellHeight / grid.cellHeight)};
+    const bool oneForOne = area.columns == target.width && area.rows == target.height &&
+                           area.column == std::floor(area.column) && area.row == std::floor(area.row);
     if (cells.resamples() || oneForOne) cells.read(area, target, place.method);
     else readThroughPlaces(cells, place, target);
 }

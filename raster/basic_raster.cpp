@@ -48,14 +48,20 @@ void BasicRaster::readPlain(int32_t column, int32_t row, IPixelBlock* block) {
     for (size_t i = 0; i < planes.size() && i < bands_.size(); ++i) {
         const Plane& plane = planes[i];
         BlockPlace place;
-        place.grid = {all.left + column * all.cellWidth, all.top - row * all.cellHeight, all.cellWidth, all.cellHeight, plane.width, plane.height};
+        place.grid = {all.left + column * all.cellWidth,
+                      all.top - row * all.cellHeight,
+                      all.cellWidth,
+                      all.cellHeight,
+                      plane.width,
+                      plane.height};
         place.reference = reference_;
         place.xform = xform_.get();
         place.method = method_;
 
         const std::optional<double> noData = noDataOf(noData_, static_cast<int32_t>(i));
         // A value that the pixels can't hold marks some all the same: those that have it before they are fitted to the type.
-        const rstPixelType wide = noData && std::isfinite(*noData) && plane.type <= PT_F64 ? typeHolding(plane.type, *noData) : plane.type;
+        const rstPixelType wide =
+            noData && std::isfinite(*noData) && plane.type <= PT_F64 ? typeHolding(plane.type, *noData) : plane.type;
         if (wide != plane.type) {
             const Ref<IPixelBlock> wideBlock = newPixelBlock({1, plane.width, plane.height, wide});
             const Plane widePlane = planeOf(wideBlock.get(), 0);
@@ -75,19 +81,22 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
     const BlockShape shape = shapeOf(block);
     const auto told = filter_.query<IPixelFilter2>();
     if (!filterPrepared_) {
-        if (told) check(told->PrepareRaster(width_, height_, newEnvelope(extent_, newReference(reference_).get()).get()));
+        if (told)
+            check(told->PrepareRaster(width_, height_, newEnvelope(extent_, newReference(reference_).get()).get()));
         if (const auto raster = filter_.query<IPixelFilter3>()) check(raster->Prepare(this));
         filterPrepared_ = true;
     }
     const int32_t left = column - margin.left, top = row - margin.top;
     const int32_t width = shape.width + margin.left + margin.right, height = shape.height + margin.top + margin.bottom;
-    const Ref<IPixelBlock> wide = margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
+    const Ref<IPixelBlock> wide =
+        margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
     readPlain(left, top, wide.get());
     if (told) check(told->PrepareBlock(newPnt(left, top).get(), width, height));
     check(filter_->Filter(wide.get()), "A pixel filter failed.");
     if (margin == FilterReach()) return;
     const std::vector<Plane> from = planesOf(wide.get()), to = planesOf(block);
-    for (size_t i = 0; i < to.size(); ++i) copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
+    for (size_t i = 0; i < to.size(); ++i)
+        copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
@@ -95,7 +104,8 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     *block = nullptr;
     return evaluated([&] {
         const auto [width, height] = coordsOf(size);
-        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), static_cast<int32_t>(width), static_cast<int32_t>(height), type_}));
+        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), static_cast<int32_t>(width),
+                                          static_cast<int32_t>(height), type_}));
     });
 }
 
@@ -143,10 +153,16 @@ HRESULT BasicRaster::PixelToMap(int32_t column, int32_t row, double* x, double* 
     return result == S_OK ? ToMapY(row, y) : result;
 }
 HRESULT BasicRaster::ToPixelColumn(double x, int32_t* column) {
-    return evaluated([&] { return give(column, static_cast<int32_t>(std::floor(std::clamp((x - extent_.xMin) / grid().cellWidth, -2e9, 2e9)))); });
+    return evaluated([&] {
+        return give(column,
+                    static_cast<int32_t>(std::floor(std::clamp((x - extent_.xMin) / grid().cellWidth, -2e9, 2e9))));
+    });
 }
 HRESULT BasicRaster::ToPixelRow(double y, int32_t* row) {
-    return evaluated([&] { return give(row, static_cast<int32_t>(std::floor(std::clamp((extent_.yMax - y) / grid().cellHeight, -2e9, 2e9)))); });
+    return evaluated([&] {
+        return give(row,
+                    static_cast<int32_t>(std::floor(std::clamp((extent_.yMax - y) / grid().cellHeight, -2e9, 2e9))));
+    });
 }
 HRESULT BasicRaster::ToMapX(int32_t column, double* x) {
     return evaluated([&] { return give(x, grid().centreOf(column, 0).x); });
@@ -237,7 +253,8 @@ HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     return evaluated([&] {
         const int32_t band = referenceBand();
-        return band < 0 ? give(reference, newReference(SpatialReference())) : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
+        return band < 0 ? give(reference, newReference(SpatialReference()))
+                        : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
     });
 }
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
@@ -314,7 +331,8 @@ HRESULT BasicRaster::get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) {
 HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
     return evaluated([&] {
-        if (index < 0 || index > static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such place among the bands.");
+        if (index < 0 || index > static_cast<int32_t>(bands_.size()))
+            fail(E_INVALIDARG, "There is no such place among the bands.");
         bands_.insert(bands_.begin() + index, Ref(band));
         if (!typeSet_) type_ = bands_.size() == 1 ? typeOf(band) : typeHolding(type_, typeOf(band));
         bandsChanged();
@@ -339,7 +357,8 @@ HRESULT BasicRaster::Clear() {
     referenceBand_ = -1;
     width_ = height_ = 0;
     analysisWidth_ = analysisHeight_ = 0;
-    sizeSet_ = typeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ = false;
+    sizeSet_ = typeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ =
+        false;
     noData_ = {};
     update_ = true;
     invalidate();
@@ -428,7 +447,8 @@ Box2 boxIn(const BandPlace& place, const SpatialReference& reference) {
     return projected(place.extent, Projection(place.reference, reference));
 }
 Box2 common(const Box2& a, const Box2& b) {
-    const Box2 box{std::max(a.xMin, b.xMin), std::max(a.yMin, b.yMin), std::min(a.xMax, b.xMax), std::min(a.yMax, b.yMax)};
+    const Box2 box{std::max(a.xMin, b.xMin), std::max(a.yMin, b.yMin), std::min(a.xMax, b.xMax),
+                   std::min(a.yMax, b.yMax)};
     return box.xMin <= box.xMax && box.yMin <= box.yMax ? box : Box2();
 }
 Box2 together(const Box2& a, const Box2& b) {
@@ -456,7 +476,8 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     auto [x, y] = coordsOf(size.get());
     const BandPlace place = placeOf(band);
     if (place.reference.isKnown() && reference.isKnown() && !place.reference.sameAs(reference))
-        if (!ProjectCellSize(x, y, place.reference, reference, place.extent)) fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
+        if (!ProjectCellSize(x, y, place.reference, reference, place.extent))
+            fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
     return width ? x : y;
 }
 double BasicRaster::largestCellSize(bool width) const {
@@ -511,7 +532,8 @@ void BasicRaster::updateExtent() {
     check(properties->get_Height(&height_));
     const Box2 first = placeOf(bands_[0].get()).extent;
     if (bands_.size() > 1 && !(first == extent_) && isArea(extent_)) {
-        const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true), bandCellSize(bands_[0].get(), reference_, false));
+        const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true),
+                                                         bandCellSize(bands_[0].get(), reference_, false));
         width_ = fitted.columns, height_ = fitted.rows;
         extent_ = fitted.extent();
     }
@@ -533,8 +555,10 @@ void BasicRaster::updateAnalysis(const SpatialReference& previous) {
         analysisWidth_ = largestCellSize(true);
         analysisHeight_ = largestCellSize(false);
     } else {
-        double width = analysisWidthSet_ ? analysisWidth_ : analysisHeight_, height = analysisHeightSet_ ? analysisHeight_ : width;
-        if (moved && !ProjectCellSize(width, height, previous, reference_, before)) fail(E_FAIL, "The cell size can't be brought into the new reference.");
+        double width = analysisWidthSet_ ? analysisWidth_ : analysisHeight_,
+               height = analysisHeightSet_ ? analysisHeight_ : width;
+        if (moved && !ProjectCellSize(width, height, previous, reference_, before))
+            fail(E_FAIL, "The cell size can't be brought into the new reference.");
         analysisWidth_ = width, analysisHeight_ = height;
     }
     setAnalysisExtent(area);
@@ -552,26 +576,40 @@ void BasicRaster::setExtent(const Box2& extent) {
 // Grown at its far sides to whole cells.
 void BasicRaster::setAnalysisExtent(Box2 extent) {
     if (isArea(extent)) {
-        if (analysisWidth_ > 0) extent.xMax = std::max(extent.xMax, extent.xMin + cellsIn(extent.width(), analysisWidth_, CellCount::covering) * analysisWidth_);
-        if (analysisHeight_ > 0) extent.yMax = std::max(extent.yMax, extent.yMin + cellsIn(extent.height(), analysisHeight_, CellCount::covering) * analysisHeight_);
+        if (analysisWidth_ > 0)
+            extent.xMax =
+                std::max(extent.xMax,
+                         extent.xMin + cellsIn(extent.width(), analysisWidth_, CellCount::covering) * analysisWidth_);
+        if (analysisHeight_ > 0)
+            extent.yMax =
+                std::max(extent.yMax, extent.yMin + cellsIn(extent.height(), analysisHeight_, CellCount::covering) *
+                                                        analysisHeight_);
     }
     analysisExtent_ = isArea(extent) ? extent : Box2();
 }
 
 HRESULT BasicRaster::get_DefaultPixelWidth(double* width) {
-    return evaluated([&] { return give(width, !analysisWidthSet_ && analysisWidth_ > 0 ? analysisWidth_ : largestCellSize(true)); });
+    return evaluated(
+        [&] { return give(width, !analysisWidthSet_ && analysisWidth_ > 0 ? analysisWidth_ : largestCellSize(true)); });
 }
 HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
-    return evaluated([&] { return give(height, !analysisHeightSet_ && analysisHeight_ > 0 ? analysisHeight_ : largestCellSize(false)); });
+    return evaluated([&] {
+        return give(height, !analysisHeightSet_ && analysisHeight_ > 0 ? analysisHeight_ : largestCellSize(false));
+    });
 }
 HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
-    return evaluated([&] { return give(extent, newEnvelope(!extentSet_ && isArea(extent_) ? extent_ : bandsExtent(true), newReference(reference_).get())); });
+    return evaluated([&] {
+        return give(extent, newEnvelope(!extentSet_ && isArea(extent_) ? extent_ : bandsExtent(true),
+                                        newReference(reference_).get()));
+    });
 }
 HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return evaluated([&] {
-        return give(extent, newEnvelope(!analysisExtentSet_ && isArea(analysisExtent_) ? analysisExtent_ : bandsExtent(false), newReference(reference_).get()));
+        return give(extent,
+                    newEnvelope(!analysisExtentSet_ && isArea(analysisExtent_) ? analysisExtent_ : bandsExtent(false),
+                                newReference(reference_).get()));
     });
 }
 HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) {
@@ -580,7 +618,8 @@ HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) 
     return evaluated([&] {
         if (!referenceSet_) return give(reference, newReference(reference_));
         const int32_t band = referenceBand();
-        return band < 0 ? S_OK : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
+        return band < 0 ? S_OK
+                        : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
     });
 }
 HRESULT BasicRaster::ResetToDefault() {
@@ -630,7 +669,8 @@ HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** extent) {
     *extent = nullptr;
     return evaluated([&] {
         if (!isArea(analysisExtent_) && !bands_.empty()) setAnalysisExtent(bandsExtent(false));
-        return isArea(analysisExtent_) ? give(extent, newEnvelope(analysisExtent_, newReference(reference_).get())) : S_OK;
+        return isArea(analysisExtent_) ? give(extent, newEnvelope(analysisExtent_, newReference(reference_).get()))
+                                       : S_OK;
     });
 }
 HRESULT BasicRaster::putref_AnalysisExtent(IEnvelope* extent) {
@@ -654,7 +694,9 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
             Ref<IPnt> size;
             check(band.query<IRasterProps>()->MeanCellSize(size.out()));
             const auto [width, height] = coordsOf(size.get());
-            if (typeOf(band.get()) != type_ || std::abs(all.cellWidth / width - 1) > 1e-8 || std::abs(all.cellHeight / height - 1) > 1e-8) return S_FALSE;
+            if (typeOf(band.get()) != type_ || std::abs(all.cellWidth / width - 1) > 1e-8 ||
+                std::abs(all.cellHeight / height - 1) > 1e-8)
+                return S_FALSE;
         }
         return give(can, true);
     });
@@ -667,7 +709,8 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         const GridGeometry all = grid();
         const Box2 first = placeOf(bands_[0].get()).extent;
         const auto [x, y] = coordsOf(topLeft);
-        const Ref<IPnt> at = newPnt(std::floor(x + (extent_.xMin - first.xMin) / all.cellWidth + 0.5), std::floor(y + (first.yMax - extent_.yMax) / all.cellHeight + 0.5));
+        const Ref<IPnt> at = newPnt(std::floor(x + (extent_.xMin - first.xMin) / all.cellWidth + 0.5),
+                                    std::floor(y + (first.yMax - extent_.yMax) / all.cellHeight + 0.5));
         const std::vector<Plane> planes = planesOf(block);
         if (planes.size() < bands_.size()) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
         for (size_t i = 0; i < bands_.size(); ++i) {
@@ -694,7 +737,8 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
         const auto properties = one.query<IRasterImpl>();
         check(properties->CopyProperties(this));
-        if (const std::optional<double> noData = noDataOf(noData_, band)) check(properties->put_NoDataValue(Variant(*noData)));
+        if (const std::optional<double> noData = noDataOf(noData_, band))
+            check(properties->put_NoDataValue(Variant(*noData)));
         if (filter_) {
             Ref<IPixelFilter> own = filter_;
             if (const auto byBand = filter_.query<IMultibandFilter>()) check(byBand->GetBandFilter(band, own.out()));
@@ -719,7 +763,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         check(from->get_Extent(extent.out()));
         check(from->get_SpatialReference(reference.out()));
         const SpatialReference system = systemOf(reference.get());
-        if (!system.sameAs(reference_) || system.isKnown() != reference_.isKnown()) referenceSet_ = true, setReference(system);
+        if (!system.sameAs(reference_) || system.isKnown() != reference_.isKnown())
+            referenceSet_ = true, setReference(system);
         width_ = width, height_ = height, sizeSet_ = true;
         type_ = type, typeSet_ = true;
         extent_ = boxOf(extent.get()), extentSet_ = true;

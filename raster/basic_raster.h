@@ -22,12 +22,24 @@ class RasterSource;
 class RasterStatusHelper;
 struct RasterFormat;
 
-class BasicRaster : public IRaster, public IRaster2, public IRasterImpl, public IGeoDataset2, public IRasterBandCollection, public ISaveAs2, public ISaveAsImpl,
-                    public IRasterProps, public IRasterDefaultProps, public IRasterAnalysisProps, public IRasterPrivate, public IPixelOperation,
-                    public IRasterEdit, public IRasterResamplingControl {
+class BasicRaster : public IRaster,
+                    public IRaster2,
+                    public IRasterImpl,
+                    public IGeoDataset2,
+                    public IRasterBandCollection,
+                    public ISaveAs2,
+                    public ISaveAsImpl,
+                    public IRasterProps,
+                    public IRasterDefaultProps,
+                    public IRasterAnalysisProps,
+                    public IRasterPrivate,
+                    public IPixelOperation,
+                    public IRasterEdit,
+                    public IRasterResamplingControl {
 public:
-    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl, IRasterProps, IRasterDefaultProps,
-                               IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl>;
+    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, IRasterBandCollection, ISaveAs2,
+                               ISaveAsImpl, IRasterProps, IRasterDefaultProps, IRasterAnalysisProps, IRasterPrivate,
+                               IPixelOperation, IRasterEdit, IRasterResamplingControl>;
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
@@ -39,8 +51,12 @@ public:
     // IRaster2
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
-    HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override { return geoTransformations_ = Ref(transformations), S_OK; }
-    HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override { return give(transformations, geoTransformations_); }
+    HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
+        return geoTransformations_ = Ref(transformations), S_OK;
+    }
+    HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
+        return give(transformations, geoTransformations_);
+    }
     HRESULT get_AttributeTable(ITable** table) override { return give(table, table_); }
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
     HRESULT get_Colormap(IRasterColormap** colormap) override { return give(colormap, colormap_); }
@@ -94,9 +110,10 @@ public:
     // ISaveAs2, ISaveAsImpl; SaveAs also of IRasterBandCollection
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) override;
-    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
-                                  IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                  IPropertySet* properties, IRasterDataset** dataset) override;
 
     // IRasterDefaultProps, IRasterAnalysisProps
     HRESULT get_DefaultPixelWidth(double* width) override;
@@ -175,14 +192,14 @@ protected:
     SpatialReference reference_;
     int32_t referenceBand_ = -1;
     // What callers said, and the bands don't change any more.
-    bool sizeSet_ = false, typeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false, analysisWidthSet_ = false,
-         analysisHeightSet_ = false;
+    bool sizeSet_ = false, typeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false,
+         analysisWidthSet_ = false, analysisHeightSet_ = false;
     bool update_ = true;
 
 private:
     RasterSource* plainSource() const;
-    std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format, std::vector<std::string> options,
-                                             RasterStatusHelper& status);
+    std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
+                                             std::vector<std::string> options, RasterStatusHelper& status);
     void readPlain(int32_t column, int32_t row, IPixelBlock* block);
     void readFiltered(int32_t column, int32_t row, IPixelBlock* block);
 

@@ -18,7 +18,9 @@ public:
     static constexpr auto className = "RasterEnvironment";
     static constexpr bool perThread = true;
 
-    HRESULT GetProperty(BSTR name, VARIANT* value) override { return settings_->GetProperty(name, value) == S_OK ? S_OK : E_FAIL; }
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        return settings_->GetProperty(name, value) == S_OK ? S_OK : E_FAIL;
+    }
     HRESULT SetProperty(BSTR name, VARIANT value) override { return settings_->SetProperty(name, value); }
     HRESULT RemoveProperty(BSTR name) override { return settings_->RemoveProperty(name); }
     HRESULT GetBoolProperty(BSTR name, VARIANT* value) override {
@@ -141,7 +143,9 @@ public:
     }
 
     HRESULT get_ClassID(Guid* classId) override { return give(classId, classes::SharedRasterProperties); }
-    HRESULT get_ProgID(BSTR* progId) override { return progId ? ProgIDFromCLSID(classes::SharedRasterProperties, progId) : E_POINTER; }
+    HRESULT get_ProgID(BSTR* progId) override {
+        return progId ? ProgIDFromCLSID(classes::SharedRasterProperties, progId) : E_POINTER;
+    }
 
 private:
     using Entries = std::map<std::u16string, Ref<IUnknown>, std::less<>>;
@@ -163,8 +167,12 @@ private:
     std::atomic<int32_t> references_ = 0;
 };
 constinit SharedRasterProperties shared;
-ClassEntry sharedEntry{{.clsid = classes::SharedRasterProperties, .name = "SharedRasterProperties", .make = nullptr, .freeThreaded = true,
-                        .typeName = "SharedRasterProperties", .ownFactory = &shared}};
+ClassEntry sharedEntry{{.clsid = classes::SharedRasterProperties,
+                        .name = "SharedRasterProperties",
+                        .make = nullptr,
+                        .freeThreaded = true,
+                        .typeName = "SharedRasterProperties",
+                        .ownFactory = &shared}};
 
 }  // namespace
 }  // namespace vexa

@@ -49,7 +49,8 @@ TEST(RasterEnvironment, AnswersSettingsThenVariables) {
     EXPECT_EQ(environment->GetProperty(Bstr("VEXA_TEST_SWITCH"), value.out()), E_FAIL);
     std::thread([&] {
         Variant other;
-        EXPECT_EQ(create<IRasterEnvironment>(classes::RasterEnvironment)->GetProperty(Bstr("text"), other.out()), E_FAIL);
+        EXPECT_EQ(create<IRasterEnvironment>(classes::RasterEnvironment)->GetProperty(Bstr("text"), other.out()),
+                  E_FAIL);
     }).join();
     EXPECT_EQ(environment->RemoveProperty(Bstr("text")), S_OK);
     EXPECT_EQ(environment->GetProperty(Bstr("text"), value.out()), E_FAIL);

@@ -33,8 +33,9 @@ struct GenericRasterState {
     }
 };
 
-class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, KeyProperties, StreamForm<GenericRaster>,
-                                          VersionForm<GenericRaster>, XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
+class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks,
+                                          KeyProperties, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
+                                          XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
     static constexpr auto className = "GenericRaster";
@@ -80,7 +81,8 @@ public:
         waiting_ = state.names;
         check(putref_PixelFilter(state.filter.get()));
         Ref<IUnknown> table;
-        if (state.table && state.table->Open(table.out()) == S_OK) check(putref_AttributeTable(table.query<ITable>().get()));
+        if (state.table && state.table->Open(table.out()) == S_OK)
+            check(putref_AttributeTable(table.query<ITable>().get()));
     }
 
     // Both are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
@@ -97,7 +99,8 @@ private:
             for (const auto& name : names) {
                 Ref<IUnknown> opened;
                 const auto reader = name.query<IName>();
-                const auto bands = reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
+                const auto bands =
+                    reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
                 if (!bands || AppendBands(bands.get()) < 0) missing.push_back(name);
             }
             update_ = update;
@@ -169,7 +172,8 @@ private:
         check(get_NoDataValue(layout.noData.out()));
         return layout;
     }
-    void readBlock(const BlockLayout& layout, int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+    void readBlock(const BlockLayout& layout, int32_t, int32_t x, int32_t y, int32_t band,
+                   IPixelBlock* block) override {
         if (band < 0) {
             check(Read(newPnt(x, y).get(), block));
             return;

@@ -20,7 +20,9 @@ public:
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
     HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }
     HRESULT RemoveProperty(BSTR name) override { return RemoveBandProperty(name, -1); }
-    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return GetAllBandProperties(-1, names, values); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+        return GetAllBandProperties(-1, names, values);
+    }
 
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
         if (!value) return E_POINTER;
@@ -50,7 +52,8 @@ public:
                 Ref<IVariantArray> theirValues;
                 check(behind->GetAllBandProperties(there, theirNames.out(), theirValues.out()));
                 int32_t i = 0;
-                for (const std::string& name : valuesOf(theirNames.get())) check(theirValues->get_Element(i++, all[name].out()));
+                for (const std::string& name : valuesOf(theirNames.get()))
+                    check(theirValues->get_Element(i++, all[name].out()));
             }
             for (const auto& [key, value] : own_) {
                 if (key.first != band) continue;

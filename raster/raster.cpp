@@ -5,7 +5,8 @@
 namespace vexa {
 namespace {
 
-class Raster final : public Object<Raster, BasicRaster, IRasterOption, IRasterAnalysisPrivate1, IRasterAnalysisPrivate2, ClonedByAsking<Raster>, IPersist> {
+class Raster final : public Object<Raster, BasicRaster, IRasterOption, IRasterAnalysisPrivate1, IRasterAnalysisPrivate2,
+                                   ClonedByAsking<Raster>, IPersist> {
 public:
     static constexpr Guid clsid = classes::Raster;
     static constexpr auto className = "Raster";
@@ -49,13 +50,14 @@ public:
             setAnalysisExtent(analysisExtent_);
         });
     }
-    HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width, double height, IEnvelope* area,
-                            double* newWidth, double* newHeight) override {
+    HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width,
+                            double height, IEnvelope* area, double* newWidth, double* newHeight) override {
         if (!newWidth || !newHeight) return E_POINTER;
         if (!extent && !area) return E_FAIL;
         return guarded([&] {
             const Box2 box = extent ? boxOf(extent) : boxIn(area, from);
-            if (!ProjectCellSize(width, height, systemOf(from), systemOf(to), box)) fail(E_FAIL, "The cell size can't be brought into the other reference.");
+            if (!ProjectCellSize(width, height, systemOf(from), systemOf(to), box))
+                fail(E_FAIL, "The cell size can't be brought into the other reference.");
             *newWidth = width, *newHeight = height;
         });
     }
@@ -75,9 +77,11 @@ public:
         return evaluated([&] { return give(size, largestCellSize(width != 0)); });
     }
     HRESULT GetBandsExtent(VARIANT_BOOL unite, IEnvelope** extent) override {
-        return evaluated([&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(reference_).get())); });
+        return evaluated(
+            [&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(reference_).get())); });
     }
-    HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width, double* size) override {
+    HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width,
+                            double* size) override {
         if (!band || !size) return E_POINTER;
         return guarded([&] { return give(size, bandCellSize(band, systemOf(reference), width != 0)); });
     }
@@ -101,7 +105,10 @@ private:
         return whole ? whole->EvaluateSelf() : S_OK;
     }
     HRESULT giveBox(IEnvelope** extent, const Box2& box) {
-        return guarded([&] { return give(extent, box.width() > 0 && box.height() > 0 ? newEnvelope(box, newReference(reference_).get()) : nullptr); });
+        return guarded([&] {
+            return give(extent, box.width() > 0 && box.height() > 0 ? newEnvelope(box, newReference(reference_).get())
+                                                                    : nullptr);
+        });
     }
 };
 REGISTER_CLASS(Raster);

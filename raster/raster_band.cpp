@@ -11,7 +11,8 @@ namespace vexa {
 
 REGISTER_CLASS(RasterBand);
 
-Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open, std::shared_ptr<BandState> state) {
+Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open,
+                               std::shared_ptr<BandState> state) {
     Ref<RasterBand> band = make<RasterBand>();
     band->dataset_ = std::move(dataset);
     band->open_ = std::move(open);
@@ -82,8 +83,8 @@ HRESULT RasterBand::get_FullName(IName** name) {
         check(bandName->put_Category(Bstr("Raster Band")));
         check(bandName.query<IRasterBandName>()->putref_RasterDatasetName(datasetName.query<IDatasetName>().get()));
         const auto full = bandName.query<IName>();
-        check(full->put_NameString(
-            Bstr("RASTER: Workspace = " + path.str() + "; RasterDataset = " + datasetText.str() + "; RasterBand = " + text + ";")));
+        check(full->put_NameString(Bstr("RASTER: Workspace = " + path.str() + "; RasterDataset = " + datasetText.str() +
+                                        "; RasterBand = " + text + ";")));
         return give(name, full);
     });
 }
@@ -239,7 +240,8 @@ HRESULT RasterBand::OpenFromFile(BSTR path) {
         check(dataset.query<IRasterBandCollection>()->Item(0, first.out()));
         const Ref<RasterBand> band = implementation<RasterBand>(first.get());
         if (!band) fail(E_FAIL, "The file has no band.");
-        dataset_ = dataset, open_ = band->open_, state_ = std::make_shared<BandState>(BandState{.number = band->number()});
+        dataset_ = dataset, open_ = band->open_,
+        state_ = std::make_shared<BandState>(BandState{.number = band->number()});
     });
 }
 
@@ -255,7 +257,10 @@ HRESULT RasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&] {
         const auto [column, row] = coordsOf(topLeft);
         const Plane plane = planeOf(block, 0);
-        file().read(number(), {std::floor(column), std::floor(row), static_cast<double>(plane.width), static_cast<double>(plane.height)}, plane);
+        file().read(
+            number(),
+            {std::floor(column), std::floor(row), static_cast<double>(plane.width), static_cast<double>(plane.height)},
+            plane);
     });
 }
 HRESULT RasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
@@ -280,13 +285,16 @@ HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
     return guarded([&] {
         const BandInfo band = info();
         const Box2 box = grid().extent();
-        const auto [columns, rows] = band.pyramids.empty() ? std::pair(file().info()->columns, file().info()->rows) : band.pyramids.back();
+        const auto [columns, rows] =
+            band.pyramids.empty() ? std::pair(file().info()->columns, file().info()->rows) : band.pyramids.back();
         return give(size, newPnt(box.width() / columns, box.height() / rows));
     });
 }
 HRESULT RasterBand::Create() {
     // Colours are codes: between two of them lies no third.
-    return guarded([&] { file().buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear); });
+    return guarded([&] {
+        file().buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear);
+    });
 }
 
 HRESULT RasterBand::get_NativeType(INativeType** type) {

@@ -31,14 +31,16 @@ struct BandState {
     std::optional<Box2> extent;  // in place of the file's
 };
 
-class RasterBand final : public Object<RasterBand, IRasterBand, IDataset, IRasterProps, IRasterDataset, IGeoDataset2, IRasterPyramid, INativeTypeInfo,
-                                       IRawPixels, IRasterBandImpl, IRasterGeometryOps> {
+class RasterBand final
+    : public Object<RasterBand, IRasterBand, IDataset, IRasterProps, IRasterDataset, IGeoDataset2, IRasterPyramid,
+                    INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
     static constexpr bool raisesErrors = true;
 
-    static Ref<RasterBand> of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open, std::shared_ptr<BandState> state);
+    static Ref<RasterBand> of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open,
+                              std::shared_ptr<BandState> state);
 
     // For our own code. All raise E_FAIL when the band has no file any more.
     RasterSource& file() const;

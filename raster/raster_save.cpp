@@ -31,9 +31,12 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     check(storage->get_TileHeight(&height));
     const std::string name = compression.str();
     if (!name.empty()) options.push_back("COMPRESS=" + name);
-    if (name == "JPEG" && quality > 0) options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
+    if (name == "JPEG" && quality > 0)
+        options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
     if (tiff && !tiled) options.push_back("TILED=NO");
-    if (tiff && tiled && width > 0 && height > 0) options.push_back("BLOCKXSIZE=" + std::to_string(width)), options.push_back("BLOCKYSIZE=" + std::to_string(height));
+    if (tiff && tiled && width > 0 && height > 0)
+        options.push_back("BLOCKXSIZE=" + std::to_string(width)),
+            options.push_back("BLOCKYSIZE=" + std::to_string(height));
     if (cog && width > 0) options.push_back("BLOCKSIZE=" + std::to_string(width));
     return options;
 }
@@ -44,7 +47,10 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
     if (!storage) return;
     check(storage->get_PyramidLevel(&levels));
     check(storage->get_PyramidResampleType(&method));
-    if (levels != 0) source.buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method) : Resampling::bilinear, levels);
+    if (levels != 0)
+        source.buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method)
+                                                                                     : Resampling::bilinear,
+                             levels);
 }
 
 }  // namespace
@@ -54,19 +60,23 @@ RasterSource* BasicRaster::plainSource() const {
     RasterSource* source = nullptr;
     for (size_t i = 0; i < bands_.size(); ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
-        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && &band->file() != source)) return nullptr;
+        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && &band->file() != source))
+            return nullptr;
         source = &band->file();
     }
     if (!source || filter_ || xform_ || !noData_.empty()) return nullptr;
     const auto info = source->info();
     const GridGeometry own = info->grid(), shown = grid();
-    const bool sameGrid = own.columns == shown.columns && own.rows == shown.rows && std::abs(own.left - shown.left) < own.cellWidth * 1e-6 &&
-                          std::abs(own.top - shown.top) < own.cellHeight * 1e-6 && std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
+    const bool sameGrid = own.columns == shown.columns && own.rows == shown.rows &&
+                          std::abs(own.left - shown.left) < own.cellWidth * 1e-6 &&
+                          std::abs(own.top - shown.top) < own.cellHeight * 1e-6 &&
+                          std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
                           std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
     return sameGrid && info->bands.size() == bands_.size() && info->reference.sameAs(reference_) ? source : nullptr;
 }
 
-HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet*, IRasterDataset** dataset) {
+HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                           IPropertySet*, IRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
     *dataset = nullptr;
     return evaluated([&] {
@@ -79,7 +89,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             check(place->get_PathName(folder.out()));
             path = joinPath(folder.str(), path);
         } else {
-            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
+            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                      ->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
         }
         const std::string formatName = bstrToUtf8(format);
         const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
@@ -105,12 +116,14 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     });
 }
 
-std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format, std::vector<std::string> options,
-                                                      RasterStatusHelper& status) {
+std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
+                                                      std::vector<std::string> options, RasterStatusHelper& status) {
     GridGeometry target = grid();
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
-    const auto asSeen = [this, seen = std::tuple(width_, height_, extent_)] { std::tie(width_, height_, extent_) = seen; };
+    const auto asSeen = [this, seen = std::tuple(width_, height_, extent_)] {
+        std::tie(width_, height_, extent_) = seen;
+    };
     width_ = target.columns, height_ = target.rows, extent_ = target.extent();
 
     RasterShape shape;
@@ -122,9 +135,11 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     Variant noData;
     check(get_NoDataValue(noData.out()));
     shape.noData = noDataOf(noData, 0);
-    if (shape.noData && !rangeOf(type_).holds(*shape.noData) && !std::isnan(*shape.noData)) shape.noData.reset();  // a mask will tell
+    if (shape.noData && !rangeOf(type_).holds(*shape.noData) && !std::isnan(*shape.noData))
+        shape.noData.reset();  // a mask will tell
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
-    if (bands_.size() == 1 && first && !filter_ && first->info().hasColors) shape.colors = first->file().colors(first->number());
+    if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
+        shape.colors = first->file().colors(first->number());
 
     std::shared_ptr<RasterSource> saved;
     const HRESULT result = vexa::guarded([&] {
@@ -144,7 +159,8 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     return saved;
 }
 
-HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) {
+HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                         IRasterDataset** dataset) {
     return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
 }
 HRESULT BasicRaster::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {

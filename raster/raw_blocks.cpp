@@ -25,13 +25,16 @@ public:
         return guarded([&] { return give(size, newPnt(layout.grid.cellWidth, layout.grid.cellHeight)); });
     }
     HRESULT get_Extent(IEnvelope** extent) override {
-        return guarded([&] { return give(extent, newEnvelope(layout.grid.extent(), newReference(layout.reference).get())); });
+        return guarded(
+            [&] { return give(extent, newEnvelope(layout.grid.extent(), newReference(layout.reference).get())); });
     }
     HRESULT get_NativeExtent(IEnvelope** extent) override { return get_Extent(extent); }
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return guarded([&] { return give(reference, newReference(layout.reference)); });
     }
-    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override { return get_SpatialReference(reference); }
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override {
+        return get_SpatialReference(reference);
+    }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, Ref<IGeodataXform>()); }
     HRESULT get_NoData(VARIANT* noData) override { return VariantCopy(noData, &layout.noData.get()); }
     HRESULT get_PyramidLevels(int32_t* levels) override { return give(levels, layout.levels); }
@@ -42,7 +45,12 @@ public:
 GridGeometry BlockLayout::at(int32_t level) const {
     const int64_t step = int64_t{1} << level;
     const auto parts = [&](int32_t cells) { return static_cast<int32_t>((cells + step - 1) / step); };
-    return {grid.left, grid.top, grid.cellWidth * static_cast<double>(step), grid.cellHeight * static_cast<double>(step), parts(grid.columns), parts(grid.rows)};
+    return {grid.left,
+            grid.top,
+            grid.cellWidth * static_cast<double>(step),
+            grid.cellHeight * static_cast<double>(step),
+            parts(grid.columns),
+            parts(grid.rows)};
 }
 
 Ref<IRasterInfo> newRasterInfo(const BlockLayout& layout) {
@@ -66,7 +74,8 @@ HRESULT RawBlocks::ReadBlock(int32_t level, int32_t column, int32_t row, int32_t
     if (!block) return E_POINTER;
     return guarded([&] {
         const BlockLayout own = layout();
-        if (level < 0 || level > std::min(own.levels, 30) || band >= own.bands) fail(E_INVALIDARG, "There is no such level or band.");
+        if (level < 0 || level > std::min(own.levels, 30) || band >= own.bands)
+            fail(E_INVALIDARG, "There is no such level or band.");
         const GridGeometry grid = own.at(level);
         const int64_t x = int64_t{column} * own.blockWidth, y = int64_t{row} * own.blockHeight;
         if (x < 0 || y < 0 || x >= grid.columns || y >= grid.rows) fail(E_INVALIDARG, "There is no such block.");
@@ -79,7 +88,8 @@ HRESULT RawBlocks::WriteBlock(int32_t level, int32_t column, int32_t row, int32_
     return guarded([&] {
         const BlockLayout own = layout();
         const int64_t x = int64_t{column} * own.blockWidth, y = int64_t{row} * own.blockHeight;
-        if (x < 0 || y < 0 || x >= own.grid.columns || y >= own.grid.rows || band >= own.bands) fail(E_INVALIDARG, "There is no such block.");
+        if (x < 0 || y < 0 || x >= own.grid.columns || y >= own.grid.rows || band >= own.bands)
+            fail(E_INVALIDARG, "There is no such block.");
         writeBlock(static_cast<int32_t>(x), static_cast<int32_t>(y), band, block);
     });
 }

@@ -38,7 +38,8 @@ public:
 protected:
     virtual BlockLayout layout() = 0;
     // (x, y): the block's upper left cell at its level; a band below 0 stands for all.
-    virtual void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) = 0;
+    virtual void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
+                           IPixelBlock* block) = 0;
     virtual void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) = 0;
     virtual void flushBlocks() = 0;
 };

@@ -65,7 +65,8 @@ struct IRaster2 : IUnknown {
     virtual HRESULT ToPixelRow(double y, int32_t* row) = 0;
     virtual HRESULT ToMapX(int32_t column, double* x) = 0;
     virtual HRESULT ToMapY(int32_t row, double* y) = 0;
-    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;  // empty where there is none
+    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row,
+                                  VARIANT* value) = 0;  // empty where there is none
 };
 
 struct IRasterProps : IUnknown {
@@ -162,12 +163,13 @@ struct ISaveAs2 : ISaveAs {
     using Base = ISaveAs;
     static constexpr Guid iid{"BA3968E7-A18B-416D-8140-E4A06068CF1B"};
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;
-    virtual HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IRasterDataset** dataset) = 0;
+    virtual HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                        IRasterDataset** dataset) = 0;
 };
 struct ISaveAsImpl : IUnknown {
     static constexpr Guid iid{"21812BBA-BABF-4372-B38A-C37E1A28E66C"};
-    virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage, IPropertySet* properties,
-                                          IRasterDataset** dataset) = 0;
+    virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                          IPropertySet* properties, IRasterDataset** dataset) = 0;
 };
 
 // What follows from the bands as long as no caller says otherwise.
@@ -207,8 +209,8 @@ struct IRasterAnalysisPrivate1 : IUnknown {
     virtual HRESULT SetAnalysisExtent(IEnvelope* extent) = 0;
     virtual HRESULT SetAnalysisPixelWidth(double width) = 0;
     virtual HRESULT SetAnalysisPixelHeight(double height) = 0;
-    virtual HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width, double height, IEnvelope* area,
-                                    double* newWidth, double* newHeight) = 0;
+    virtual HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width,
+                                    double height, IEnvelope* area, double* newWidth, double* newHeight) = 0;
     virtual HRESULT GetSpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT GetExtent(IEnvelope** extent) = 0;
     virtual HRESULT GetAnalysisExtent(IEnvelope** extent) = 0;
@@ -220,7 +222,8 @@ struct IRasterAnalysisPrivate2 : IUnknown {
     virtual HRESULT GetReferenceBandIndex(int32_t* index) = 0;
     virtual HRESULT GetMaxBandCellSize(VARIANT_BOOL width, double* size) = 0;
     virtual HRESULT GetBandsExtent(VARIANT_BOOL unite, IEnvelope** extent) = 0;
-    virtual HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width, double* size) = 0;
+    virtual HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width,
+                                    double* size) = 0;
     virtual HRESULT UpdateDefaults() = 0;
     virtual HRESULT UpdateExtent(ISpatialReference* previous) = 0;
     virtual HRESULT UpdateAnalysisProperties(ISpatialReference* previous) = 0;
@@ -230,7 +233,8 @@ struct IRasterAnalysisPrivate2 : IUnknown {
 
 struct IRasterPrivate : IUnknown {
     static constexpr Guid iid{"31C6C1D4-A295-11D3-ABB8-0008C73FCA1C"};
-    virtual HRESULT put_Update(VARIANT_BOOL update) = 0;  // false: nothing is derived from the bands until it is true again
+    virtual HRESULT put_Update(
+        VARIANT_BOOL update) = 0;  // false: nothing is derived from the bands until it is true again
     virtual HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) = 0;
     virtual HRESULT get_InnerRaster(IRaster** raster) = 0;
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
@@ -293,7 +297,8 @@ struct IRawBlocks : IUnknown {
     static constexpr Guid iid{"F20FF8FF-643A-4669-A465-E14A5095E7DD"};
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
     virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;
-    virtual HRESULT ReadBlock(int32_t level, int32_t column, int32_t row, int32_t band, IPixelBlock* block) = 0;  // band -1: all
+    virtual HRESULT ReadBlock(int32_t level, int32_t column, int32_t row, int32_t band,
+                              IPixelBlock* block) = 0;  // band -1: all
     virtual HRESULT WriteBlock(int32_t level, int32_t column, int32_t row, int32_t band, IPixelBlock* block) = 0;
     virtual HRESULT Flush() = 0;
 };

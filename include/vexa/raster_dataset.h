@@ -190,8 +190,9 @@ struct IRasterWorkspace2 : IUnknown {
     static constexpr Guid iid{"9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C"};
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
     // `origin` is the lower left corner; a raster of one cell may do without.
-    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
-                                        int32_t bands, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent,
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
+                                        double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
+                                        ISpatialReference* reference, VARIANT_BOOL permanent,
                                         IRasterDataset** dataset) = 0;
     virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
     virtual HRESULT get_CanCreate(VARIANT_BOOL* can) = 0;
@@ -203,8 +204,9 @@ struct IRasterWorkspace3 : IUnknown {
 };
 struct IRasterWorkspace4 : IUnknown {
     static constexpr Guid iid{"2EEB0761-2D5A-459B-8B71-C19A810FB896"};
-    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
-                                        int32_t bands, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL permanent,
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
+                                        double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
+                                        ISpatialReference* reference, VARIANT_BOOL permanent,
                                         IRasterStorageDef* storage, BSTR options, IRasterDataset** dataset) = 0;
 };
 struct IRasterWorkspaceImpl : IUnknown {
