@@ -4,6 +4,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "dataset/raster_dataset.h"
+#include "dataset/workspace_parts.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/text.h"
@@ -48,7 +49,8 @@ struct WorkspaceFace : IWorkspace {
 class RasterWorkspace final
     : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace,
                     IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4, IRasterWorkspaceImpl,
-                    IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl> {
+                    IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl,
+                    WorkspaceProperties, WorkspaceEvents> {
 public:
     static constexpr Guid clsid = classes::RasterWorkspace;
     static constexpr auto className = "RasterWorkspace";

@@ -103,6 +103,41 @@ struct IWorkspace : IUnknown {
     virtual HRESULT ExecuteSQL(BSTR text) = 0;
 };
 
+// What a workspace can do, by groups of questions; one that it doesn't know is answered by S_FALSE and an unsupported property.
+struct IWorkspaceProperty : IUnknown {
+    static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
+    virtual HRESULT get_PropertyValue(VARIANT* value) = 0;
+    virtual HRESULT put_PropertyValue(VARIANT value) = 0;
+    virtual HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) = 0;
+    virtual HRESULT put_IsReadOnly(VARIANT_BOOL readOnly) = 0;
+    virtual HRESULT get_IsSupported(VARIANT_BOOL* supported) = 0;
+    virtual HRESULT put_IsSupported(VARIANT_BOOL supported) = 0;
+};
+struct IWorkspaceProperties : IUnknown {
+    static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
+    virtual HRESULT get_Property(int32_t group, int32_t type, IWorkspaceProperty** property) = 0;
+    virtual HRESULT put_Property(int32_t group, int32_t type, IWorkspaceProperty* property) = 0;
+};
+
+// Passes events on to those who listen to a workspace. Only who fires them and who hears them know what they mean.
+struct IWorkspaceEvents : IUnknown {
+    static constexpr Guid iid{"DA10C1C4-09A3-11D4-9FAA-00C04F6BDF0C"};
+    virtual HRESULT First(intptr_t a) = 0;
+    virtual HRESULT Second(intptr_t a, intptr_t b, intptr_t c) = 0;
+    virtual HRESULT Third(intptr_t a) = 0;
+};
+struct IWorkspaceEvents2 : IUnknown {
+    static constexpr Guid iid{"AA21C2D4-12A3-D1D4-901A-80305F60DFCA"};
+    virtual HRESULT Fourth(intptr_t a) = 0;
+};
+struct IWorkspaceEventsImpl : IUnknown {
+    static constexpr Guid iid{"C8404257-0CBD-11D4-9FAC-00C04F6BDF0C"};
+    virtual HRESULT FireFirst(intptr_t a) = 0;
+    virtual HRESULT FireSecond(intptr_t a, intptr_t b, intptr_t c) = 0;
+    virtual HRESULT FireThird(intptr_t a) = 0;
+    virtual HRESULT FireFourth(intptr_t a) = 0;
+};
+
 // How a factory ties a workspace to its place.
 struct IWorkspaceConnection : IUnknown {
     static constexpr Guid iid{"588E5A0F-D09B-11D1-AA7C-00C04FA33A15"};

@@ -1,0 +1,101 @@
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/test_folder.h"
+
+namespace vexa {
+namespace {
+
+class RasterWorkspaceTest : public TestFolder {
+protected:
+    Ref<IWorkspace> openFolder(const std::string& folder) {
+        Ref<IWorkspace> workspace;
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+        return workspace;
+    }
+    static Ref<IRasterDataset> make(const Ref<IWorkspace>& workspace, const char* name, int32_t bands = 1) {
+        Ref<IRasterDataset> dataset;
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+            Bstr(name), Bstr("TIFF"), newPoint({0, 0}).get(), 4, 3, 1, 1, bands, PT_U8, nullptr, VARIANT_TRUE, dataset.out()));
+        return dataset;
+    }
+};
+
+TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    const auto rasters = workspace.query<IRasterWorkspace>();
+    const Ref<IRasterDataset> lower = make(workspace, "a.tif", 2), upper = make(workspace, "A.tif");
+    Ref<IRasterDataset> found;
+    check(rasters->OpenRasterDataset(Bstr("A.tif"), found.out()));
+    EXPECT_TRUE(sameObject(found.get(), upper.get()));
+
+    Ref<IRasterBand> band;
+    int32_t index = -1;
+    check(rasters->OpenRasterBand(Bstr("a.tif/Band_2"), band.out()));
+    check(band.query<IRasterBandImpl>()->get_BandIndex(&index));
+    EXPECT_EQ(index, 1);
+
+    const auto refused = [&](const char* format, int32_t columns, rstPixelType type, IPoint* origin) {
+        const HRESULT result = workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+            Bstr("x.png"), Bstr(format), origin, columns, 3, 1, 1, 1, type, nullptr, VARIANT_TRUE, found.out());
+        EXPECT_FALSE(found);
+        return result;
+    };
+    const Ref<IPoint> origin = newPoint({0, 0});
+    EXPECT_EQ(refused("PNG", 0, PT_U8, origin.get()), E_INVALIDARG);
+    EXPECT_EQ(refused("PNG", 4, PT_U8, nullptr), E_INVALIDARG);
+    EXPECT_EQ(refused("PNG", 4, PT_F64, origin.get()), E_INVALID_PIXEL_TYPE);
+    EXPECT_EQ(refused("none such", 4, PT_U8, origin.get()), E_INVALIDARG);
+    EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
+}
+
+TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    const auto metadata = make(workspace, "a.tif").query<IMetadata>();
+    Ref<IPropertySet> description;
+    check(metadata->get_Metadata(description.out()));
+    EXPECT_TRUE(property(description.get(), "idinfo/title").empty());
+    setProperty(description.get(), "idinfo/title", "Hills & <dales>");
+    check(metadata->put_Metadata(description.get()));
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.xml"}));
+    check(metadata->get_Metadata(description.out()));
+    EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills & <dales>");
+
+    VARIANT_BOOL can = VARIANT_FALSE;
+    const auto editing = workspace.query<IWorkspaceMetadataEditImpl>();
+    EXPECT_EQ(editing->CanEditMetadata(DatasetRaster, Bstr("b.tif"), &can), S_FALSE);
+    EXPECT_EQ(editing->CanEditMetadata(28, Bstr("a.tif"), &can), E_INVALIDARG);
+}
+
+TEST_F(RasterWorkspaceTest, DeletesOnlyItsOwnFolder) {
+    std::filesystem::create_directories(path("inner/more"));
+    std::filesystem::create_directory_symlink(path("inner"), path("link"));
+    std::ofstream(path("inner/kept")) << "data";
+    EXPECT_EQ(openFolder(path("link")).query<IDataset>()->Delete(), E_FAIL);
+    EXPECT_EQ(openFolder("/").query<IDataset>()->Delete(), E_FAIL);
+    EXPECT_EQ(create<IDataset>(classes::RasterWorkspace)->Delete(), E_FAIL);
+    EXPECT_TRUE(std::filesystem::exists(path("inner/kept")));
+    EXPECT_EQ(openFolder(path("inner")).query<IDataset>()->Delete(), S_OK);
+    EXPECT_EQ(listing(), (std::set<std::string>{"link"}));
+    EXPECT_NE(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("gone")), 0, Ref<IWorkspace>().out()), S_OK);
+}
+
+TEST_F(RasterWorkspaceTest, SaysWhatItCanDo) {
+    const auto properties = openFolder(path("")).query<IWorkspaceProperties>();
+    const auto answer = [&](int32_t group, int32_t type, HRESULT expected) {
+        Ref<IWorkspaceProperty> property;
+        Variant value;
+        EXPECT_EQ(properties->get_Property(group, type, property.out()), expected);
+        check(property->get_PropertyValue(value.out()));
+        return value;
+    };
+    EXPECT_TRUE(answer(1, 3, S_OK).as<bool>());
+    EXPECT_FALSE(answer(2, 10, S_OK).as<bool>());
+    EXPECT_TRUE(answer(1, 5, S_FALSE).empty());
+}
+
+}  // namespace
+}  // namespace vexa

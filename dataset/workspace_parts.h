@@ -1,0 +1,79 @@
+// Two small faces of a raster workspace: the events that it passes on, and what it says it can do.
+#pragma once
+
+#include <vexa/dataset.h>
+
+#include "platform/com/give.h"
+#include "platform/com/variant.h"
+#include "server/connection_points.h"
+
+namespace vexa {
+
+struct WorkspaceEvents : ConnectionPointContainer, IWorkspaceEventsImpl {
+    using Interfaces = Answers<ConnectionPointContainer, IWorkspaceEventsImpl>;
+
+    WorkspaceEvents() {
+        AddConnectionPoint(IWorkspaceEvents::iid);
+        AddConnectionPoint(IWorkspaceEvents2::iid);
+    }
+    HRESULT FireFirst(intptr_t a) override {
+        return fire<IWorkspaceEvents>([&](IWorkspaceEvents& sink) { sink.First(a); }), S_OK;
+    }
+    HRESULT FireSecond(intptr_t a, intptr_t b, intptr_t c) override {
+        return fire<IWorkspaceEvents>([&](IWorkspaceEvents& sink) { sink.Second(a, b, c); }), S_OK;
+    }
+    HRESULT FireThird(intptr_t a) override {
+        return fire<IWorkspaceEvents>([&](IWorkspaceEvents& sink) { sink.Third(a); }), S_OK;
+    }
+    HRESULT FireFourth(intptr_t a) override {
+        return fire<IWorkspaceEvents2>([&](IWorkspaceEvents2& sink) { sink.Fourth(a); }), S_OK;
+    }
+};
+
+class WorkspaceProperty final : public Object<WorkspaceProperty, IWorkspaceProperty> {
+public:
+    static constexpr Guid clsid{"2A07E8D8-309F-47F1-B9AE-C546ADD83A83"};
+    static constexpr auto className = "WorkspaceProperty";
+
+    HRESULT get_PropertyValue(VARIANT* value) override {
+        return value ? (*value = {}, VariantCopy(value, &value_.get())) : E_POINTER;
+    }
+    HRESULT put_PropertyValue(VARIANT value) override {
+        return guarded([&] { value_ = Variant(value); });
+    }
+    HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) override { return give(readOnly, readOnly_); }
+    HRESULT put_IsReadOnly(VARIANT_BOOL readOnly) override { return readOnly_ = readOnly != 0, S_OK; }
+    HRESULT get_IsSupported(VARIANT_BOOL* supported) override { return give(supported, supported_); }
+    HRESULT put_IsSupported(VARIANT_BOOL supported) override { return supported_ = supported != 0, S_OK; }
+
+private:
+    Variant value_;
+    bool readOnly_ = true, supported_ = false;
+};
+
+struct WorkspaceProperties : IWorkspaceProperties {
+    using Interfaces = Answers<IWorkspaceProperties>;
+
+    HRESULT get_Property(int32_t group, int32_t type, IWorkspaceProperty** property) override {
+        if (!property) return E_POINTER;
+        return guarded([&] {
+            struct Row {
+                int32_t group, type;
+                bool value;
+            };
+            constexpr Row known[] = {{1, 0, false}, {1, 1, false}, {1, 2, false}, {1, 3, true},  {1, 4, true},
+                                     {1, 7, false}, {1, 16, false}, {2, 1, false}, {2, 2, false}, {2, 3, false},
+                                     {2, 4, false}, {2, 5, false}, {2, 10, false}};
+            const Ref<WorkspaceProperty> made = make<WorkspaceProperty>();
+            const auto* row = std::find_if(std::begin(known), std::end(known),
+                                           [&](const Row& row) { return row.group == group && row.type == type; });
+            give(property, made);
+            if (row == std::end(known)) return S_FALSE;
+            check(made->put_IsSupported(VARIANT_TRUE));
+            return made->put_PropertyValue(Variant(row->value));
+        });
+    }
+    HRESULT put_Property(int32_t, int32_t, IWorkspaceProperty*) override { return S_FALSE; }
+};
+
+}  // namespace vexa
