@@ -58,6 +58,10 @@ VEXA_RESULT(SELFREG_E_CLASS, 0x80040201u);
 VEXA_RESULT(E_CANCELLED, 0x80048026u);         // the caller asked a long operation to stop
 VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
 VEXA_RESULT(E_BLOCK_TOO_LARGE, 0x80048044u);
+VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);    // a where clause that can't be read
+VEXA_RESULT(E_NO_SUCH_FIELD, 0x80040358u);
+VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);    // a row id or count, where a caller or a file has no more room
+VEXA_RESULT(E_READ_ONLY_CURSOR, 0x80041051u);
 #undef VEXA_RESULT
 
 // A 16-byte id of an interface or a class, written as Guid{"7ACA3D07-0629-11D2-8D24-0000F8780535"};

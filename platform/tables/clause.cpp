@@ -1,234 +1,12 @@
 #include "platform/tables/clause.h"
 
 #include "platform/com/error.h"
-#include "platform/com/text.h"
 #include "platform/core/numbers.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace vexa {
-
-double numberOf(const Value& value) {
-    if (const auto* whole = std::get_if<int64_t>(&value)) return static_cast<double>(*whole);
-    if (const auto* real = std::get_if<double>(&value)) return *real;
-    double number = 0;
-    if (const auto* text = std::get_if<std::string>(&value)) readNumber(*text, number);
-    return number;
-}
-
-std::string textOf(const Value& value) {
-    if (const auto* whole = std::get_if<int64_t>(&value)) return numberText(*whole);
-    if (const auto* real = std::get_if<double>(&value)) {
-        const std::string text = numberText(*real);
-        return text.find_first_of(".en") == std::string::npos ? text + ".0" : text;  // as SQL shows reals
-    }
-    const auto* text = std::get_if<std::string>(&value);
-    return text ? *text : std::string();
-}
-
-// Reads by descent; each level of the grammar calls the next.
-class ClauseParser {
-public:
-    ClauseParser(std::string_view text, Clause& clause) : text_(text), clause_(clause) { advance(); }
-
-    void parse() {
-        clause_.root_ = disjunction();
-        if (!token_.empty()) complain("something follows that doesn't belong here");
-    }
-
-private:
-    using Op = Clause::Op;
-    enum class Kind { end, word, quotedName, text, number, symbol };
-
-    [[noreturn]] void complain(const std::string& what) const {
-        fail(E_INVALIDARG, "The clause can't be read at character " + std::to_string(start_ + 1) + ": " + what + ".");
-    }
-
-    void advance() {
-        while (at_ < text_.size() && std::isspace(static_cast<unsigned char>(text_[at_]))) ++at_;
-        start_ = at_;
-        token_.clear();
-        kind_ = Kind::end;
-        if (at_ >= text_.size()) return;
-        const char c = text_[at_];
-        if (c == '\'' || c == '"' || c == '[' || c == '`') return quoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
-        const auto isName = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '.' || c == '$' || (c & 0x80); };
-        if (std::isdigit(static_cast<unsigned char>(c)) || (c == '.' && at_ + 1 < text_.size() && std::isdigit(static_cast<unsigned char>(text_[at_ + 1])))) {
-            kind_ = Kind::number;
-            while (at_ < text_.size() && (isName(text_[at_]) || ((text_[at_] == '+' || text_[at_] == '-') && (text_[at_ - 1] | 32) == 'e'))) ++at_;
-        } else if (isName(c)) {
-            kind_ = Kind::word;
-            while (at_ < text_.size() && isName(text_[at_])) ++at_;
-        } else {
-            kind_ = Kind::symbol;
-            ++at_;
-            const std::string_view two = text_.substr(start_, 2);
-            if (two == "<>" || two == "!=" || two == "<=" || two == ">=" || two == "||" || two == "==") ++at_;
-        }
-        token_ = text_.substr(start_, at_ - start_);
-    }
-    void quoted(char end, Kind kind) {
-        kind_ = kind;
-        for (++at_;; ++at_) {
-            if (at_ >= text_.size()) complain("a closing quote is missing");
-            if (text_[at_] == end && (at_ + 1 >= text_.size() || text_[at_ + 1] != end || end == ']')) break;
-            if (text_[at_] == end) ++at_;  // doubled: one of them is meant
-            token_ += text_[at_];
-        }
-        ++at_;
-        if (token_.empty() && kind == Kind::quotedName) complain("a name is empty");
-    }
-
-    bool isWord(const char* word) const { return kind_ == Kind::word && equalNoCase(token_, word); }
-    bool takeWord(const char* word) { return isWord(word) && (advance(), true); }
-    bool isSymbol(const char* symbol) const { return kind_ == Kind::symbol && token_ == symbol; }
-    bool takeSymbol(const char* symbol) { return isSymbol(symbol) && (advance(), true); }
-    void need(const char* symbol) {
-        if (!takeSymbol(symbol)) complain(std::string("\"") + symbol + "\" is missing");
-    }
-
-    int add(Op op, std::vector<int> parts, Value value = {}, size_t column = 0) {
-        clause_.nodes_.push_back({op, std::move(value), column, std::move(parts)});
-        return static_cast<int>(clause_.nodes_.size()) - 1;
-    }
-
-    int disjunction() {
-        int left = conjunction();
-        while (takeWord("OR")) left = add(Op::logicalOr, {left, conjunction()});
-        return left;
-    }
-    int conjunction() {
-        int left = negation();
-        while (takeWord("AND")) left = add(Op::logicalAnd, {left, negation()});
-        return left;
-    }
-    int negation() {
-        if (++depth_ > 200) complain("it nests too deeply");
-        const int result = takeWord("NOT") ? add(Op::logicalNot, {negation()}) : comparison();
-        --depth_;
-        return result;
-    }
-    int comparison() {
-        int left = sum();
-        for (;;) {
-            if (takeWord("IS")) {
-                const bool isNot = takeWord("NOT");
-                if (!takeWord("NULL")) complain("NULL is missing");
-                left = add(isNot ? Op::isNotNull : Op::isNull, {left});
-                continue;
-            }
-            const bool isNot = takeWord("NOT");
-            if (takeWord("IN")) {
-                need("(");
-                std::vector<int> parts{left};
-                if (!isSymbol(")"))
-                    do parts.push_back(sum());
-                    while (takeSymbol(","));
-                need(")");
-                left = add(isNot ? Op::notIn : Op::in, std::move(parts));
-            } else if (takeWord("BETWEEN")) {
-                const int low = sum();
-                if (!takeWord("AND")) complain("AND is missing");
-                left = add(isNot ? Op::notBetween : Op::between, {left, low, sum()});
-            } else if (takeWord("LIKE")) {
-                std::vector<int> parts{left, sum()};
-                if (takeWord("ESCAPE")) parts.push_back(sum());
-                left = add(isNot ? Op::notLike : Op::like, std::move(parts));
-            } else if (isNot) {
-                complain("IN, BETWEEN or LIKE is missing");
-            } else {
-                constexpr std::pair<const char*, Op> symbols[] = {{"=", Op::equal}, {"==", Op::equal}, {"<>", Op::unequal}, {"!=", Op::unequal},
-                                                                  {"<", Op::less}, {"<=", Op::lessOrEqual}, {">", Op::greater}, {">=", Op::greaterOrEqual}};
-                const auto* found = std::find_if(std::begin(symbols), std::end(symbols), [&](const auto& s) { return isSymbol(s.first); });
-                if (found == std::end(symbols)) return left;
-                advance();
-                left = add(found->second, {left, sum()});
-            }
-        }
-    }
-    int sum() {
-        int left = product();
-        for (;;) {
-            if (takeSymbol("+")) left = add(Op::plus, {left, product()});
-            else if (takeSymbol("-")) left = add(Op::minus, {left, product()});
-            else return left;
-        }
-    }
-    int product() {
-        int left = joined();
-        for (;;) {
-            if (takeSymbol("*")) left = add(Op::times, {left, joined()});
-            else if (takeSymbol("/")) left = add(Op::divide, {left, joined()});
-            else if (takeSymbol("%")) left = add(Op::modulo, {left, joined()});
-            else return left;
-        }
-    }
-    int joined() {
-        int left = single();
-        while (takeSymbol("||")) left = add(Op::join, {left, single()});
-        return left;
-    }
-    int single() {
-        if (++depth_ > 200) complain("it nests too deeply");
-        const int result = singleInside();
-        --depth_;
-        return result;
-    }
-    int singleInside() {
-        if (takeSymbol("-")) return add(Op::negate, {single()});
-        if (takeSymbol("+")) return single();
-        if (takeSymbol("(")) {
-            const int inside = disjunction();
-            need(")");
-            return inside;
-        }
-        const std::string token = token_;
-        const Kind kind = kind_;
-        if (kind == Kind::end || kind == Kind::symbol) complain("a value or a name is missing");
-        const size_t here = start_;
-        advance();
-        if (kind == Kind::text) return add(Op::literal, {}, token);
-        if (kind == Kind::number) {
-            int64_t whole;
-            double real;
-            if (readInteger(token, whole)) return add(Op::literal, {}, whole);
-            start_ = here;
-            if (!readNumber(token, real)) complain("this is no number");
-            return add(Op::literal, {}, real);
-        }
-        if (kind == Kind::word) {
-            if (equalNoCase(token, "NULL")) return add(Op::literal, {});
-            if (equalNoCase(token, "TRUE")) return add(Op::literal, {}, int64_t{1});
-            if (equalNoCase(token, "FALSE")) return add(Op::literal, {}, int64_t{0});
-            if ((equalNoCase(token, "DATE") || equalNoCase(token, "TIMESTAMP")) && kind_ == Kind::text) return single();
-            if (takeSymbol("(")) {
-                constexpr std::pair<const char*, Op> functions[] = {{"UPPER", Op::upper}, {"LOWER", Op::lower}, {"ABS", Op::abs}, {"LENGTH", Op::length}};
-                for (const auto& [name, op] : functions)
-                    if (equalNoCase(token, name)) {
-                        const int argument = disjunction();
-                        need(")");
-                        return add(op, {argument});
-                    }
-                start_ = here;
-                complain("there is no function " + token);
-            }
-        }
-        auto& columns = clause_.columns_;
-        const auto known = std::find_if(columns.begin(), columns.end(), [&](const std::string& name) { return equalNoCase(name, token); });
-        const auto column = static_cast<size_t>(known - columns.begin());
-        if (known == columns.end()) columns.push_back(token);
-        return add(Op::column, {}, {}, column);
-    }
-
-    std::string_view text_;
-    Clause& clause_;
-    size_t at_ = 0, start_ = 0;
-    Kind kind_ = Kind::end;
-    std::string token_;
-    int depth_ = 0;
-};
-
 namespace {
 
 Value truth(bool yes) { return int64_t{yes}; }
@@ -290,8 +68,55 @@ bool isLike(std::string_view text, std::string_view pattern, char escape) {
 
 }  // namespace
 
-Clause::Clause(std::string_view text) {
-    if (text.find_first_not_of(" \t\r\n") != std::string_view::npos) ClauseParser(text, *this).parse();
+Clause::Type Clause::typeOf(int index) const {
+    const Node& node = nodes_[static_cast<size_t>(index)];
+    switch (node.op) {
+        case Op::column: return types_[node.column];
+        case Op::literal: return node.isDate ? Type::date : isNumber(node.value) ? Type::number : isNull(node.value) ? Type::unknown : Type::text;
+        case Op::negate:
+        case Op::plus:
+        case Op::minus:
+        case Op::times:
+        case Op::divide:
+        case Op::modulo:
+        case Op::abs:
+        case Op::length: return Type::number;
+        case Op::join:
+        case Op::upper:
+        case Op::lower: return Type::text;
+        default: return Type::truth;
+    }
+}
+
+void Clause::settleTypes() {
+    types_.assign(columns_.size(), Type::unknown);
+    for (const Node& node : nodes_) {
+        Type type = Type::unknown;
+        switch (node.op) {
+            case Op::negate:
+            case Op::plus:
+            case Op::minus:
+            case Op::times:
+            case Op::divide:
+            case Op::modulo:
+            case Op::abs: type = Type::number; break;
+            case Op::join:
+            case Op::upper:
+            case Op::lower:
+            case Op::like:
+            case Op::notLike: type = Type::text; break;
+            case Op::logicalNot:
+            case Op::logicalAnd:
+            case Op::logicalOr: type = Type::truth; break;
+            case Op::isNull:
+            case Op::isNotNull:
+            case Op::length: continue;
+            default:  // comparisons: what one side is, the others are
+                for (size_t i = 0; i < node.parts.size() && type == Type::unknown; ++i) type = typeOf(node.parts[i]);
+        }
+        for (const int part : node.parts)
+            if (const Node& column = nodes_[static_cast<size_t>(part)]; column.op == Op::column && types_[column.column] == Type::unknown) types_[column.column] = type;
+    }
 }
 
 bool Clause::holds(const Columns& row) const {
@@ -365,7 +190,7 @@ Value Clause::evaluate(int index, const Columns& row) const {
             const Value text = part(0), pattern = part(1), escape = node.parts.size() > 2 ? part(2) : Value(std::string());
             if (isNull(text) || isNull(pattern) || isNull(escape)) return {};
             const std::string sign = textOf(escape);
-            if (sign.size() > 1) fail(E_INVALIDARG, "ESCAPE takes a single character.");
+            if (sign.size() > 1) fail(E_INVALID_CLAUSE, "ESCAPE takes a single character.");
             return truth(isLike(textOf(text), textOf(pattern), sign.empty() ? '\0' : sign[0]) == (node.op == Op::like));
         }
         case Op::upper:

@@ -68,10 +68,40 @@ TEST(Clause, AnswersAsSqliteDoes) {
     sqlite3_close(base);
 }
 
+TEST(Clause, TellsItsColumnsAndTheirTypes) {
+    const Clause clause("Taken >= DATE '2024-02-29' AND (Name LIKE 'a%' OR 5 < Cloud) AND NOT Hidden AND name <> Other AND Any IS NULL");
+    EXPECT_EQ(clause.columns(), (std::vector<std::string>{"Taken", "Name", "Cloud", "Hidden", "Other", "Any"}));
+    using enum Clause::Type;
+    EXPECT_EQ(clause.columnTypes(), (std::vector{date, text, number, truth, text, unknown}));
+    const auto taken = [&](const char* day) { return Clause("Taken = TIMESTAMP '2024-02-29 12:30:00'").holds([&](size_t) { return Value(day); }); };
+    EXPECT_TRUE(taken("2024-02-29T12:30:00.000Z"));
+    EXPECT_FALSE(taken("2024-02-29T12:30:00.001Z"));
+}
+
+TEST(Clause, CopesWithThousandsOfConditions) {
+    std::string text = "ID = 0";
+    for (int i = 1; i < 50000; ++i) text += " OR ID = " + std::to_string(i);
+    const Clause clause(text);
+    EXPECT_TRUE(clause.holds([](size_t) { return int64_t{49999}; }));
+    EXPECT_FALSE(clause.holds([](size_t) { return int64_t{50000}; }));
+}
+
+TEST(Values, KeepDates) {
+    double days = 0;
+    for (const auto& [text, number] : {std::pair{"1899-12-30T00:00:00.000Z", 0.0}, {"2024-02-29T12:30:00.250Z", 45351.52083622685}, {"1899-12-29T06:00:00.000Z", -1.25}}) {
+        EXPECT_EQ(dateText(number), text);
+        ASSERT_TRUE(readDate(text, days)) << text;
+        EXPECT_NEAR(days, number, 1e-9);
+    }
+    ASSERT_TRUE(readDate("2024-03-01 01:30+02:00", days));
+    EXPECT_EQ(dateText(days), "2024-02-29T23:30:00.000Z");
+    for (const char* wrong : {"", "2023-02-29", "2024-02-29T24:00:00", "2024-02-29x", "today"}) EXPECT_FALSE(readDate(wrong, days)) << wrong;
+}
+
 TEST(Clause, SaysWhereAFaultIs) {
     struct { const char* text; const char* place; } wrong[] = {
         {"Name = ", "character 8"}, {"Name = 'x", "character 8"}, {"a = 1; DROP TABLE t", "character 6"}, {"a IN (1, 2", "character 11"},
-        {"a = 1 b", "character 7"}, {"EVAL(a)", "character 1"}, {"a = 12x", "character 5"}, {"a NOT 5", "character 7"}};
+        {"a = 1 b", "character 7"}, {"EVAL(a)", "character 1"}, {"a = 12x", "character 5"}, {"a NOT 5", "character 7"}, {"a > DATE 'soon'", "character 10"}, {"a = 1 ''", "character 7"}};
     for (const auto& [text, place] : wrong) {
         try {
             const Clause clause(text);

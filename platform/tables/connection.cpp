@@ -1,58 +1,50 @@
 #include "platform/tables/connection.h"
 
 #include "platform/com/error.h"
-#include "platform/geometry/wkb.h"
-
-#include <cstring>
+#include "platform/tables/gpkg_shape.h"
 
 namespace vexa {
 namespace {
 
 constexpr int busyMilliseconds = 30000;
+constexpr size_t idleStatements = 100, longestIdle = 4000;
 
 // What the spatial index of a GeoPackage asks of a shape; any program that writes to one brings these functions.
-template<int what>
+enum Side { xMin, xMax, yMin, yMax, isEmpty };
+template<Side side>
 void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
     const auto* bytes = static_cast<const uint8_t*>(sqlite3_value_blob(arguments[0]));
-    const size_t size = static_cast<size_t>(sqlite3_value_bytes(arguments[0]));
-    if (!bytes || size < 8 || bytes[0] != 'G' || bytes[1] != 'P') return sqlite3_result_null(context);
-    const uint8_t flags = bytes[3];
-    const int envelope = (flags >> 1) & 7;
-    const size_t head = 8 + (envelope == 0 ? 0 : envelope == 1 ? 32 : envelope < 4 ? 48 : 64);
-    double box[4] = {0, 0, 0, 0};
-    bool empty = (flags & 0x10) != 0;
-    if (envelope > 0 && size >= head && (flags & 1)) {
-        std::memcpy(box, bytes + 8, sizeof box);
-    } else if (!empty && size > head) {
-        try {
-            const Box2 extent = extentOf(fromWkb({bytes + head, size - head}));
-            empty = extent.isEmpty();
-            box[0] = extent.xMin, box[1] = extent.xMax, box[2] = extent.yMin, box[3] = extent.yMax;
-        } catch (const std::exception& problem) {
-            return sqlite3_result_error(context, problem.what(), -1);
-        }
+    if (!bytes) return sqlite3_result_null(context);
+    try {
+        const Box2 box = packedExtent({bytes, static_cast<size_t>(sqlite3_value_bytes(arguments[0]))});
+        if (side == isEmpty) sqlite3_result_int(context, box.isEmpty());
+        else if (box.isEmpty()) sqlite3_result_null(context);
+        else sqlite3_result_double(context, side == xMin ? box.xMin : side == xMax ? box.xMax : side == yMin ? box.yMin : box.yMax);
+    } catch (const std::exception& problem) {
+        sqlite3_result_error(context, problem.what(), -1);
     }
-    if (what == 4) sqlite3_result_int(context, empty);
-    else if (empty) sqlite3_result_null(context);
-    else sqlite3_result_double(context, box[what]);
 }
 
 }  // namespace
 
 Connection::Connection(const std::string& path, int flags) : path(path) {
-    if (sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr) != SQLITE_OK) {
+    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr);
+    if (result != SQLITE_OK) {
         const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
         sqlite3_close(handle_);
         fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
     }
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, busyMilliseconds);
-    constexpr int kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC;
-    sqlite3_create_function(handle_, "ST_MinX", 1, kind, nullptr, &extentFunction<0>, nullptr, nullptr);
-    sqlite3_create_function(handle_, "ST_MaxX", 1, kind, nullptr, &extentFunction<1>, nullptr, nullptr);
-    sqlite3_create_function(handle_, "ST_MinY", 1, kind, nullptr, &extentFunction<2>, nullptr, nullptr);
-    sqlite3_create_function(handle_, "ST_MaxY", 1, kind, nullptr, &extentFunction<3>, nullptr, nullptr);
-    sqlite3_create_function(handle_, "ST_IsEmpty", 1, kind, nullptr, &extentFunction<4>, nullptr, nullptr);
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
+    const auto add = [&](const char* name, auto function) {
+        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr, function, nullptr, nullptr);
+    };
+    add("ST_MinX", &extentFunction<xMin>);
+    add("ST_MaxX", &extentFunction<xMax>);
+    add("ST_MinY", &extentFunction<yMin>);
+    add("ST_MaxY", &extentFunction<yMax>);
+    add("ST_IsEmpty", &extentFunction<isEmpty>);
 }
 
 Connection::~Connection() {
@@ -71,21 +63,31 @@ void Connection::run(const std::string& sql, const std::vector<Value>& values) {
     Statement statement(*this, sql, values);
     while (statement.next()) {}
 }
+void Connection::runScript(const char* sql) {
+    if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK) complain();
+}
 
-Statement::Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values) : connection_(connection), sql_(sql) {
+Statement::Statement(Connection& connection, const std::string& sql) : connection_(connection), sql_(sql) {
     if (const auto found = connection.idle_.find(sql); found != connection.idle_.end()) {
         statement_ = found->second;
         connection.idle_.erase(found);
     } else if (sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_, nullptr) != SQLITE_OK) {
         connection.complain();
     }
+}
+Statement::Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values) : Statement(connection, sql) {
     for (size_t i = 0; i < values.size(); ++i) bind(static_cast<int>(i) + 1, values[i]);
 }
 
 Statement::~Statement() {
     sqlite3_reset(statement_);
     sqlite3_clear_bindings(statement_);
-    if (connection_.idle_.size() > 100 || !connection_.idle_.emplace(sql_, statement_).second) sqlite3_finalize(statement_);
+    auto& idle = connection_.idle_;
+    if (idle.size() >= idleStatements) {  // many clauses passed by: start anew, those in use come back soon
+        for (const auto& [sql, statement] : idle) sqlite3_finalize(statement);
+        idle.clear();
+    }
+    if (sql_.size() > longestIdle || !idle.emplace(sql_, statement_).second) sqlite3_finalize(statement_);
 }
 
 void Statement::bind(int place, const Value& value) {
@@ -115,11 +117,16 @@ Value Statement::value(int column) const {
             return std::string(text, static_cast<size_t>(sqlite3_column_bytes(statement_, column)));
         }
         case SQLITE_BLOB: {
-            const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(statement_, column));
-            return Blob(bytes, bytes + sqlite3_column_bytes(statement_, column));
+            const std::span<const uint8_t> all = bytes(column);
+            return Blob(all.begin(), all.end());
         }
         default: return {};
     }
+}
+
+std::span<const uint8_t> Statement::bytes(int column) const {
+    const auto* first = static_cast<const uint8_t*>(sqlite3_column_blob(statement_, column));
+    return {first, static_cast<size_t>(sqlite3_column_bytes(statement_, column))};
 }
 
 std::string quotedName(std::string_view name) {

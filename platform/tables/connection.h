@@ -5,11 +5,15 @@
 
 #include <sqlite3.h>
 
+#include <functional>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <unordered_map>
 
 namespace vexa {
+
+class Transaction;
 
 class Connection {
 public:
@@ -19,12 +23,16 @@ public:
     Connection& operator=(const Connection&) = delete;
 
     void run(const std::string& sql, const std::vector<Value>& values = {});
+    void runScript(const char* sql);  // several statements, or such as act when they are read; without values
     int64_t lastId() const { return sqlite3_last_insert_rowid(handle_); }
+    int64_t changes() const { return sqlite3_total_changes64(handle_); }  // rows since it was opened
     [[noreturn]] void complain() const;
 
     sqlite3* handle() const { return handle_; }
     const std::string path;
-    int depth = 0;  // of transactions in one another
+    std::vector<const Transaction*> transactions;  // that run now, each inside the one before
+    std::function<void()> keep;                    // of a table in memory: writes it to where it belongs
+    int64_t kept = 0;                              // changes() when it was last written
 
 private:
     friend class Statement;
@@ -34,7 +42,8 @@ private:
 
 class Statement {
 public:
-    Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values = {});
+    Statement(Connection& connection, const std::string& sql);
+    Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values);
     ~Statement();
     Statement(const Statement&) = delete;
     Statement& operator=(const Statement&) = delete;
@@ -43,6 +52,7 @@ public:
     bool next();                               // false at the end
     void restart();
     Value value(int column) const;
+    std::span<const uint8_t> bytes(int column) const;  // until the next row
     int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
     std::string text(int column) const { return textOf(value(column)); }
 

@@ -22,12 +22,12 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     const Table back = readDbf(path);
     EXPECT_EQ(back.schema().fields[3].name, "A name t_1");
     Row one = *back.get(1), two = *back.get(2);
-    EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29"), int64_t{123456789012345}}));
+    EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29T00:00:00.000Z"), int64_t{123456789012345}}));
     EXPECT_EQ(two.values[1], Value(1e300));
     EXPECT_EQ(two.values[2], Value("elf Zeichen")) << "cut before the character that doesn't fit";
     EXPECT_TRUE(isNull(two.values[3]) && isNull(two.values[4]) && isNull(two.values[5]));
 
-    table.insert({0, {int64_t{1} << 40, 0.0, Value(), Value(), Value(), Value()}, {}});
+    table.insert({0, {int64_t{1}, 0.0, Value(), Value(), Value(), int64_t{1} << 62}, {}});
     EXPECT_THROW(writeDbf(path, table), Failure);
     EXPECT_EQ(readDbf(path).count(), 2) << "the old file stays";
     if (std::system("which ogrinfo >/dev/null 2>&1") == 0) {

@@ -76,7 +76,7 @@ TEST(TableObjects, TakeGiveAndFind) {
     table->GetRow(4, row.out());
     row->get_Value(4, data.out());
     EXPECT_TRUE(data.object<IBlobStream>());
-    EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), update.out()), E_INVALIDARG);
+    EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), update.out()), E_INVALID_CLAUSE);
     Ref<ICursor> search;
     table->Search(nullptr, search.out());
     search->NextRow(row.out());

@@ -9,12 +9,16 @@
 //
 // A cursor settles at its start which rows it gives, so rows may be changed, removed and added while it runs: it gives each as it
 // is then, and passes over those that are gone. What goes wrong is raised; false from `next` means the end and nothing else.
+//
+// Several processes may read while one writes; writers wait for each other. A database and what comes from it belong to one
+// thread at a time: another thread opens the file anew.
 #pragma once
 
 #include "platform/geometry/shape_algebra.h"
 #include "platform/geometry/spatial_reference.h"
 #include "platform/tables/value.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -39,6 +43,7 @@ struct TableSchema {
     bool hasZ = false;
     SpatialReference reference;
     int32_t referenceId = 0;    // the database's own number for it
+    bool indexed = false;       // the extents of its shapes
 
     int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
 };
@@ -53,7 +58,7 @@ struct Query {
     std::string where;
     std::string orderBy;                         // "NAME DESC, HEIGHT"
     std::optional<std::vector<int64_t>> ids;     // only these
-    std::optional<Shape> area;                   // in the table's reference
+    std::optional<Shape> area;                   // in the table's reference; an empty one finds nothing
     Relation relation = Relation::intersects;    // of the area to the row's shape: contains finds what lies in it
     std::string matrix;                          // instead of the relation, when it isn't empty
     bool extentsOnly = false;                    // it is enough that the extents touch
@@ -61,6 +66,7 @@ struct Query {
 
 class Connection;
 class Database;
+class Statement;
 
 class Cursor {
 public:
@@ -70,7 +76,7 @@ public:
 private:
     friend class Table;
     std::shared_ptr<Connection> connection_;
-    std::string sql_;
+    std::shared_ptr<Statement> row_;
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
     size_t next_ = 0;
@@ -87,6 +93,7 @@ public:
     int64_t count(const Query& query = {}) const;
     std::optional<Row> get(int64_t id) const;
 
+    // Values are brought to the types of their fields; one that can't be is refused.
     int64_t insert(const Row& row);   // gives the id; a row may bring its own
     void update(const Row& row);
     void remove(int64_t id);
@@ -99,8 +106,10 @@ public:
 
 private:
     friend class Database;
+    struct Sql;
     void refresh();
     std::shared_ptr<Connection> connection_;
+    std::shared_ptr<const Sql> sql_;
     std::string name_;
     std::shared_ptr<const TableSchema> schema_;
 };
@@ -118,13 +127,20 @@ public:
     void dropTable(const std::string& name);
     const std::string& path() const;
 
+    // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after this they
+    // are sure.
+    void flush();
+    // Of a database in memory whose content belongs elsewhere: `keep` writes it there at each flush that has something new.
+    void keepBy(std::function<void()> keep);
+
 private:
     friend class Table;
     friend class Transaction;
     std::shared_ptr<Connection> connection_;
 };
 
-// Changes between its making and `commit` are kept together or not at all; one inside another is a part of it.
+// Changes between its making and `commit` are kept together or not at all, and are sure when `commit` returns. One inside another
+// is a part of it, and ends before it.
 class Transaction {
 public:
     explicit Transaction(const Database& database);
@@ -135,7 +151,6 @@ public:
 
 private:
     std::shared_ptr<Connection> connection_;
-    bool open_ = true;
 };
 
 }  // namespace vexa

@@ -22,6 +22,20 @@ Row place(int i) {
     return {0, {std::string("p") + std::to_string(i), i * 0.5, int64_t{i % 7}, i % 2 ? Value(Blob{1, 2, 3}) : Value()}, polygonOf({x, y, x + 8, y + 8})};
 }
 
+// Another process; what it raises must not make it go on with the tests.
+template<class Work>
+pid_t inAnotherProcess(Work work) {
+    const pid_t child = fork();
+    if (child != 0) return child;
+    try {
+        work();
+    } catch (const std::exception& problem) {
+        std::fprintf(stderr, "%s\n", problem.what());
+        _exit(1);
+    }
+    _exit(0);
+}
+
 class Tables : public testing::Test {
 protected:
     void SetUp() override {
@@ -55,6 +69,8 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     ASSERT_TRUE(cursor.next(row));
     EXPECT_EQ(row.values[0], Value("p24"));
     EXPECT_EQ(row.shape, place(24).shape);
+    EXPECT_EQ(table.count({.area = polygonOf({98.5, 98.5, 99.5, 99.5}), .extentsOnly = true}), 0) << "between the shapes";
+    EXPECT_EQ(table.count({.area = polygonOf({0, 0, 1, 1}), .relation = Relation::disjoint}), 99999);
     EXPECT_THROW(table.search({.where = "Nothing = 1"}), Failure);
     EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
 }
@@ -75,6 +91,10 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
     EXPECT_EQ(table.count({.where = "Kind = 100"}), 5);
     Row without = place(1);
     without.values[2] = {};
+    EXPECT_THROW(table.insert(without), Failure);
+    without.values[2] = "many";
+    EXPECT_THROW(table.insert(without), Failure);
+    without.values[2] = int64_t{1} << 40;
     EXPECT_THROW(table.insert(without), Failure);
     without.id = 12345;
     without.values[2] = int64_t{1};
@@ -112,8 +132,7 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
     // Writers are killed at any moment; what is there afterwards is whole hundreds.
     std::minstd_rand random(3);
     for (int round = 0; round < 10; ++round) {
-        const pid_t writer = fork();
-        if (writer == 0) {
+        const pid_t writer = inAnotherProcess([&] {
             Database own = Database::open(path);
             Table places = own.table("Places");
             for (;;) {
@@ -121,7 +140,7 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
                 for (int i = 0; i < 100; ++i) places.insert(place(i));
                 hundred.commit();
             }
-        }
+        });
         usleep(static_cast<useconds_t>(1000 + random() % 20000));
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
@@ -129,11 +148,34 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
     }
 }
 
+TEST_F(Tables, EndTransactionsInTheirOrder) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Places", places());
+    auto outer = std::make_unique<Transaction>(base);
+    table.insert(place(1));
+    Transaction inner(base);
+    table.insert(place(2));
+    EXPECT_THROW(outer->commit(), Failure);
+    outer.reset();  // takes the inner one with it
+    EXPECT_THROW(inner.commit(), Failure);
+    table.insert(place(3));
+    EXPECT_EQ(table.count(), 1);
+}
+
+TEST_F(Tables, KeepExactExtentsAndDates) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Shots", {.fields = {{"Taken", FieldType::date}}, .shape = ShapeKind::point, .reference = SpatialReference::fromCode(32633)});
+    for (int i = 0; i < 100; ++i) table.insert({0, {45351.0 + i * 0.25}, pointShape({412345.1 + i * 0.01, 5654321.3 + i * 0.01})});
+    EXPECT_EQ(table.extent(), (Box2{412345.1, 5654321.3, 412345.1 + 99 * 0.01, 5654321.3 + 99 * 0.01})) << "the index rounds to half a metre here";
+    EXPECT_EQ(table.count({.area = polygonOf({412345.105, 5654321, 412345.125, 5654322}), .extentsOnly = true}), 2);
+    EXPECT_EQ(table.count({.where = "Taken >= DATE '2024-03-01' AND Taken < TIMESTAMP '2024-03-01 12:00:00'"}), 2);
+    EXPECT_EQ(table.count({.where = "Taken = DATE '2024-02-29'"}), 1);
+}
+
 TEST_F(Tables, AreReadWhileAnotherWrites) {
     Database base = Database::open(path, Database::create);
     Table table = base.createTable("Places", places());
-    const pid_t writer = fork();
-    if (writer == 0) {
+    const pid_t writer = inAnotherProcess([&] {
         Database own = Database::open(path);
         Table places = own.table("Places");
         for (int i = 0; i < 20; ++i) {
@@ -141,18 +183,17 @@ TEST_F(Tables, AreReadWhileAnotherWrites) {
             for (int k = 0; k < 50; ++k) places.insert(place(k));
             some.commit();
         }
-        _exit(0);
-    }
+    });
     Database one = Database::open(path, Database::read), two = Database::open(path, Database::read);
     int64_t last = 0;
-    while (last < 1000) {
+    int status = -1;
+    while (last < 1000 && (waitpid(writer, &status, WNOHANG) == 0 || status == 0)) {
         const int64_t now = one.table("Places").count();
         EXPECT_EQ(now % 50, 0);
         EXPECT_GE(two.table("Places").count({.where = "Kind >= 0"}), last);
         last = now;
     }
-    int status = -1;
-    waitpid(writer, &status, 0);
+    if (status < 0) waitpid(writer, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_THROW(one.table("Places").insert(place(1)), Failure);
 }

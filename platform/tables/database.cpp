@@ -1,0 +1,134 @@
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/tables/gpkg.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// Readers go on reading while one writes, and a killed writer leaves the old state or the new. The last to close puts the file
+// back into the plain mode, in which it can be read from where nothing can be written.
+std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
+    std::shared_ptr<Connection> connection(new Connection(path, flags), [](Connection* last) {
+        sqlite3_busy_timeout(last->handle(), 0);
+        sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);  // refused while others are there
+        delete last;
+    });
+    connection->runScript("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    return connection;
+}
+
+}  // namespace
+
+Database Database::open(const std::string& path, Mode mode) {
+    if (mode != create && !fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no database " + path + ".");
+    Database base;
+    if (mode == read) {
+        base.connection_ = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);
+    } else {
+        base.connection_ = writableFile(path, SQLITE_OPEN_READWRITE | (mode == create ? SQLITE_OPEN_CREATE : 0));
+    }
+    if (mode == create) {
+        Transaction all(base);
+        makePackage(*base.connection_);
+        all.commit();
+    }
+    return base;
+}
+
+Database Database::inMemory() {
+    Database base;
+    base.connection_ = std::make_shared<Connection>(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    makePackage(*base.connection_);
+    return base;
+}
+
+const std::string& Database::path() const { return connection_->path; }
+
+void Database::flush() {
+    if (!connection_->transactions.empty()) return;  // its commit does it
+    if (connection_->keep) {
+        if (connection_->kept == connection_->changes()) return;
+        connection_->keep();
+        connection_->kept = connection_->changes();
+    } else if (sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) != SQLITE_OK) {
+        connection_->complain();
+    }
+}
+void Database::keepBy(std::function<void()> keep) {
+    connection_->keep = std::move(keep);
+    connection_->kept = connection_->changes();
+}
+
+std::vector<std::string> Database::tables() const {
+    std::vector<std::string> names;
+    for (Statement all(*connection_, "SELECT table_name FROM gpkg_contents WHERE data_type IN ('features', 'attributes') ORDER BY table_name"); all.next();)
+        names.push_back(all.text(0));
+    return names;
+}
+
+bool Database::has(std::string_view table) const {
+    const std::vector<std::string> all = tables();
+    return std::any_of(all.begin(), all.end(), [&](const std::string& name) { return equalNoCase(name, table); });
+}
+
+Table Database::table(std::string_view name) const {
+    for (const std::string& known : tables())
+        if (equalNoCase(known, name)) {
+            Table table;
+            table.connection_ = connection_;
+            table.name_ = known;
+            table.refresh();
+            return table;
+        }
+    fail(E_FAIL, "There is no table " + std::string(name) + " in " + path() + ".");
+}
+
+Table Database::createTable(const std::string& name, const TableSchema& schema) {
+    const auto begins = [&](std::string_view word) { return equalNoCase(std::string_view(name).substr(0, word.size()), word); };
+    if (name.empty() || name.size() > 200 || begins("gpkg_") || begins("sqlite_") || begins("rtree_")) fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
+    if (has(name)) fail(E_INVALIDARG, "There is a table " + name + " already.");
+    Transaction all(*this);
+    createPackageTable(*connection_, name, schema);
+    all.commit();
+    return table(name);
+}
+
+void Database::dropTable(const std::string& name) {
+    const Table old = table(name);
+    Transaction all(*this);
+    dropPackageTable(*connection_, old.name(), old.schema());
+    all.commit();
+}
+
+Transaction::Transaction(const Database& database) : connection_(database.connection_) {
+    const size_t level = connection_->transactions.size();
+    if (level == 0) connection_->runScript("PRAGMA synchronous = FULL; BEGIN IMMEDIATE");
+    else connection_->run("SAVEPOINT part" + std::to_string(level));
+    connection_->transactions.push_back(this);
+}
+
+void Transaction::commit() {
+    auto& running = connection_->transactions;
+    if (running.empty() || running.back() != this) fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
+    const size_t level = running.size() - 1;
+    if (level == 0) connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
+    else connection_->run("RELEASE part" + std::to_string(level));
+    running.pop_back();
+}
+
+Transaction::~Transaction() {
+    auto& running = connection_->transactions;
+    const auto place = std::find(running.begin(), running.end(), this);
+    if (place == running.end()) return;  // committed, or taken back with the one around it
+    const std::string part = "part" + std::to_string(place - running.begin());
+    const bool isOutermost = place == running.begin();
+    running.erase(place, running.end());
+    // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
+    const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL" : "ROLLBACK TO " + part + "; RELEASE " + part;
+    sqlite3_exec(connection_->handle(), sql.c_str(), nullptr, nullptr, nullptr);
+}
+
+}  // namespace vexa

@@ -1,0 +1,17 @@
+// What makes a database a GeoPackage: the tables that describe the others, the types of columns, references and spatial indexes.
+#pragma once
+
+#include "platform/tables/connection.h"
+#include "platform/tables/table.h"
+
+namespace vexa {
+
+void makePackage(Connection& base);  // of an empty database; one that is a GeoPackage stays as it is
+std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table);
+void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
+void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
+
+std::string sqlType(const Field& field);
+std::string indexName(const std::string& table, const TableSchema& schema);
+
+}  // namespace vexa

@@ -1,0 +1,156 @@
+// Which rows a query finds. What it says goes to the database with its values apart; only the shapes are compared here.
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/tables/clause.h"
+#include "platform/tables/gpkg.h"
+#include "platform/tables/gpkg_shape.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+const std::string& columnName(const TableSchema& schema, const std::string& name) {
+    if (const int field = schema.find(name); field >= 0) return schema.fields[static_cast<size_t>(field)].name;
+    if (!equalNoCase(name, schema.idName)) fail(E_NO_SUCH_FIELD, "There is no field " + name + ".");
+    return schema.idName;
+}
+
+// "NAME DESC, HEIGHT", with or without the words ORDER BY; every name must be a field.
+std::string orderSql(std::string_view order, const TableSchema& schema) {
+    std::string sql;
+    const auto word = [&] {
+        while (!order.empty() && std::isspace(static_cast<unsigned char>(order[0]))) order.remove_prefix(1);
+        size_t end = 0;
+        if (!order.empty() && (order[0] == '"' || order[0] == '[')) end = std::min(order.size(), order.find(order[0] == '"' ? '"' : ']', 1) + 1);
+        else while (end < order.size() && !std::isspace(static_cast<unsigned char>(order[end])) && order[end] != ',') ++end;
+        std::string_view found = order.substr(0, end);
+        order.remove_prefix(end);
+        if (found.size() > 1 && (found[0] == '"' || found[0] == '[')) found = found.substr(1, found.size() - 2);
+        return std::string(found);
+    };
+    std::string name = word();
+    if (equalNoCase(name, "ORDER") && equalNoCase(word(), "BY")) name = word();
+    while (!name.empty()) {
+        sql += (sql.empty() ? " ORDER BY " : ", ") + quotedName(columnName(schema, name));
+        const std::string way = word();
+        if (equalNoCase(way, "DESC")) sql += " DESC";
+        else if (!way.empty() && !equalNoCase(way, "ASC")) fail(E_INVALID_CLAUSE, "The order can't be read at " + way + ".");
+        while (!order.empty() && std::isspace(static_cast<unsigned char>(order[0]))) order.remove_prefix(1);
+        if (order.empty()) break;
+        if (order[0] != ',') fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
+        order.remove_prefix(1);
+        name = word();
+        if (name.empty()) fail(E_INVALID_CLAUSE, "The order ends in a comma.");
+    }
+    return sql;
+}
+
+bool isRectangle(const Shape& shape) { return shape.kind == ShapeKind::polygon && shape.points == polygonOf(extentOf(shape)).points; }
+
+bool inside(const Box2& inner, const Box2& outer) {
+    return inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax;
+}
+
+// Asks the shapes of rows whether they fit. Most are settled by their extent, which is read without the shape.
+class ShapeTest {
+public:
+    explicit ShapeTest(const Query& query) : query_(query), area_(*query.area), box_(extentOf(area_)), rectangle_(isRectangle(area_)) {
+        if (apart() && (query.relation == Relation::intersects || query.relation == Relation::contains)) prepared_.emplace(area_);
+    }
+    bool apart() const { return query_.matrix.empty() && query_.relation != Relation::disjoint; }  // what lies apart never fits
+
+    bool fits(std::span<const uint8_t> packed) const {
+        const Box2 box = packedExtent(packed);
+        if (apart()) {
+            if (box.isEmpty() || !box.touches(box_)) return false;
+            if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && inside(box, box_))) return true;
+        }
+        const Shape shape = unpackShape(packed);
+        if (!query_.matrix.empty()) return related(area_, query_.matrix, shape);
+        if (!prepared_) return related(area_, query_.relation, shape);
+        return query_.relation == Relation::intersects ? prepared_->intersects(shape) : prepared_->contains(shape);
+    }
+    const Box2& box() const { return box_; }
+
+private:
+    const Query& query_;
+    const Shape& area_;
+    Box2 box_;
+    bool rectangle_;
+    std::optional<PreparedShape> prepared_;
+};
+
+}  // namespace
+
+std::vector<int64_t> Table::idsOf(const Query& query) const {
+    const TableSchema& schema = *schema_;
+    const std::string id = quotedName(schema.idName);
+    std::optional<ShapeTest> test;
+    if (query.area) {
+        if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "The table " + name_ + " has no shapes to look for.");
+        if (query.area->isEmpty()) return {};
+        test.emplace(query);
+    }
+    std::vector<Value> values;
+    const Clause clause(query.where);
+    std::string sql = "SELECT " + id + (test ? ", " + quotedName(schema.shapeName) : "") + " FROM " + quotedName(name_) + " WHERE ";
+    sql += clause.toSql([&](size_t column) {
+        const std::string& name = columnName(schema, clause.columns()[column]);
+        const int field = schema.find(name);
+        const bool isDate = field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
+        return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")" : quotedName(name);  // other programs write them in other lengths
+    }, values);
+    if (query.ids) {
+        std::string list = "[";
+        for (const int64_t wanted : *query.ids) list += std::to_string(wanted) + ",";
+        list.back() = list.size() > 1 ? ']' : '[';
+        sql += " AND " + id + " IN (SELECT value FROM json_each(?))";
+        values.push_back(query.ids->empty() ? "[]" : list);
+    }
+    if (test && schema.indexed && test->apart()) {
+        const Box2& box = test->box();
+        sql += " AND " + id + " IN (SELECT id FROM " + quotedName(indexName(name_, schema)) + " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?)";
+        values.insert(values.end(), {box.xMin, box.xMax, box.yMin, box.yMax});
+    }
+    sql += orderSql(query.orderBy, schema);
+
+    std::vector<int64_t> ids;
+    for (Statement rows(*connection_, sql, values); rows.next();)
+        if (!test || test->fits(rows.bytes(1))) ids.push_back(rows.integer(0));
+    return ids;
+}
+
+int64_t Table::count(const Query& query) const {
+    if (!query.where.empty() || query.ids || query.area) return static_cast<int64_t>(idsOf(query).size());
+    Statement all(*connection_, "SELECT count(*) FROM " + quotedName(name_));
+    all.next();
+    return all.integer(0);
+}
+
+Box2 Table::extent() const {
+    const TableSchema& schema = *schema_;
+    if (schema.shape == ShapeKind::none) return {};
+    const std::string table = quotedName(name_), index = quotedName(indexName(name_, schema)), shape = quotedName(schema.shapeName);
+    // The index keeps rounded numbers: it tells which rows can be the outermost, and their shapes tell how far they reach.
+    const auto outermost = [&](const char* side, const char* column, bool least) {
+        const char* pick = least ? "min" : "max";
+        std::string sql = std::string("SELECT ") + pick + "(" + side + "(" + shape + ")) FROM " + table;
+        std::vector<Value> values;
+        if (schema.indexed) {
+            Statement rounded(*connection_, std::string("SELECT ") + pick + "(" + column + ") FROM " + index);
+            rounded.next();
+            if (isNull(rounded.value(0))) return std::nan("");
+            const double edge = numberOf(rounded.value(0)), slack = std::fabs(edge) * 1e-6 + 1e-30;
+            sql += " WHERE " + quotedName(schema.idName) + " IN (SELECT id FROM " + index + " WHERE " + column + (least ? " <= ?)" : " >= ?)");
+            values.emplace_back(std::in_place_type<double>, least ? edge + slack : edge - slack);
+        }
+        Statement exact(*connection_, sql, values);
+        exact.next();
+        return isNull(exact.value(0)) ? std::nan("") : numberOf(exact.value(0));
+    };
+    return {outermost("ST_MinX", "minx", true), outermost("ST_MinY", "miny", true), outermost("ST_MaxX", "maxx", false), outermost("ST_MaxY", "maxy", false)};
+}
+
+}  // namespace vexa
