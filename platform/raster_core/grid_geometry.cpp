@@ -36,18 +36,25 @@ CellWindow CellWindow::common(const CellWindow& other) const {
 }
 
 GridGeometry GridGeometry::fitted(const Box2& area, double cellWidth, double cellHeight, CellCount count) {
-    return {area.xMin, area.yMax, cellWidth, cellHeight, cellsIn(area.width(), cellWidth, count), cellsIn(area.height(), cellHeight, count)};
+    return {area.xMin,
+            area.yMax,
+            cellWidth,
+            cellHeight,
+            cellsIn(area.width(), cellWidth, count),
+            cellsIn(area.height(), cellHeight, count)};
 }
 
 GridGeometry GridGeometry::divided(const Box2& area, int32_t columns, int32_t rows) {
-    if (columns < 1 || rows < 1 || !(area.width() > 0) || !(area.height() > 0)) fail(E_FAIL, "An area without size has no cells.");
+    if (columns < 1 || rows < 1 || !(area.width() > 0) || !(area.height() > 0))
+        fail(E_FAIL, "An area without size has no cells.");
     return {area.xMin, area.yMax, area.width() / columns, area.height() / rows, columns, rows};
 }
 
 Box2 GridGeometry::extent() const { return extentOf({0, 0, columns, rows}); }
 
 Box2 GridGeometry::extentOf(const CellWindow& w) const {
-    return {left + w.column * cellWidth, top - (w.row + w.rows) * cellHeight, left + (w.column + w.columns) * cellWidth, top - w.row * cellHeight};
+    return {left + w.column * cellWidth, top - (w.row + w.rows) * cellHeight, left + (w.column + w.columns) * cellWidth,
+            top - w.row * cellHeight};
 }
 
 bool GridGeometry::hasSquareCells() const { return std::abs(1 - cellWidth / cellHeight) <= 1e-6; }
@@ -69,10 +76,15 @@ CellWindow GridGeometry::window(const Box2& area, CellCount count) const {
     if (area.isEmpty()) return {};
     const Coord first = cellsAt({area.xMin, area.yMax}), last = cellsAt({area.xMax, area.yMin});
     // The near side is rounded the other way round: covering takes in the cell that it cuts, whole leaves it out.
-    const CellCount near = count == CellCount::covering ? CellCount::whole : count == CellCount::whole ? CellCount::covering : count;
-    const auto cell = [](double at, CellCount how) { return static_cast<int64_t>(std::clamp(roundCells(at, how), -9e15, 9e15)); };
+    const CellCount near = count == CellCount::covering ? CellCount::whole
+                           : count == CellCount::whole  ? CellCount::covering
+                                                        : count;
+    const auto cell = [](double at, CellCount how) {
+        return static_cast<int64_t>(std::clamp(roundCells(at, how), -9e15, 9e15));
+    };
     const int64_t column = cell(first.x, near), row = cell(first.y, near);
-    return {column, row, std::max<int64_t>(0, cell(last.x, count) - column), std::max<int64_t>(0, cell(last.y, count) - row)};
+    return {column, row, std::max<int64_t>(0, cell(last.x, count) - column),
+            std::max<int64_t>(0, cell(last.y, count) - row)};
 }
 
 std::pair<int32_t, int32_t> GridGeometry::cellOf(int64_t id) const {

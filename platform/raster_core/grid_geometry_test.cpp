@@ -8,8 +8,14 @@ using namespace vexa;
 
 TEST(GridGeometry, countsCells) {
     struct Case { double length, cell; int32_t nearest, whole, covering; };
-    for (const Case& c : {Case{10, 1, 10, 10, 10}, {10.2, 1, 10, 10, 11}, {10.5, 1, 11, 10, 11}, {0.3, 0.1, 3, 3, 3},
-                          {10.0000001, 1, 10, 10, 10}, {0.0000105, 0.000001, 11, 10, 11}, {5e6, 1e6, 5, 5, 5}, {0.2, 1, 0, 0, 1}}) {
+    for (const Case& c : {Case{10, 1, 10, 10, 10},
+                          {10.2, 1, 10, 10, 11},
+                          {10.5, 1, 11, 10, 11},
+                          {0.3, 0.1, 3, 3, 3},
+                          {10.0000001, 1, 10, 10, 10},
+                          {0.0000105, 0.000001, 11, 10, 11},
+                          {5e6, 1e6, 5, 5, 5},
+                          {0.2, 1, 0, 0, 1}}) {
         SCOPED_TRACE(c.length);
         EXPECT_EQ(cellsIn(c.length, c.cell, CellCount::nearest), c.nearest);
         EXPECT_EQ(cellsIn(c.length, c.cell, CellCount::whole), c.whole);

@@ -22,13 +22,16 @@ struct Taps {
         for (int32_t i = 0; i < cells; ++i) {
             const auto n = static_cast<size_t>(i);
             const double at = axis.start + (i + 0.5) * axis.step;  // in pixels, whose centres lie at halves
-            const int from = static_cast<int>(std::floor(at - radius + 0.5)), to = static_cast<int>(std::ceil(at + radius - 0.5));
+            const int from = static_cast<int>(std::floor(at - radius + 0.5)),
+                      to = static_cast<int>(std::ceil(at + radius - 0.5));
             first[n] = std::clamp(from, 0, size - 1);
             count[n] = std::clamp(to, first[n] + 1, size) - first[n];
             centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
             for (int k = 0; k < count[n]; ++k)
-                weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] = weight((first[n] + k + 0.5 - at) / spread, cubic);
-            balance(&weights[n * static_cast<size_t>(most)], count[n], first[n] + 0.5 - at, spread, count[n] == to - from);
+                weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] = weight(
+                    (first[n] + k + 0.5 - at) / spread, cubic);
+            balance(&weights[n * static_cast<size_t>(most)], count[n], first[n] + 0.5 - at, spread,
+                    count[n] == to - from);
         }
         // A loop over an equal number for all is quick: cells that need fewer get more without weight.
         const int highest = *std::max_element(count.begin(), count.end());
@@ -52,8 +55,8 @@ struct Taps {
         return d < 2 ? ((-0.5 * d + 2.5) * d - 4) * d + 2 : 0;
     }
 
-    // The weights of a cell add up to 1. Sampled at whole pixels, those of coarse cells lean to one side, which would shift a slope:
-    // a little is moved from there to the other side.
+    // The weights of a cell add up to 1. Sampled at whole pixels, those of coarse cells lean to one side, which would
+    // shift a slope: a little is moved from there to the other side.
     static void balance(double* weights, int count, double firstDistance, double spread, bool complete) {
         const double sum = std::accumulate(weights, weights + count, 0.0);
         double lean = 0;
@@ -68,7 +71,8 @@ struct Taps {
             second += nearness(k) * distance * distance;
         }
         const double variance = second - first * first / near;
-        for (int k = 0; k < count && variance > 1e-6; ++k) weights[k] -= lean / variance * nearness(k) * (firstDistance + k - first / near);
+        for (int k = 0; k < count && variance > 1e-6; ++k)
+            weights[k] -= lean / variance * nearness(k) * (firstDistance + k - first / near);
     }
 
     int most;        // neighbours of a cell
@@ -84,7 +88,8 @@ double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x,
         for (int k = 0; k < xs.count[x]; ++k) {
             const size_t pixel = from.index(xs.first[x] + k, ys.first[y] + j);
             if (!from.valid.isValid(pixel)) continue;
-            sum += xs.of(x)[k] * ys.of(y)[j] * static_cast<double>(from.pixels[pixel * static_cast<size_t>(from.elements) + element]);
+            sum += xs.of(x)[k] * ys.of(y)[j] *
+                   static_cast<double>(from.pixels[pixel * static_cast<size_t>(from.elements) + element]);
             weights += xs.of(x)[k] * ys.of(y)[j];
         }
     return sum / weights;
@@ -99,7 +104,8 @@ void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t 
         const int count = known ? known : xs.count[x];
         for (size_t e = 0; e < elements; ++e) {
             Sum sum = 0;
-            for (int k = 0; k < count; ++k) sum += static_cast<Sum>(weights[k]) * from[static_cast<size_t>(k) * elements + e];
+            for (int k = 0; k < count; ++k)
+                sum += static_cast<Sum>(weights[k]) * from[static_cast<size_t>(k) * elements + e];
             out[x * elements + e] = sum;
         }
     }
@@ -111,16 +117,19 @@ void mixAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std:
     else mixAlong<0>(xs, row.data(), elements, out.data(), width);
 }
 
-// Down the columns first, whole rows at a time, then along the rows. Where pixels are missing, the weight that is there goes the
-// same way.
-template<class Sum, class T>
-void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX, const Taps* linearY) {
-    const auto sourceWidth = static_cast<size_t>(from.width), width = static_cast<size_t>(to.width), elements = static_cast<size_t>(from.elements);
+// Down the columns first, whole rows at a time, then along the rows. Where pixels are missing, the weight that is there
+// goes the same way.
+template <class Sum, class T>
+void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
+            const Taps* linearY) {
+    const auto sourceWidth = static_cast<size_t>(from.width), width = static_cast<size_t>(to.width),
+               elements = static_cast<size_t>(from.elements);
     const bool whole = from.valid.allValid();
     std::vector<uint8_t> known(whole ? 0 : from.size());
     for (size_t i = 0; i < known.size(); ++i) known[i] = from.valid.isValid(i);
 
-    std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(whole ? 0 : sourceWidth), weight(width, 1);
+    std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(whole ? 0 : sourceWidth),
+        weight(width, 1);
     if (whole) to.valid.setAll();
     for (int32_t line = 0; line < to.height; ++line) {
         const auto y = static_cast<size_t>(line);
@@ -137,7 +146,8 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
             for (size_t i = 0; i < sourceWidth; ++i) {
                 if (!is[i]) continue;
                 rowWeight[i] += by;
-                for (size_t e = 0; e < elements; ++e) row[i * elements + e] += by * static_cast<Sum>(pixels[i * elements + e]);
+                for (size_t e = 0; e < elements; ++e)
+                    row[i * elements + e] += by * static_cast<Sum>(pixels[i * elements + e]);
             }
         }
         mixAlong(xs, row, elements, total, width);
@@ -153,13 +163,16 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
             // Weights below zero make nonsense of what is left around a hole.
             const bool again = valid && linearX && std::abs(weight[x] - 1) > 1e-5;
             for (size_t e = 0; e < elements; ++e)
-                out[x * elements + e] = !valid ? T{} : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e)) : stored<T>(total[x * elements + e] / weight[x]);
+                out[x * elements + e] = !valid  ? T{}
+                                        : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
+                                                : stored<T>(total[x * elements + e] / weight[x]);
         }
     }
 }
 
-template<class T>
-void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX, const Taps* linearY) {
+template <class T>
+void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
+              const Taps* linearY) {
     // 32-bit floats hold all that 16 bits and their fractions need.
     using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
     sample<Sum>(source.as<T>(), xs, ys, to, linearX, linearY);

@@ -1,5 +1,5 @@
-// A plane's values between its pixels, bilinear or cubic. Where the cells are coarser than the pixels each takes in all that it
-// covers. Invalid pixels have no weight; a cell is valid when the pixel at its centre is.
+// A plane's values between its pixels, bilinear or cubic. Where the cells are coarser than the pixels each takes in all
+// that it covers. Invalid pixels have no weight; a cell is valid when the pixel at its centre is.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"

@@ -59,16 +59,17 @@ BlockStoreLayout fromJson(const Json& json) {
 
 void checkLayout(const BlockStoreLayout& layout) {
     const auto isSize = [](int32_t size) { return size >= 1; };
-    if (!isSize(layout.columns) || !isSize(layout.rows) || !isSize(layout.bands) || layout.bands > 65536 || layout.type < PT_U1 ||
-        layout.type > PT_CS32 || !isSize(layout.blockWidth) || !isSize(layout.blockHeight) || layout.blockWidth > 16384 ||
-        layout.blockHeight > 16384)
+    if (!isSize(layout.columns) || !isSize(layout.rows) || !isSize(layout.bands) || layout.bands > 65536 ||
+        layout.type < PT_U1 || layout.type > PT_CS32 || !isSize(layout.blockWidth) || !isSize(layout.blockHeight) ||
+        layout.blockWidth > 16384 || layout.blockHeight > 16384)
         fail(E_INVALIDARG, "A raster can't have this size or pixel type.");
 }
 
 // Other writers of the same block, in any process, wait until this ends.
 class BlockLock {
 public:
-    BlockLock(const std::string& store, int64_t block) : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+    BlockLock(const std::string& store, int64_t block)
+        : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
         if (handle_ < 0) failWithErrno(store, "can't be written");
         struct flock range{};
         range.l_type = F_WRLCK;
@@ -167,9 +168,12 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     void* packed = nullptr;
     size_t packedSize = 0;
     if (const CPLCompressor* pack = CPLGetCompressor("blosc")) {
-        const std::string typeSize = "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) / (isComplex(layout_.type) ? 2 : 1)));
-        const char* const options[] = {"CNAME=lz4", "CLEVEL=3", "SHUFFLE=BYTE", "NUM_THREADS=1", typeSize.c_str(), nullptr};
-        if (!pack->pfnFunc(block.pixels, size, &packed, &packedSize, options, pack->user_data) || packedSize >= size) packedSize = 0;
+        const std::string typeSize = "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) /
+                                                                                  (isComplex(layout_.type) ? 2 : 1)));
+        const char* const options[] = {"CNAME=lz4",     "CLEVEL=3",       "SHUFFLE=BYTE",
+                                       "NUM_THREADS=1", typeSize.c_str(), nullptr};
+        if (!pack->pfnFunc(block.pixels, size, &packed, &packedSize, options, pack->user_data) || packedSize >= size)
+            packedSize = 0;
     }
     const std::unique_ptr<void, FreeMemory> owner(packed);
 
@@ -204,24 +208,30 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     }
 }
 
-// change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and where that
-// begins in the window. `replaces`: the change writes all pixels of its part, so a block that is wholly covered isn't read first.
-template<class Change>
-void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces, Change change) {
-    if (column < 0 || row < 0 || width > layout_.columns - column || height > layout_.rows - row || band < 1 || band > layout_.bands)
+// change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and
+// where that begins in the window. `replaces`: the change writes all pixels of its part, so a block that is wholly
+// covered isn't read first.
+template <class Change>
+void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces,
+                        Change change) {
+    if (column < 0 || row < 0 || width > layout_.columns - column || height > layout_.rows - row || band < 1 ||
+        band > layout_.bands)
         fail(E_INVALIDARG, "The window lies outside of " + path_ + ".");
     std::vector<uint8_t> pixels(layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type)));
     std::vector<uint8_t> mask(BitMask::bytesFor(layout_.pixelsPerBlock()) + 8);
-    const Plane block{pixels.data(), {mask.data(), layout_.pixelsPerBlock()}, layout_.blockWidth, layout_.blockHeight, layout_.type};
+    const Plane block{
+        pixels.data(), {mask.data(), layout_.pixelsPerBlock()}, layout_.blockWidth, layout_.blockHeight, layout_.type};
 
     const int32_t bw = layout_.blockWidth, bh = layout_.blockHeight;
     for (int32_t by = row / bh; by * int64_t{bh} < int64_t{row} + height; ++by)
         for (int32_t bx = column / bw; bx * int64_t{bw} < int64_t{column} + width; ++bx) {
             const int32_t left = std::max(column, bx * bw), top = std::max(row, by * bh);
-            const int32_t right = static_cast<int32_t>(std::min<int64_t>(int64_t{column} + width, int64_t{bx + 1} * bw));
+            const int32_t right = static_cast<int32_t>(
+                std::min<int64_t>(int64_t{column} + width, int64_t{bx + 1} * bw));
             const int32_t bottom = static_cast<int32_t>(std::min<int64_t>(int64_t{row} + height, int64_t{by + 1} * bh));
             const BlockLock lock(path_, (int64_t{band - 1} * layout_.blockRows() + by) * layout_.blockColumns() + bx);
-            const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) && bottom - top == std::min(bh, layout_.rows - by * bh);
+            const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) &&
+                               bottom - top == std::min(bh, layout_.rows - by * bh);
             if (!(replaces && whole)) read(band, bx, by, block);
             else block.valid.clearAll();  // what lies outside of the raster
             change(block, left - bx * bw, top - by * bh, right - left, bottom - top, left - column, top - row);
@@ -232,18 +242,21 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
 void BlockStore::write(int32_t band, int32_t column, int32_t row, const Plane& source) {
     if (source.type != layout_.type) fail(E_INVALIDARG, "The pixels are of another type than those of " + path_ + ".");
     const std::optional<double> noData = layout_.noData[static_cast<size_t>(band - 1)];
-    change(band, column, row, source.width, source.height, true, [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
-        copyPart(source, fromX, fromY, block, x, y, w, h);
-        if (noData) fillInvalid(block, *noData);
-    });
+    change(band, column, row, source.width, source.height, true,
+           [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
+               copyPart(source, fromX, fromY, block, x, y, w, h);
+               if (noData) fillInvalid(block, *noData);
+           });
 }
 
 void BlockStore::writeMask(int32_t band, int32_t column, int32_t row, int32_t width, const BitMask& valid) {
     const auto height = static_cast<int32_t>(valid.size() / static_cast<size_t>(width));
-    change(band, column, row, width, height, false, [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
-        for (int32_t i = 0; i < h; ++i)
-            block.valid.copy(static_cast<size_t>(y + i) * block.width + x, valid, static_cast<size_t>(fromY + i) * width + fromX, static_cast<size_t>(w));
-    });
+    change(band, column, row, width, height, false,
+           [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
+               for (int32_t i = 0; i < h; ++i)
+                   block.valid.copy(static_cast<size_t>(y + i) * block.width + x, valid,
+                                    static_cast<size_t>(fromY + i) * width + fromX, static_cast<size_t>(w));
+           });
 }
 
 }  // namespace vexa

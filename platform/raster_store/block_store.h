@@ -1,13 +1,14 @@
-// A raster as a folder with one file for each block, made so that many processes can write parts of it at the same time: the
-// format "CRF".
+// A raster as a folder with one file for each block, made so that many processes can write parts of it at the same
+// time: the format "CRF".
 //
 //     out.crf/raster.json      what the raster is
 //     out.crf/2/7/13           band 2, block row 7, block column 13
 //     out.crf/blocks.lock      held, a byte for each block, while a block changes
 //
-// A block's file takes the place of the old one in one step, so readers never see half a block, and a killed writer leaves the
-// old one. Writers of different parts of one block wait for each other and keep each other's pixels. Blocks that nobody wrote
-// hold no data. Each block keeps the validity of its pixels beside them, so no value has to be given up to mean "no data".
+// A block's file takes the place of the old one in one step, so readers never see half a block, and a killed writer
+// leaves the old one. Writers of different parts of one block wait for each other and keep each other's pixels. Blocks
+// that nobody wrote hold no data. Each block keeps the validity of its pixels beside them, so no value has to be given
+// up to mean "no data".
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -41,10 +42,11 @@ public:
     const BlockStoreLayout& layout() const { return layout_; }
     void changeLayout(const BlockStoreLayout& layout);  // its georeference and NoData values
 
-    // A whole block, also at the edges; bands count from 1. The plane is one of the store's type and block size. False for a
-    // block that nobody wrote: zeros (or the band's NoData value), all invalid.
+    // A whole block, also at the edges; bands count from 1. The plane is one of the store's type and block size. False
+    // for a block that nobody wrote: zeros (or the band's NoData value), all invalid.
     bool read(int32_t band, int32_t blockColumn, int32_t blockRow, const Plane& target) const;
-    // Any window; the plane has the store's type. Its invalid pixels are stored as the band's NoData value, when it has one.
+    // Any window; the plane has the store's type. Its invalid pixels are stored as the band's NoData value, when
+    // it has one.
     void write(int32_t band, int32_t column, int32_t row, const Plane& source);
     // Changes the validity alone, of pixels that were written.
     void writeMask(int32_t band, int32_t column, int32_t row, int32_t width, const BitMask& valid);
@@ -53,7 +55,8 @@ private:
     BlockStore(std::string path, BlockStoreLayout layout) : path_(std::move(path)), layout_(std::move(layout)) {}
     std::string pathOf(int32_t band, int32_t blockColumn, int32_t blockRow) const;
     void replace(const std::string& path, const Plane& block) const;
-    template<class Change> void change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces, Change change);
+    template <class Change>
+    void change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces, Change change);
 
     std::string path_;
     BlockStoreLayout layout_;

@@ -1,5 +1,5 @@
-// The thin layer through which GDAL sees block stores. Reading goes through GDAL's cache of blocks; writing passes it by, since
-// other processes write other parts of the same blocks, and forgets what the cache holds of them.
+// The thin layer through which GDAL sees block stores. Reading goes through GDAL's cache of blocks; writing passes it
+// by, since other processes write other parts of the same blocks, and forgets what the cache holds of them.
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
 
@@ -41,7 +41,9 @@ public:
         std::copy_n(transform, 6, layout.transform->begin());
         return change();
     }
-    const OGRSpatialReference* GetSpatialRef() const override { return reference_.IsEmpty() ? GDALPamDataset::GetSpatialRef() : &reference_; }
+    const OGRSpatialReference* GetSpatialRef() const override {
+        return reference_.IsEmpty() ? GDALPamDataset::GetSpatialRef() : &reference_;
+    }
     CPLErr SetSpatialRef(const OGRSpatialReference* reference) override {
         layout.reference.clear();
         reference_.Clear();
@@ -77,8 +79,13 @@ private:
 // Buffers of one block, kept from call to call.
 struct BlockBuffer {
     explicit BlockBuffer(const BlockStoreLayout& layout)
-        : pixels(layout.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout.type))), mask(BitMask::bytesFor(layout.pixelsPerBlock()) + 8),
-          plane{pixels.data(), {mask.data(), layout.pixelsPerBlock()}, layout.blockWidth, layout.blockHeight, layout.type} {}
+        : pixels(layout.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout.type))),
+          mask(BitMask::bytesFor(layout.pixelsPerBlock()) + 8),
+          plane{pixels.data(),
+                {mask.data(), layout.pixelsPerBlock()},
+                layout.blockWidth,
+                layout.blockHeight,
+                layout.type} {}
     std::vector<uint8_t> pixels, mask;
     Plane plane;
 };
@@ -102,17 +109,21 @@ public:
             for (size_t i = 0; i < buffer_->plane.size(); ++i) values[i] = buffer_->plane.valid.isValid(i) ? 255 : 0;
         });
     }
-    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth, int bufferHeight, GDALDataType type,
-                     GSpacing pixelSpace, GSpacing lineSpace, GDALRasterIOExtraArg* extra) override {
+    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
+                     int bufferHeight, GDALDataType type, GSpacing pixelSpace, GSpacing lineSpace,
+                     GDALRasterIOExtraArg* extra) override {
         if (flag == GF_Read)
-            return GDALRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type, pixelSpace, lineSpace, extra);
+            return GDALRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type,
+                                             pixelSpace, lineSpace, extra);
         return reported([&] {
-            if (bufferWidth != width || bufferHeight != height || type != GDT_Byte) fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
+            if (bufferWidth != width || bufferHeight != height || type != GDT_Byte)
+                fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
             std::vector<uint8_t> bits(BitMask::bytesFor(static_cast<size_t>(width) * height) + 8);
             const BitMask valid(bits.data(), static_cast<size_t>(width) * height);
             for (int j = 0; j < height; ++j)
                 for (int i = 0; i < width; ++i)
-                    valid.put(static_cast<size_t>(j) * width + i, static_cast<const uint8_t*>(data)[j * lineSpace + i * pixelSpace] != 0);
+                    valid.put(static_cast<size_t>(j) * width + i,
+                              static_cast<const uint8_t*>(data)[j * lineSpace + i * pixelSpace] != 0);
             owner_.store.writeMask(band_, x, y, width, valid);
             GDALRasterBand::FlushCache(false);
         });
@@ -134,27 +145,31 @@ public:
         nBlockXSize = owner.layout.blockWidth;
         nBlockYSize = owner.layout.blockHeight;
         const rstPixelType type = owner.layout.type;
-        if (type < PT_U8) GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(type)).c_str(), "IMAGE_STRUCTURE");
+        if (type < PT_U8)
+            GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(type)).c_str(), "IMAGE_STRUCTURE");
         if (type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
     CPLErr IReadBlock(int column, int row, void* out) override {
         return reported([&] {
             if (bits_.empty()) bits_.resize(BitMask::bytesFor(owner_.layout.pixelsPerBlock()) + 8);
-            owner_.store.read(nBand, column, row,
-                              {out, {bits_.data(), owner_.layout.pixelsPerBlock()}, nBlockXSize, nBlockYSize, owner_.layout.type});
+            owner_.store.read(
+                nBand, column, row,
+                {out, {bits_.data(), owner_.layout.pixelsPerBlock()}, nBlockXSize, nBlockYSize, owner_.layout.type});
         });
     }
     CPLErr IWriteBlock(int column, int row, void* data) override {
         const int x = column * nBlockXSize, y = row * nBlockYSize;
         const GDALDataType type = eDataType;
         const int bytes = GDALGetDataTypeSizeBytes(type);
-        return writePixels(x, y, std::min(nBlockXSize, nRasterXSize - x), std::min(nBlockYSize, nRasterYSize - y), data, type, bytes,
-                           GSpacing{bytes} * nBlockXSize);
+        return writePixels(x, y, std::min(nBlockXSize, nRasterXSize - x), std::min(nBlockYSize, nRasterYSize - y), data,
+                           type, bytes, GSpacing{bytes} * nBlockXSize);
     }
-    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth, int bufferHeight, GDALDataType type,
-                     GSpacing pixelSpace, GSpacing lineSpace, GDALRasterIOExtraArg* extra) override {
+    CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
+                     int bufferHeight, GDALDataType type, GSpacing pixelSpace, GSpacing lineSpace,
+                     GDALRasterIOExtraArg* extra) override {
         if (flag == GF_Read || bufferWidth != width || bufferHeight != height)
-            return GDALPamRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type, pixelSpace, lineSpace, extra);
+            return GDALPamRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type,
+                                                pixelSpace, lineSpace, extra);
         const CPLErr result = writePixels(x, y, width, height, data, type, pixelSpace, lineSpace);
         GDALRasterBand::FlushCache(false);
         mask_.FlushCache(false);
@@ -177,7 +192,8 @@ public:
     int GetMaskFlags() override { return 0; }
 
 private:
-    CPLErr writePixels(int x, int y, int width, int height, const void* data, GDALDataType type, GSpacing pixelSpace, GSpacing lineSpace) {
+    CPLErr writePixels(int x, int y, int width, int height, const void* data, GDALDataType type, GSpacing pixelSpace,
+                       GSpacing lineSpace) {
         return reported([&] {
             const size_t count = static_cast<size_t>(width) * height;
             const int bytes = GDALGetDataTypeSizeBytes(eDataType);
@@ -194,7 +210,8 @@ private:
     std::vector<uint8_t> bits_;
 };
 
-StoreDataset::StoreDataset(BlockStore opened, const std::string& path, GDALAccess access) : store(std::move(opened)), layout(store.layout()) {
+StoreDataset::StoreDataset(BlockStore opened, const std::string& path, GDALAccess access)
+    : store(std::move(opened)), layout(store.layout()) {
     eAccess = access;
     nRasterXSize = layout.columns;
     nRasterYSize = layout.rows;
@@ -224,10 +241,12 @@ GDALDataset* create(const char* path, int columns, int rows, int bands, GDALData
         BlockStoreLayout layout{.columns = columns, .rows = rows, .bands = bands};
         for (layout.type = PT_CS32; layout.type > PT_U8 && gdalTypeOf(layout.type) != type;) --layout.type;
         if (gdalTypeOf(layout.type) != type) fail(E_INVALID_PIXEL_TYPE, "A raster can't have pixels of this type.");
-        if (const char* kind = CSLFetchNameValue(options, "PIXELTYPE"); type == GDT_Byte) layout.type = kind && EQUAL(kind, "SIGNEDBYTE") ? PT_S8 : PT_U8;
+        if (const char* kind = CSLFetchNameValue(options, "PIXELTYPE"); type == GDT_Byte)
+            layout.type = kind && EQUAL(kind, "SIGNEDBYTE") ? PT_S8 : PT_U8;
         if (const char* bits = CSLFetchNameValue(options, "NBITS"); bits && type == GDT_Byte)
             layout.type = atoi(bits) == 1 ? PT_U1 : atoi(bits) == 2 ? PT_U2 : atoi(bits) == 4 ? PT_U4 : layout.type;
-        if (const char* size = CSLFetchNameValue(options, "BLOCKSIZE")) layout.blockWidth = layout.blockHeight = atoi(size);
+        if (const char* size = CSLFetchNameValue(options, "BLOCKSIZE"))
+            layout.blockWidth = layout.blockHeight = atoi(size);
         made = new StoreDataset(BlockStore::create(path, layout), path, GA_Update);
     });
     return made;
@@ -243,7 +262,8 @@ void registerBlockStore() {
     driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
     driver->SetMetadataItem(GDAL_DMD_LONGNAME, "Raster blocks in a folder");
     driver->SetMetadataItem(GDAL_DMD_EXTENSION, "crf");
-    driver->SetMetadataItem(GDAL_DMD_CREATIONDATATYPES, "Byte UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
+    driver->SetMetadataItem(GDAL_DMD_CREATIONDATATYPES,
+                            "Byte UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
     driver->SetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST,
                             "<CreationOptionList><Option name='BLOCKSIZE' type='int'/><Option name='NBITS' type='int'/>"
                             "<Option name='PIXELTYPE' type='string'/></CreationOptionList>");

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <gtest/gtest.h>
 
@@ -28,7 +29,9 @@ protected:
     void SetUp() override { std::filesystem::remove_all(path); }
     void TearDown() override { std::filesystem::remove_all(path); }
     BlockStore make(std::optional<double> noData = {}) {
-        return BlockStore::create(path, {.columns = 100, .rows = 70, .type = PT_U16, .blockWidth = 32, .blockHeight = 32, .noData = {noData}});
+        return BlockStore::create(
+            path,
+            {.columns = 100, .rows = 70, .type = PT_U16, .blockWidth = 32, .blockHeight = 32, .noData = {noData}});
     }
     const std::string path = testing::TempDir() + "blocks_" + std::to_string(::getpid()) + ".crf";
 };
@@ -37,7 +40,8 @@ uint16_t valueAt(int x, int y) { return static_cast<uint16_t>(1 + x + 100 * y); 
 
 }  // namespace
 
-// Windows of 7 x 5 cells lie across the blocks, so every block has many writers.
+// The whole way from an open raster to the files. Windows of 7 x 5 cells lie across the blocks, so every block
+// has many writers.
 TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
     make();
     std::vector<pid_t> writers;
@@ -45,15 +49,17 @@ TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
         if (const pid_t child = ::fork(); child) writers.push_back(child);
         else {
             try {
-                BlockStore store = BlockStore::open(path);
+                const auto raster = RasterSource::open(path);
                 int turn = 0;
                 forEachTile(100, 70, 7, 5, [&](int x, int y, int width, int height) {
                     if (turn++ % 8 != writer) return;
                     Pixels window(width, height);
                     for (int j = 0; j < height; ++j)
-                        for (int i = 0; i < width; ++i) window.values[static_cast<size_t>(j) * width + i] = valueAt(x + i, y + j);
-                    store.write(1, x, y, window.plane);
+                        for (int i = 0; i < width; ++i)
+                            window.values[static_cast<size_t>(j) * width + i] = valueAt(x + i, y + j);
+                    raster->write(1, x, y, window.plane);
                 });
+                raster->flush();
             } catch (...) {
                 ::_exit(1);
             }
@@ -65,18 +71,11 @@ TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
         EXPECT_EQ(status, 0);
     }
 
-    const BlockStore store = BlockStore::open(path);
-    Pixels block(32, 32);
+    Pixels all(100, 70);
+    RasterSource::open(path)->read(1, {0, 0, 100, 70}, all.plane);
+    EXPECT_TRUE(all.plane.valid.allValid());
     int wrong = 0;
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 4; ++column) {
-            ASSERT_TRUE(store.read(1, column, row, block.plane));
-            for (int i = 0; i < 32 * 32; ++i) {
-                const int x = column * 32 + i % 32, y = row * 32 + i / 32;
-                const bool inside = x < 100 && y < 70;
-                wrong += block.plane.valid.isValid(static_cast<size_t>(i)) != inside || (inside && block.values[static_cast<size_t>(i)] != valueAt(x, y));
-            }
-        }
+    for (int i = 0; i < 100 * 70; ++i) wrong += all.values[static_cast<size_t>(i)] != valueAt(i % 100, i / 100);
     EXPECT_EQ(wrong, 0);
 }
 

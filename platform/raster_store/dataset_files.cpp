@@ -27,7 +27,8 @@ bool isShared(const std::string& path, const std::string& companion) {
     if (companion.starts_with(path) || companion == worldFileOf(path)) return false;
     std::error_code ignored;
     const PathParts parts = splitPath(path);
-    for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
+    for (const fs::directory_entry& entry :
+         fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
         const std::string other = joinPath(parts.folder, entry.path().filename().string());
         if (other != path && other != companion && stemOf(other) == stemOf(path) && IsRasterFile(other)) return true;
     }
@@ -45,9 +46,11 @@ std::string worldFileOf(const std::string& path) {
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
     std::vector<std::string> files{path};
     const auto add = [&](const std::string& file) {
-        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && fileExists(file)) files.push_back(file);
+        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && fileExists(file))
+            files.push_back(file);
     };
-    for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"}) add(path + end);
+    for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"})
+        add(path + end);
     const std::string stem = withoutExtension(path);
     if (stem != path) {
         for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux"}) add(stem + end);
@@ -57,7 +60,9 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
     }
     const std::string folder = splitPath(path).folder;
     for (const std::string& file : others)
-        if (splitPath(file).folder == folder && (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)))) add(file);
+        if (splitPath(file).folder == folder &&
+            (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file))))
+            add(file);
     return files;
 }
 
@@ -132,7 +137,8 @@ void removeRasterFiles(const std::string& path) {
     if (isFolder) {
         // Out of sight in one step, so that a half removed folder is never taken for a raster.
         const PathParts parts = splitPath(path);
-        const std::string doomed = joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + "." + std::to_string(::getpid()) + ".removed");
+        const std::string doomed = joinPath(parts.folder.empty() ? "." : parts.folder,
+                                            "." + parts.name + "." + std::to_string(::getpid()) + ".removed");
         renameFile(path, doomed);
         std::error_code error;
         fs::remove_all(doomed, error);

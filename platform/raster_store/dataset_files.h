@@ -1,6 +1,6 @@
-// The files that make up one raster on the disk: the one that it is named by, and its companions (georeference, statistics,
-// pyramids, tables, descriptions). They are copied, renamed and removed together. At no moment of that is anything missing: a
-// killed process leaves the old raster or the new one, at worst with a companion too many.
+// The files that make up one raster on the disk: the one that it is named by, and its companions (georeference,
+// statistics, pyramids, tables, descriptions). They are copied, renamed and removed together. At no moment of that is
+// anything missing: a killed process leaves the old raster or the new one, at worst with a companion too many.
 #pragma once
 
 #include <string>
@@ -8,12 +8,13 @@
 
 namespace vexa {
 
-// The raster itself first. `others`: files that its format needs beside it, as the open raster told; those of other names or in
-// other folders belong to somebody else and are left out.
+// The raster itself first. `others`: files that its format needs beside it, as the open raster told; those of other
+// names or in other folders belong to somebody else and are left out.
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others = {});
 std::vector<std::string> filesOfRaster(const std::string& path);  // opens it to ask
 
-// Where a companion belongs when the raster is called `newPath`: a.tif.aux.xml becomes b.tif.aux.xml, a.tfw becomes b.tfw.
+// Where a companion belongs when the raster is called `newPath`: a.tif.aux.xml becomes b.tif.aux.xml,
+// a.tfw becomes b.tfw.
 std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion);
 // With the first and the last letter of the extension: a.tfw for a.tif; empty without an extension.
 std::string worldFileOf(const std::string& path);

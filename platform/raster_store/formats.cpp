@@ -47,17 +47,22 @@ constexpr Row rows[] = {
     {"ASRP or USRP Image", "SRP", "img", "", ""},
 };
 
-// Drivers that say they write and do it badly: the first two hold no pixels, only pointers to files that may be gone tomorrow; the
-// next take some valid values for holes; the last end the process.
-constexpr std::string_view unsound[] = {"VRT", "DERIVED", "XPM", "ISIS2", "ISIS3", "RMF", "FITS", "GS7BG", "GSBG", "GTX", "CTable2"};
+// Drivers that say they write and do it badly: the first two hold no pixels, only pointers to files that may be gone
+// tomorrow; the next take some valid values for holes; the last end the process.
+constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",  "RMF",
+                                        "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2"};
 // These have to know the whole raster before they begin.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF"};
 
-bool isOneOf(std::span<const std::string_view> names, std::string_view name) { return std::find(names.begin(), names.end(), name) != names.end(); }
+bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
 
 std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     if (!driver) return std::nullopt;
-    const auto says = [&](const char* item) { return CPLTestBool(driver->GetMetadataItem(item) ? driver->GetMetadataItem(item) : "NO"); };
+    const auto says = [&](const char* item) {
+        return CPLTestBool(driver->GetMetadataItem(item) ? driver->GetMetadataItem(item) : "NO");
+    };
     if (!says(GDAL_DCAP_RASTER)) return std::nullopt;
     RasterFormat format;
     format.driver = driver->GetDescription();
@@ -102,13 +107,15 @@ std::optional<RasterFormat> formatOfPath(std::string_view path) {
     if (extension.size() < 2) return std::nullopt;
     extension.erase(0, 1);
     for (const Row& row : rows)
-        if (equalNoCase(row.extension, extension) || lowerCase(row.otherNames).find("|" + lowerCase(extension) + "|") != std::string::npos)
+        if (equalNoCase(row.extension, extension) ||
+            lowerCase(row.otherNames).find("|" + lowerCase(extension) + "|") != std::string::npos)
             return findFormat(row.name);
     GDALDriverManager& drivers = *GetGDALDriverManager();
     for (int i = 0; i < drivers.GetDriverCount(); ++i) {
         GDALDriver& driver = *drivers.GetDriver(i);
         const char* known = driver.GetMetadataItem(GDAL_DMD_EXTENSIONS);
-        if (known && driver.GetMetadataItem(GDAL_DCAP_RASTER) && CPLStringList(CSLTokenizeString(known)).FindString(extension.c_str()) >= 0)
+        if (known && driver.GetMetadataItem(GDAL_DCAP_RASTER) &&
+            CPLStringList(CSLTokenizeString(known)).FindString(extension.c_str()) >= 0)
             return describe(nullptr, &driver);
     }
     return std::nullopt;
@@ -141,15 +148,20 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
     const std::string options = known ? known : "";
     const auto stores = [&](rstPixelType candidate) {
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
-        if (candidate == PT_S8) return options.find("'PIXELTYPE'") != std::string::npos || options.find("\"PIXELTYPE\"") != std::string::npos;
-        if (candidate < PT_U8) return options.find("'NBITS'") != std::string::npos || options.find("\"NBITS\"") != std::string::npos;
+        if (candidate == PT_S8)
+            return options.find("'PIXELTYPE'") != std::string::npos ||
+                   options.find("\"PIXELTYPE\"") != std::string::npos;
+        if (candidate < PT_U8)
+            return options.find("'NBITS'") != std::string::npos || options.find("\"NBITS\"") != std::string::npos;
         return true;
     };
     // From small to large; a type of the same size comes first when it is the one that was asked for.
-    constexpr std::array order{PT_U1, PT_U2, PT_U4, PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64, PT_CS16, PT_CS32, PT_CF32, PT_CF64};
+    constexpr std::array order{PT_U1,  PT_U2,  PT_U4,  PT_U8,   PT_S8,   PT_U16,  PT_S16, PT_U32,
+                               PT_S32, PT_F32, PT_F64, PT_CS16, PT_CS32, PT_CF32, PT_CF64};
     if (stores(type)) return type;
     for (const rstPixelType candidate : order)
-        if (isComplex(candidate) == isComplex(type) && typeHolding(candidate, type) == candidate && stores(candidate)) return candidate;
+        if (isComplex(candidate) == isComplex(type) && typeHolding(candidate, type) == candidate && stores(candidate))
+            return candidate;
     return std::nullopt;
 }
 

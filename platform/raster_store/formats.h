@@ -1,4 +1,5 @@
-// The formats of raster files by their names: what hosts call them, which driver stands behind each, and which files they make.
+// The formats of raster files by their names: what hosts call them, which driver stands behind each, and which
+// files they make.
 #pragma once
 
 #include <vexa/pixel_type.h>
@@ -26,7 +27,8 @@ std::optional<RasterFormat> findFormat(std::string_view name);
 std::optional<RasterFormat> formatOfPath(std::string_view path);  // by its extension
 RasterFormat formatNamed(std::string_view name);                  // raises E_INVALIDARG
 std::string formatNameOf(std::string_view driver);
-std::string driverOf(const std::string& path);  // the one that claims the file, after a look into it; empty when none does
+std::string driverOf(
+    const std::string& path);  // the one that claims the file, after a look into it; empty when none does
 
 // The smallest type that the format stores and that holds every value of `type`; none when it has no such type.
 std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelType type);

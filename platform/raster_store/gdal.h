@@ -1,5 +1,5 @@
-// GDAL, which reads and writes the files of rasters, as this folder uses it: set up once, its errors turned into ours, its pixel
-// types told in ours. No header outside of this folder names it.
+// GDAL, which reads and writes the files of rasters, as this folder uses it: set up once, its errors turned into ours,
+// its pixel types told in ours. No header outside of this folder names it.
 #pragma once
 
 #include "platform/com/error.h"
@@ -50,7 +50,8 @@ void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
 
 // The type of a band's pixels; 64-bit integers, which blocks don't have, are read as 64-bit floats.
 rstPixelType pixelTypeOf(GDALRasterBand& band);
-// How GDAL passes pixels of this type in memory; GDT_Unknown when it has nothing like it. A PT_S8 goes as the byte it is.
+// How GDAL passes pixels of this type in memory; GDT_Unknown when it has nothing like it. A PT_S8 goes as the
+// byte it is.
 GDALDataType gdalTypeOf(rstPixelType type);
 
 }  // namespace vexa

@@ -30,7 +30,8 @@ int64_t idleLimit() {
 
 std::pair<uint64_t, uint64_t> fileAt(const std::string& path) {
     struct stat info;
-    return ::stat(path.c_str(), &info) == 0 ? std::pair<uint64_t, uint64_t>(info.st_dev, info.st_ino) : std::pair<uint64_t, uint64_t>();
+    return ::stat(path.c_str(), &info) == 0 ? std::pair<uint64_t, uint64_t>(info.st_dev, info.st_ino)
+                                            : std::pair<uint64_t, uint64_t>();
 }
 
 }  // namespace
@@ -62,7 +63,8 @@ HandlePool::Use HandlePool::take() {
             --idleCount;
             return {*this, std::move(handle), generation};
         }
-        if (fileAt(path_) != file_) fail(STG_E_FILENOTFOUND, path_ + " has been removed or replaced since it was opened.");
+        if (fileAt(path_) != file_)
+            fail(STG_E_FILENOTFOUND, path_ + " has been removed or replaced since it was opened.");
     }
     return {*this, openRasterFile(path_, false), generation};
 }
@@ -128,7 +130,8 @@ void HandlePool::closeOldest() {
 DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     setUpGdal();
     if (!IsRasterPath(path)) {
-        if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
+        if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path))
+            fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
         fail(E_FAIL, path + " is not a raster.");
     }
     const GdalErrors errors(path);
@@ -137,7 +140,8 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     if (!dataset) errors.raise("can't be opened as a raster");
     if (dataset->GetRasterCount() == 0) {
         char** parts = dataset->GetMetadata("SUBDATASETS");
-        fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " + std::string(strchr(parts[0], '=') + 1) + "."
+        fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " +
+                                                     std::string(strchr(parts[0], '=') + 1) + "."
                                                : " holds no raster."));
     }
     return dataset;

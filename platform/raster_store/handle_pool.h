@@ -1,5 +1,5 @@
-// The handles through which one raster file is read. Each is used by one thread at a time and kept open for the next; a process
-// with many rasters keeps only as many files open as the system lets it.
+// The handles through which one raster file is read. Each is used by one thread at a time and kept open for the next; a
+// process with many rasters keeps only as many files open as the system lets it.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -18,7 +18,8 @@ public:
 
     class Use {
     public:
-        Use(HandlePool& pool, DatasetHandle handle, uint64_t generation) : pool_(pool), handle_(std::move(handle)), generation_(generation) {}
+        Use(HandlePool& pool, DatasetHandle handle, uint64_t generation)
+            : pool_(pool), handle_(std::move(handle)), generation_(generation) {}
         ~Use() { pool_.giveBack(std::move(handle_), generation_); }
         Use(const Use&) = delete;
         GDALDataset& operator*() const { return *handle_; }

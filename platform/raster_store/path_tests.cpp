@@ -13,7 +13,9 @@
 namespace vexa {
 namespace {
 
-bool startsNoCase(std::string_view text, std::string_view start) { return equalNoCase(text.substr(0, start.size()), start); }
+bool startsNoCase(std::string_view text, std::string_view start) {
+    return equalNoCase(text.substr(0, start.size()), start);
+}
 bool endsNoCase(std::string_view text, std::string_view end) {
     return text.size() > end.size() && equalNoCase(text.substr(text.size() - end.size()), end);
 }
@@ -40,13 +42,15 @@ GDALDriver* driverOf(std::string_view name) {
 }  // namespace
 
 bool IsCloudStorage(std::string_view path) {
-    for (const std::string_view start : {"/vsis3/", "/vsigs/", "/vsiaz/", "/vsiadls/", "/vsioss/", "/vsiswift/", "/vsihdfs/", "/vsiwebhdfs/", "s3://", "gs://", "az://"})
+    for (const std::string_view start : {"/vsis3/", "/vsigs/", "/vsiaz/", "/vsiadls/", "/vsioss/", "/vsiswift/",
+                                         "/vsihdfs/", "/vsiwebhdfs/", "s3://", "gs://", "az://"})
         if (startsNoCase(path, start)) return true;
     return false;
 }
 
 bool IsDatasetURL(std::string_view name) {
-    return startsNoCase(name, "http://") || startsNoCase(name, "https://") || startsNoCase(name, "/vsicurl/") || IsCloudStorage(name);
+    return startsNoCase(name, "http://") || startsNoCase(name, "https://") || startsNoCase(name, "/vsicurl/") ||
+           IsCloudStorage(name);
 }
 
 std::string ExtractFileName(std::string_view name) {
@@ -58,7 +62,8 @@ std::string ExtractFileName(std::string_view name) {
         return std::string(rest.substr(0, rest.find('"')));
     }
     // The file stands before, between or behind numbers and names of parts; it is the longest piece that is there.
-    for (size_t from = 0; from != std::string_view::npos; from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
+    for (size_t from = 0; from != std::string_view::npos;
+         from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
         for (size_t to = rest.size(); to != std::string_view::npos && to > from; to = rest.rfind(':', to - 1))
             if (const std::string file(rest.substr(from, to - from)); fileExists(file)) return file;
     return std::string(name);
@@ -73,7 +78,8 @@ bool IsSubDataset(std::string_view name) {
 bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path)) return true;
     if (!fileExists(path)) return false;
-    for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})
+    for (const std::string_view companion :
+         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})
         if (endsNoCase(path, companion)) return false;
     return true;
 }
@@ -86,8 +92,12 @@ bool IsRasterFile(const std::string& path) {
 }
 
 bool IsVexaGrid(const std::string& path) { return fileExists(path + "/hdr.adf"); }
-bool IsCRF(std::string_view formatOrPath) { return equalNoCase(formatOrPath, "CRF") || BlockStore::isOne(std::string(formatOrPath)); }
-bool IsVEXACacheDataset(const std::string& path) { return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml"); }
+bool IsCRF(std::string_view formatOrPath) {
+    return equalNoCase(formatOrPath, "CRF") || BlockStore::isOne(std::string(formatOrPath));
+}
+bool IsVEXACacheDataset(const std::string& path) {
+    return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml");
+}
 bool IsMosaicDataset(std::string_view path) { return endsNoCase(path, ".qmd"); }
 
 }  // namespace vexa

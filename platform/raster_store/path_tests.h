@@ -1,5 +1,5 @@
-// What a name or a path stands for. Most answers come from the name and a look at the folder; the file itself is opened only
-// where that is said.
+// What a name or a path stands for. Most answers come from the name and a look at the folder; the file itself is opened
+// only where that is said.
 #pragma once
 
 #include <string>
@@ -14,8 +14,8 @@ bool IsCloudStorage(std::string_view path);  // "/vsis3/..." and its like, "s3:/
 bool IsSubDataset(std::string_view name);
 std::string ExtractFileName(std::string_view name);  // the file in such a name; any other name as it is
 
-// Whether it can be a raster at all: a file or folder that is there and not merely the companion of another raster, or one out
-// of several. What it holds is seen when it is opened.
+// Whether it can be a raster at all: a file or folder that is there and not merely the companion of another raster, or
+// one out of several. What it holds is seen when it is opened.
 bool IsRasterPath(const std::string& path);
 bool IsRasterFile(const std::string& path);  // looks into the file: some format claims it
 

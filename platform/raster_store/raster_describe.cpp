@@ -22,9 +22,11 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
                                                           : BandInfo::Validity::byMask;
     band.GetBlockSize(&info.blockWidth, &info.blockHeight);
     for (int i = 0; i < band.GetOverviewCount(); ++i)
-        if (GDALRasterBand* level = band.GetOverview(i)) info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
+        if (GDALRasterBand* level = band.GetOverview(i))
+            info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
     BandStatistics statistics;
-    if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean, &statistics.standardDeviation) == CE_None)
+    if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
+                           &statistics.standardDeviation) == CE_None)
         info.statistics = statistics;
     info.hasColors = band.GetColorTable() != nullptr;
     info.hasTable = band.GetDefaultRAT() != nullptr;
@@ -48,13 +50,15 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
     info.columns = dataset.GetRasterXSize();
     info.rows = dataset.GetRasterYSize();
-    for (int i = 1; i <= dataset.GetRasterCount(); ++i) info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
+    for (int i = 1; i <= dataset.GetRasterCount(); ++i)
+        info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
 
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
     const GDAL_GCP* points = dataset.GetGCPs();
     for (int i = 0; i < dataset.GetGCPCount(); ++i)
-        info.groundPoints.push_back({points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
+        info.groundPoints.push_back(
+            {points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = referenceOf(dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef());
     return info;
 }
@@ -93,9 +97,13 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
             column.cells = std::move(cells);
         };
         switch (table->GetTypeOfCol(c)) {
-            case GFT_Integer: fill(std::vector<int64_t>(), [&](int row) { return int64_t{table->GetValueAsInt(row, c)}; }); break;
+            case GFT_Integer:
+                fill(std::vector<int64_t>(), [&](int row) { return int64_t{table->GetValueAsInt(row, c)}; });
+                break;
             case GFT_Real: fill(std::vector<double>(), [&](int row) { return table->GetValueAsDouble(row, c); }); break;
-            case GFT_String: fill(std::vector<std::string>(), [&](int row) { return textOf(table->GetValueAsString(row, c)); }); break;
+            case GFT_String:
+                fill(std::vector<std::string>(), [&](int row) { return textOf(table->GetValueAsString(row, c)); });
+                break;
         }
         columns.push_back(std::move(column));
     }
@@ -106,21 +114,26 @@ std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& colu
     auto table = std::make_unique<GDALDefaultRasterAttributeTable>();
     for (const AttributeColumn& column : columns) {
         const int c = table->GetColumnCount();
-        const GDALRATFieldUsage usage = EQUAL(column.name.c_str(), "Value") ? GFU_MinMax : EQUAL(column.name.c_str(), "Count") ? GFU_PixelCount : GFU_Generic;
+        const GDALRATFieldUsage usage = EQUAL(column.name.c_str(), "Value")   ? GFU_MinMax
+                                        : EQUAL(column.name.c_str(), "Count") ? GFU_PixelCount
+                                                                              : GFU_Generic;
         const auto fill = [&](GDALRATFieldType type, const auto& cells, auto&& cellOf) {
             table->CreateColumn(column.name.c_str(), type, usage);
             table->SetRowCount(std::max(table->GetRowCount(), static_cast<int>(cells.size())));
-            for (size_t row = 0; row < cells.size(); ++row) table->SetValue(static_cast<int>(row), c, cellOf(cells[row]));
+            for (size_t row = 0; row < cells.size(); ++row)
+                table->SetValue(static_cast<int>(row), c, cellOf(cells[row]));
         };
         if (auto* integers = std::get_if<std::vector<int64_t>>(&column.cells)) {
             // GDAL's whole numbers have 32 bits.
-            const bool fits = std::all_of(integers->begin(), integers->end(), [](int64_t v) { return v == static_cast<int32_t>(v); });
+            const bool fits = std::all_of(integers->begin(), integers->end(),
+                                          [](int64_t v) { return v == static_cast<int32_t>(v); });
             if (fits) fill(GFT_Integer, *integers, [](int64_t v) { return static_cast<int>(v); });
             else fill(GFT_Real, *integers, [](int64_t v) { return static_cast<double>(v); });
         } else if (auto* numbers = std::get_if<std::vector<double>>(&column.cells)) {
             fill(GFT_Real, *numbers, [](double v) { return v; });
         } else {
-            fill(GFT_String, std::get<std::vector<std::string>>(column.cells), [](const std::string& v) { return v.c_str(); });
+            fill(GFT_String, std::get<std::vector<std::string>>(column.cells),
+                 [](const std::string& v) { return v.c_str(); });
         }
     }
     return table;
@@ -131,7 +144,8 @@ Colors colorsOf(const GDALColorTable* table) {
     for (int i = 0; table && i < table->GetColorEntryCount(); ++i) {
         GDALColorEntry entry;
         table->GetColorEntryAsRGB(i, &entry);
-        colors.push_back({static_cast<uint8_t>(entry.c1), static_cast<uint8_t>(entry.c2), static_cast<uint8_t>(entry.c3), static_cast<uint8_t>(entry.c4)});
+        colors.push_back({static_cast<uint8_t>(entry.c1), static_cast<uint8_t>(entry.c2),
+                          static_cast<uint8_t>(entry.c3), static_cast<uint8_t>(entry.c4)});
     }
     return colors;
 }

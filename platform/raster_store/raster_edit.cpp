@@ -1,23 +1,19 @@
 // What can be changed of a raster beside its pixels.
 #include "platform/core/file.h"
-#include "platform/core/path.h"
-#include "platform/raster_store/dataset_files.h"
-#include "platform/core/path.h"
-#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
-#include "platform/raster_store/save_folder.h"
 
 #include <cpl_string.h>
 
 #include <algorithm>
-#include <filesystem>
 
 namespace vexa {
 namespace {
 
 GDALRasterBand& bandOf(GDALDataset& dataset, int32_t band) {
-    if (band < 1 || band > dataset.GetRasterCount()) fail(E_INVALIDARG, "There is no band " + std::to_string(band) + ".");
+    if (band < 1 || band > dataset.GetRasterCount())
+        fail(E_INVALIDARG, "There is no band " + std::to_string(band) + ".");
     return *dataset.GetRasterBand(band);
 }
 
@@ -61,7 +57,9 @@ std::optional<BandHistogram> RasterSource::histogram(int32_t band) const {
         BandHistogram found;
         int bins = 0;
         GUIntBig* counts = nullptr;
-        if (bandOf(dataset, band).GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) == CE_None) {
+        if (bandOf(dataset, band)
+                .GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) ==
+            CE_None) {
             found.counts.assign(counts, counts + bins);
             histogram = std::move(found);
         }
@@ -84,20 +82,29 @@ void RasterSource::setStatistics(int32_t band, const BandStatistics& s) {
         expect(target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation), path());
     }, false);
     // A companion file that can't be written is only worth a warning to GDAL.
-    if (!info()->bands[static_cast<size_t>(band - 1)].statistics) fail(STG_E_ACCESSDENIED, "The statistics of " + path() + " can't be stored.");
+    if (!info()->bands[static_cast<size_t>(band - 1)].statistics)
+        fail(STG_E_ACCESSDENIED, "The statistics of " + path() + " can't be stored.");
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
     change([&](GDALDataset& dataset) {
         std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
-        expect(bandOf(dataset, band).SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()), counts.data()), path());
+        expect(bandOf(dataset, band)
+                   .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
+                                        counts.data()),
+               path());
     }, false);
-    if (!info()->bands[static_cast<size_t>(band - 1)].hasHistogram) fail(STG_E_ACCESSDENIED, "The histogram of " + path() + " can't be stored.");
+    if (!info()->bands[static_cast<size_t>(band - 1)].hasHistogram)
+        fail(STG_E_ACCESSDENIED, "The histogram of " + path() + " can't be stored.");
 }
 
 void RasterSource::setColors(int32_t band, const Colors& colors) {
     GDALColorTable table = gdalColorsOf(colors);
-    change([&](GDALDataset& dataset) { expect(bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table), path()); }, true);
+    change(
+        [&](GDALDataset& dataset) {
+            expect(bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table), path());
+        },
+        true);
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
@@ -113,36 +120,35 @@ void RasterSource::setReference(const SpatialReference& reference) {
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
-    change([&](GDALDataset& dataset) { expect(dataset.SetGeoTransform(const_cast<double*>(transform.data())), path()); }, true);
+    change(
+        [&](GDALDataset& dataset) { expect(dataset.SetGeoTransform(const_cast<double*>(transform.data())), path()); },
+        true);
 }
 
-// The levels are made beside a link to the raster and take their place when they are finished: half of them would be read as if
-// they were whole.
+// Half of the levels would be read as if they were whole, so they are made aside.
 void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
     flush();
-    const std::string pyramids = path() + ".ovr";
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
-    for (int factor = 2; levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512 : factor <= 1 << std::min(levels, 30); factor *= 2) factors.push_back(factor);
+    for (int factor = 2;
+         levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512 : factor <= 1 << std::min(levels, 30);
+         factor *= 2)
+        factors.push_back(factor);
     if (factors.empty()) {
-        if (levels == 0) removeFile(pyramids);
+        if (levels == 0) removeFile(path() + ".ovr");
         return refresh();
     }
-    SaveFolder save(pyramids);
-    const std::string folder = splitPath(save.path()).folder;
-    for (const std::string& file : datasetFiles(path()))
-        if (file != pyramids) std::filesystem::create_symlink(std::filesystem::absolute(file), joinPath(folder, splitPath(file).name));
-    const std::string linked = joinPath(folder, splitPath(path()).name);
-    {
-        const GdalErrors errors(path());
-        DatasetHandle dataset(GDALDataset::Open(linked.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
-        if (!dataset) errors.raise("can't be read");
-        const char* how = resampling == Resampling::nearest ? "NEAREST" : resampling == Resampling::majority ? "MODE" : resampling == Resampling::cubic ? "CUBIC" : "AVERAGE";
-        if (dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr) != CE_None)
-            errors.raise("can't get pyramids");
-        closeChecked(std::move(dataset), errors);
-    }
-    renameFile(save.path(), pyramids);
+    CompanionDraft pyramids(path(), ".ovr");
+    pyramids.write([&](GDALDataset& dataset) {
+        const char* how = resampling == Resampling::nearest    ? "NEAREST"
+                          : resampling == Resampling::majority ? "MODE"
+                          : resampling == Resampling::cubic    ? "CUBIC"
+                                                               : "AVERAGE";
+        expect(
+            dataset.BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr),
+            path());
+    });
+    pyramids.publish();
     refresh();
 }
 

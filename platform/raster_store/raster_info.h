@@ -69,8 +69,11 @@ struct RasterInfo {
     std::vector<GroundPoint> groundPoints;
 
     rstPixelType type() const { return bands.empty() ? PT_U8 : bands.front().type; }
-    bool isUpright() const { return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0; }
-    // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running down from 0.
+    bool isUpright() const {
+        return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0;
+    }
+    // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running
+    // down from 0.
     GridGeometry grid() const;
 };
 

@@ -1,5 +1,8 @@
 #include "platform/raster_store/raster_source.h"
 
+#include "platform/core/file.h"
+#include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
@@ -59,17 +62,19 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
 
 void RasterSource::read(int32_t band, const CellArea& area, const Plane& target, Resampling resampling) const {
     const std::shared_ptr<const RasterInfo> info = this->info();
-    if (band < 1 || band > static_cast<int32_t>(info->bands.size())) fail(E_INVALIDARG, path() + " has no band " + std::to_string(band) + ".");
+    if (band < 1 || band > static_cast<int32_t>(info->bands.size()))
+        fail(E_INVALIDARG, path() + " has no band " + std::to_string(band) + ".");
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
-        readWindow(*dataset.GetRasterBand(band), info->bands[static_cast<size_t>(band - 1)], area, target, resampling, errors);
+        readWindow(*dataset.GetRasterBand(band), info->bands[static_cast<size_t>(band - 1)], area, target, resampling,
+                   errors);
     });
 }
 
 void RasterSource::write(int32_t band, int32_t column, int32_t row, const Plane& source) {
     const std::shared_ptr<const RasterInfo> info = this->info();
-    if (band < 1 || band > static_cast<int32_t>(info->bands.size()) || column < 0 || row < 0 || source.width > info->columns - column ||
-        source.height > info->rows - row)
+    if (band < 1 || band > static_cast<int32_t>(info->bands.size()) || column < 0 || row < 0 ||
+        source.width > info->columns - column || source.height > info->rows - row)
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->writer = openRasterFile(path(), true);
@@ -90,10 +95,20 @@ void RasterSource::flush() {
 void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool inPlace) {
     flush();
     const std::lock_guard lock(state_->writerMutex);
-    DatasetHandle dataset = openRasterFile(path(), inPlace);
-    const GdalErrors errors(path());
-    work(*dataset);
-    closeChecked(std::move(dataset), errors);
+    const std::vector<std::string> foreign = foreignAuxElements(path());
+    if (!inPlace && fileExists(path())) {
+        // What doesn't go into the raster's own file goes into its companion.
+        CompanionDraft aux(path(), ".aux.xml", true);
+        aux.write(work);
+        restoreAuxElements(aux.linked(), foreign);
+        aux.publish();
+    } else {
+        DatasetHandle dataset = openRasterFile(path(), inPlace);
+        const GdalErrors errors(path());
+        work(*dataset);
+        closeChecked(std::move(dataset), errors);
+        restoreAuxElements(path(), foreign);
+    }
     refresh();
 }
 

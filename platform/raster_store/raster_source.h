@@ -1,5 +1,5 @@
-// An open raster: what it is, and its pixels at any place and any size. Any number of threads may read one source at the same
-// time; each gets a handle of its own from a small pool, because GDAL's datasets serve one thread at a time.
+// An open raster: what it is, and its pixels at any place and any size. Any number of threads may read one source at
+// the same time; each gets a handle of its own from a small pool, because GDAL's datasets serve one thread at a time.
 //
 //     const auto source = RasterSource::open("dem.tif");
 //     source->read(1, {0, 0, 1000, 1000}, plane);   // 1000 x 1000 cells, at the size of the plane
@@ -20,7 +20,8 @@ namespace vexa {
 // The first codes of the resampling methods; all further methods sample like one of these.
 enum class Resampling { nearest = 0, bilinear = 1, cubic = 2, majority = 3 };
 
-// A part of a raster in cells from its upper left corner. It may begin and end within cells and reach beyond the raster.
+// A part of a raster in cells from its upper left corner. It may begin and end within cells and reach
+// beyond the raster.
 struct CellArea {
     double column = 0, row = 0, columns = 0, rows = 0;
 };
@@ -36,11 +37,13 @@ public:
     const std::string& path() const;
     std::shared_ptr<const RasterInfo> info() const;  // of now; later changes make a new one
 
-    // Fills the plane, which may have any size and any pixel type; bands count from 1. A cell is valid when the pixel that its
-    // centre lies on is; cells beyond the raster are 0 and invalid. Coarser cells are taken from the pyramids.
-    void read(int32_t band, const CellArea& area, const Plane& target, Resampling resampling = Resampling::nearest) const;
+    // Fills the plane, which may have any size and any pixel type; bands count from 1. A cell is valid when the pixel
+    // that its centre lies on is; cells beyond the raster are 0 and invalid. Coarser cells are taken from the pyramids.
+    void read(int32_t band, const CellArea& area, const Plane& target,
+              Resampling resampling = Resampling::nearest) const;
 
-    std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;  // band 0: of the raster
+    std::map<std::string, std::string> metadata(const std::string& domain = "",
+                                                int32_t band = 0) const;  // band 0: of the raster
     Colors colors(int32_t band) const;
     AttributeTable table(int32_t band) const;
     std::optional<BandHistogram> histogram(int32_t band) const;  // as stored
@@ -49,7 +52,8 @@ public:
     void write(int32_t band, int32_t column, int32_t row, const Plane& source);
     void flush();  // after writing; raises what went wrong with it
 
-    void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);  // none: takes it away
+    void setMetadata(const std::string& name, const std::optional<std::string>& value,
+                     int32_t band = 0);  // none: takes it away
     void setStatistics(int32_t band, const BandStatistics& statistics);
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setColors(int32_t band, const Colors& colors);  // none: takes them away

@@ -17,18 +17,21 @@ constexpr int width = 90, height = 70;
 double valueAt(int band, int x, int y) { return band * 7 + x % 13 + (y % 9) * 10; }
 
 // A file made by GDAL alone.
-void makeFile(const std::string& path, const char* format, GDALDataType type, int bands, std::vector<const char*> options = {},
-              const std::function<void(GDALDataset&)>& finish = {}) {
+void makeFile(const std::string& path, const char* format, GDALDataType type, int bands,
+              std::vector<const char*> options = {}, const std::function<void(GDALDataset&)>& finish = {}) {
     setUpGdal();
     const GdalErrors errors(path);  // values beyond the 4 bits of a file are cut there
     options.push_back(nullptr);
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format);
-    const DatasetHandle dataset(driver->Create(path.c_str(), width, height, bands, type, const_cast<char**>(options.data())));
+    const DatasetHandle dataset(
+        driver->Create(path.c_str(), width, height, bands, type, const_cast<char**>(options.data())));
     ASSERT_TRUE(dataset);
     for (int band = 1; band <= bands; ++band) {
         std::vector<double> values;
         for (int i = 0; i < width * height; ++i) values.push_back(valueAt(band, i % width, i / width));
-        ASSERT_EQ(dataset->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Float64, 0, 0, nullptr), CE_None);
+        ASSERT_EQ(dataset->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height,
+                                                         GDT_Float64, 0, 0, nullptr),
+                  CE_None);
     }
     if (finish) finish(*dataset);
 }
@@ -43,7 +46,14 @@ class RasterSourceTest : public TestFolder {};
 
 // What GDAL's own reading and mask bands say is right, inside of the raster, across its edges and beyond.
 TEST_F(RasterSourceTest, readsWhatGdalReads) {
-    struct Case { const char *name, *format; GDALDataType type; rstPixelType expected; int bands; std::vector<const char*> options; bool noData = false, mask = false; };
+    struct Case {
+        const char *name, *format;
+        GDALDataType type;
+        rstPixelType expected;
+        int bands;
+        std::vector<const char*> options;
+        bool noData = false, mask = false;
+    };
     const Case cases[] = {
         {"u8.tif", "GTiff", GDT_Byte, PT_U8, 3, {"TILED=YES", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, false, true},
         {"s8.tif", "GTiff", GDT_Byte, PT_S8, 1, {"PIXELTYPE=SIGNEDBYTE"}},
@@ -60,12 +70,15 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         makeFile(path(c.name), c.format, c.type, c.bands, c.options, [&](GDALDataset& dataset) {
-            for (int band = 1; c.noData && band <= c.bands; ++band) dataset.GetRasterBand(band)->SetNoDataValue(valueAt(band, 5, 3));
+            for (int band = 1; c.noData && band <= c.bands; ++band)
+                dataset.GetRasterBand(band)->SetNoDataValue(valueAt(band, 5, 3));
             if (!c.mask) return;
             if (std::string(c.format) != "CRF") dataset.CreateMaskBand(GMF_PER_DATASET);
             std::vector<uint8_t> mask(width * height, 255);
             for (size_t i = 0; i < mask.size(); i += 3) mask[i] = 0;
-            ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+            ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(),
+                                                                        width, height, GDT_Byte, 0, 0, nullptr),
+                      CE_None);
         });
         const auto source = RasterSource::open(path(c.name));
         const auto info = source->info();
@@ -77,8 +90,12 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
         std::vector<uint8_t> pixels(width * height * bytes), mask(width * height);
         for (int band = 1; band <= c.bands; ++band) {
             GDALRasterBand& original = *gdal->GetRasterBand(band);
-            ASSERT_EQ(original.RasterIO(GF_Read, 0, 0, width, height, pixels.data(), width, height, original.GetRasterDataType(), 0, 0, nullptr), CE_None);
-            ASSERT_EQ(original.GetMaskBand()->RasterIO(GF_Read, 0, 0, width, height, mask.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+            ASSERT_EQ(original.RasterIO(GF_Read, 0, 0, width, height, pixels.data(), width, height,
+                                        original.GetRasterDataType(), 0, 0, nullptr),
+                      CE_None);
+            ASSERT_EQ(original.GetMaskBand()->RasterIO(GF_Read, 0, 0, width, height, mask.data(), width, height,
+                                                       GDT_Byte, 0, 0, nullptr),
+                      CE_None);
             for (const auto& [left, top] : {std::pair(0, 0), {17, 9}, {-20, 50}, {80, -30}, {200, 0}}) {
                 const OwnedPlane read(40, 50, c.expected);
                 source->read(band, {static_cast<double>(left), static_cast<double>(top), 40, 50}, read.plane());
@@ -88,7 +105,10 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
                     const bool inside = x >= 0 && y >= 0 && x < width && y < height;
                     const size_t at = inside ? static_cast<size_t>(y * width + x) : 0;
                     wrong += read.plane().valid.isValid(static_cast<size_t>(i)) != (inside && mask[at] != 0);
-                    if (inside) wrong += std::memcmp(static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes, &pixels[at * bytes], bytes) != 0;
+                    if (inside)
+                        wrong += std::memcmp(
+                                     static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes,
+                                     &pixels[at * bytes], bytes) != 0;
                 }
                 EXPECT_EQ(wrong, 0) << "band " << band << " at " << left << ", " << top;
             }
@@ -107,7 +127,9 @@ TEST_F(RasterSourceTest, readsAtAnySize) {
         makeFile(name, "GTiff", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
             std::vector<float> ramp;
             for (int i = 0; i < width * height; ++i) ramp.push_back(static_cast<float>(i % width + 1000 * (i / width)));
-            ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, ramp.data(), width, height, GDT_Float32, 0, 0, nullptr), CE_None);
+            ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, ramp.data(), width, height,
+                                                         GDT_Float32, 0, 0, nullptr),
+                      CE_None);
         });
         const auto source = RasterSource::open(name);
         if (pyramids) source->buildPyramids(Resampling::bilinear, 1);
@@ -123,11 +145,15 @@ TEST_F(RasterSourceTest, readsAtAnySize) {
                     double worst = 0;
                     for (int i = 0; i < 144; ++i) {
                         const double x = area.column + (i % 12 + 0.5) * cell, y = area.row + (i / 12 + 0.5) * cell;
-                        const double expected = how == Resampling::nearest ? std::floor(x + 1e-9) + 1000 * std::floor(y + 1e-9) : x - 0.5 + 1000 * (y - 0.5);
+                        const double expected = how == Resampling::nearest
+                                                    ? std::floor(x + 1e-9) + 1000 * std::floor(y + 1e-9)
+                                                    : x - 0.5 + 1000 * (y - 0.5);
                         worst = std::max(worst, std::abs(expected - valueOf(read.plane(), i % 12, i / 12)));
                     }
                     EXPECT_TRUE(read.plane().valid.allValid());
-                    EXPECT_LT(worst, how == Resampling::nearest ? 1e-9 : 0.02) << "cells of " << cell << " from " << shift << ", method " << static_cast<int>(how) << (pyramids ? ", pyramids" : "");
+                    EXPECT_LT(worst, how == Resampling::nearest ? 1e-9 : 0.02)
+                        << "cells of " << cell << " from " << shift << ", method " << static_cast<int>(how)
+                        << (pyramids ? ", pyramids" : "");
                 }
             }
     }
@@ -138,12 +164,15 @@ TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
         std::vector<int16_t> values(width * height, 100);
         for (int i = 0; i < width * height; ++i)
             if (i % width >= 10 && i % width < 20) values[static_cast<size_t>(i)] = -9999;
-        ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Int16, 0, 0, nullptr), CE_None);
+        ASSERT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height,
+                                                     GDT_Int16, 0, 0, nullptr),
+                  CE_None);
         dataset.GetRasterBand(1)->SetNoDataValue(-9999);
     });
     const auto source = RasterSource::open(path("holes.tif"));
     for (const double cell : {0.5, 2.0})
-        for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
+        for (const Resampling how :
+             {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
             const auto count = static_cast<int32_t>(40 / cell);
             const OwnedPlane read(count, 4, PT_S16);
             source->read(1, {0, 0, 40, 4 * cell}, read.plane(), how);
@@ -190,7 +219,8 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
 }
 
 TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
-    makeFile(path("shared.tif"), "GTiff", GDT_UInt16, 1, {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW"});
+    makeFile(path("shared.tif"), "GTiff", GDT_UInt16, 1,
+             {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW"});
     const auto source = RasterSource::open(path("shared.tif"));
     std::atomic<int> wrong = 0;
     std::vector<std::thread> threads;
@@ -227,7 +257,8 @@ TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
     std::ofstream(path("text.tif")) << "no pixels here";
-    for (const std::string& name : {path("none.tif"), path("text.tif"), path("a.tif.ovr"), path(""), std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
+    for (const std::string& name : {path("none.tif"), path("text.tif"), path("a.tif.ovr"), path(""),
+                                    std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
         EXPECT_THROW(RasterSource::open(name), Failure) << name;
     EXPECT_EQ(RasterSource::open("GTIFF_DIR:1:" + path("a.tif"))->info()->columns, width);
 }

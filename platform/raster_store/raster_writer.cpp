@@ -16,7 +16,8 @@ namespace {
 rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
     if (const auto stored = storableType(format, type)) return *stored;
-    fail(E_INVALID_PIXEL_TYPE, "The format \"" + format.name + "\" has no pixels that hold those of type " + std::to_string(type) + ".");
+    fail(E_INVALID_PIXEL_TYPE,
+         "The format \"" + format.name + "\" has no pixels that hold those of type " + std::to_string(type) + ".");
 }
 
 bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
@@ -45,12 +46,14 @@ public:
 };
 
 // Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes.
-void checkWritten(const std::string& target, const std::string& written, int32_t columns, int32_t rows, int32_t bands, rstPixelType type, bool holes) {
+void checkWritten(const std::string& target, const std::string& written, int32_t columns, int32_t rows, int32_t bands,
+                  rstPixelType type, bool holes) {
     const std::string lost = "The format of " + target + " can't keep this raster: ";
     try {
         const std::shared_ptr<RasterSource> source = RasterSource::open(written);
         const std::shared_ptr<const RasterInfo> info = source->info();
-        if (info->columns != columns || info->rows != rows || static_cast<int32_t>(info->bands.size()) != bands) fail(E_FAIL, lost + "its size.");
+        if (info->columns != columns || info->rows != rows || static_cast<int32_t>(info->bands.size()) != bands)
+            fail(E_FAIL, lost + "its size.");
         if (!holdsAll(info->type(), type)) fail(E_FAIL, lost + "its pixel type.");
         for (const BandInfo& band : info->bands)
             if (holes && band.validity == BandInfo::Validity::all) fail(E_FAIL, lost + "which pixels hold no data.");
@@ -63,7 +66,9 @@ int report(double done, const char*, void* progress) { return (*static_cast<cons
 
 }  // namespace
 
-std::array<double, 6> transformOf(const GridGeometry& grid) { return {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight}; }
+std::array<double, 6> transformOf(const GridGeometry& grid) {
+    return {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
+}
 
 struct RasterWriter::State {
     State(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace)
@@ -80,8 +85,10 @@ struct RasterWriter::State {
     bool hasHoles = false;  // something invalid was written, or may be there by its value
 };
 
-RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace) {
-    if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1) fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
+RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape,
+                           bool replace) {
+    if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1)
+        fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
     if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     state_ = std::make_unique<State>(path, format, shape, replace);
     State& s = *state_;
@@ -94,10 +101,11 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     const GdalErrors errors(path);
     const InternalMasks masks;
     const RasterFormat made = s.draft.empty() ? format : formatNamed("TIFF");
-    const CPLStringList options = creationOptions(made, s.type, s.draft.empty() ? shape.options : std::vector<std::string>());
+    const CPLStringList options = creationOptions(made, s.type,
+                                                  s.draft.empty() ? shape.options : std::vector<std::string>());
     GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
-    s.dataset.reset(driver.Create(s.draft.empty() ? s.save.path().c_str() : s.draft.c_str(), shape.columns, shape.rows, shape.bands, gdalTypeOf(s.type),
-                                  const_cast<char**>(options.List())));
+    s.dataset.reset(driver.Create(s.draft.empty() ? s.save.path().c_str() : s.draft.c_str(), shape.columns, shape.rows,
+                                  shape.bands, gdalTypeOf(s.type), const_cast<char**>(options.List())));
     if (!s.dataset) errors.raise("can't be written");
     if (shape.transform) s.dataset->SetGeoTransform(const_cast<double*>(shape.transform->data()));
     if (shape.reference.isKnown()) {
@@ -129,7 +137,8 @@ rstPixelType RasterWriter::type() const { return state_->type; }
 void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> planes) {
     State& s = *state_;
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
-    if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount())) fail(E_INVALIDARG, "Each band needs its plane.");
+    if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
+        fail(E_INVALIDARG, "Each band needs its plane.");
     for (const Plane& plane : planes) s.hasHoles = s.hasHoles || !plane.valid.allValid();
     const GdalErrors errors(s.save.target());
     writePlanes(*s.dataset, 1, column, row, planes, errors);
@@ -144,7 +153,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         draft->use([&](GDALDataset& dataset) {
             const CPLStringList options = creationOptions(s.format, s.type, s.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
-            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE, const_cast<char**>(options.List()), nullptr, nullptr));
+            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
+                                                 const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
         });
@@ -158,7 +168,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
 namespace {
 
 // Block by block through our own planes, which keep what each band says of its pixels.
-std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path, const RasterFormat& format, const CopyOptions& options) {
+std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const auto bands = static_cast<int32_t>(info->bands.size());
     bool hasHoles = false;
@@ -166,8 +177,16 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     const rstPixelType type = options.type.value_or(info->type());
     const bool canHaveColors = type <= PT_U16 && type != PT_S8;
     RasterWriter writer(path, format,
-                        {.columns = info->columns, .rows = info->rows, .bands = bands, .type = type, .transform = info->transform,
-                         .reference = info->reference, .noData = info->bands[0].noData, .hasHoles = hasHoles, .colors = canHaveColors ? source.colors(1) : Colors(), .options = options.options},
+                        {.columns = info->columns,
+                         .rows = info->rows,
+                         .bands = bands,
+                         .type = type,
+                         .transform = info->transform,
+                         .reference = info->reference,
+                         .noData = info->bands[0].noData,
+                         .hasHoles = hasHoles,
+                         .colors = canHaveColors ? source.colors(1) : Colors(),
+                         .options = options.options},
                         options.replace);
     double done = 0;
     forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
@@ -175,24 +194,31 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         std::vector<Plane> planes;
         for (int32_t band = 1; band <= bands; ++band) {
             planes.push_back(owned.emplace_back(width, height, writer.type()).plane());
-            source.read(band, {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width), static_cast<double>(height)}, planes.back());
+            source.read(band,
+                        {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
+                         static_cast<double>(height)},
+                        planes.back());
         }
         writer.write(x, y, planes);
         done += static_cast<double>(width) * height;
-        if (options.progress && !options.progress(done / (static_cast<double>(info->columns) * info->rows))) fail(E_CANCELLED, "Cancelled.");
+        if (options.progress && !options.progress(done / (static_cast<double>(info->columns) * info->rows)))
+            fail(E_CANCELLED, "Cancelled.");
     });
     const std::shared_ptr<RasterSource> saved = writer.finish();
     for (int32_t band = 1; band <= bands && holdsAll(type, info->type()); ++band)
-        if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics) saved->setStatistics(band, *statistics);
+        if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
+            saved->setStatistics(band, *statistics);
     return saved;
 }
 
 }  // namespace
 
-std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path, const RasterFormat& format, const CopyOptions& options) {
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const rstPixelType type = storedType(format, options.type.value_or(info->type()));
-    // GDAL's own copying knows nothing of a mask for each band, and takes statistics and colours along that no longer fit.
+    // GDAL's own copying knows nothing of a mask for each band, and takes statistics and colours along that
+    // no longer fit.
     const bool changes = !holdsAll(type, info->type()) || (type != info->type() && info->bands[0].hasColors);
     if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
@@ -213,12 +239,16 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
             arguments.AddString("-co");
             arguments.AddString(creation[i]);
         }
-        const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
+        const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
+            GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
         bool cancelled = false;
-        const Progress progress = [&](double done) { return !(cancelled = options.progress && !options.progress(done)); };
+        const Progress progress = [&](double done) {
+            return !(cancelled = options.progress && !options.progress(done));
+        };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
         int wrongUse = FALSE;
-        DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
+        DatasetHandle copy(GDALDataset::FromHandle(
+            GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
         if (cancelled) fail(E_CANCELLED, "Cancelled.");
         if (!copy) errors.raise("can't be written");
         closeChecked(std::move(copy), errors);

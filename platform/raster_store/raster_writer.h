@@ -1,5 +1,5 @@
-// New rasters: written block by block, or copied whole from an open one. Nothing of them is seen before they are finished, and an
-// existing raster of the same name stays until then, also when it is the very source of the new one.
+// New rasters: written block by block, or copied whole from an open one. Nothing of them is seen before they are
+// finished, and an existing raster of the same name stays until then, also when it is the very source of the new one.
 #pragma once
 
 #include "platform/raster_store/formats.h"
@@ -47,6 +47,7 @@ struct CopyOptions {
     Progress progress;
 };
 // Pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold them.
-std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path, const RasterFormat& format, const CopyOptions& options = {});
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options = {});
 
 }  // namespace vexa

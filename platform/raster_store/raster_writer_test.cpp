@@ -25,7 +25,8 @@ OwnedPlane pattern(rstPixelType type, int32_t band, int32_t columns = width, int
     visitPlane(made.plane(), [&](auto view) {
         using T = typename decltype(view)::Value;
         const int wrap = type < PT_U8 ? 1 << bitsPerPixel(type) : 100;
-        for (size_t i = 0; i < view.size() * static_cast<size_t>(view.elements); ++i) view.pixels[i] = static_cast<T>((static_cast<int>(i) * 7 + band) % wrap);
+        for (size_t i = 0; i < view.size() * static_cast<size_t>(view.elements); ++i)
+            view.pixels[i] = static_cast<T>((static_cast<int>(i) * 7 + band) % wrap);
         if constexpr (std::is_signed_v<T>) view.pixels[5] = static_cast<T>(-5);
         if constexpr (std::is_floating_point_v<T>) view.pixels[6] = static_cast<T>(0.25);
     });
@@ -39,7 +40,9 @@ int differences(const Plane& a, const Plane& b) {
     int count = a.type != b.type;
     for (size_t i = 0; i < a.size(); ++i) {
         count += a.valid.isValid(i) != b.valid.isValid(i);
-        if (a.valid.isValid(i)) count += std::memcmp(static_cast<uint8_t*>(a.pixels) + i * bytes, static_cast<uint8_t*>(b.pixels) + i * bytes, bytes) != 0;
+        if (a.valid.isValid(i))
+            count += std::memcmp(static_cast<uint8_t*>(a.pixels) + i * bytes,
+                                 static_cast<uint8_t*>(b.pixels) + i * bytes, bytes) != 0;
     }
     return count;
 }
@@ -51,18 +54,23 @@ OwnedPlane readAll(const RasterSource& source, int32_t band, std::optional<rstPi
     return read;
 }
 
-const RasterShape plain{.columns = width, .rows = height, .type = PT_U8, .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
+const RasterShape plain{.columns = width,
+                        .rows = height,
+                        .type = PT_U8,
+                        .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
                         .reference = SpatialReference::fromCode(32633)};
 
 }  // namespace
 
 class RasterWriterTest : public TestFolder {
 protected:
-    std::shared_ptr<RasterSource> write(const std::string& name, const char* format, const RasterShape& shape, bool replace = false, bool holes = true) {
+    std::shared_ptr<RasterSource> write(const std::string& name, const char* format, const RasterShape& shape,
+                                        bool replace = false, bool holes = true) {
         RasterWriter writer(path(name), formatNamed(format), shape, replace);
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
-        for (int32_t band = 0; band < shape.bands; ++band) planes.push_back(owned.emplace_back(pattern(shape.type, band, shape.columns, shape.rows, holes)).plane());
+        for (int32_t band = 0; band < shape.bands; ++band)
+            planes.push_back(owned.emplace_back(pattern(shape.type, band, shape.columns, shape.rows, holes)).plane());
         writer.write(0, 0, planes);
         return writer.finish();
     }
@@ -71,9 +79,11 @@ protected:
 
 // Whatever a format is given, it keeps every pixel with its validity, or refuses and leaves nothing behind.
 TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
-    const std::map<std::string, int> kept{  // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
-        {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30}, {"BIP", 30}, {"BIL", 20}, {"MRF", 22},
-        {"JP2", 14}, {"PNG", 7}, {"BMP", 4}, {"WEBP", 4}, {"ASC", 9}, {"RST", 12}, {"HDF", 11}, {"NITF", 20}};
+    const std::map<std::string, int> kept{
+        // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
+        {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30},
+        {"BIP", 30},  {"BIL", 20}, {"MRF", 22},           {"JP2", 14}, {"PNG", 7},   {"BMP", 4},
+        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 11}, {"NITF", 20}};
     for (const auto& [name, expected] : kept) {
         const RasterFormat format = formatNamed(name);
         int count = 0;
@@ -89,7 +99,8 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
                 try {
                     const auto source = write(file, name.c_str(), shape, false, holes);
                     for (int32_t band = 1; band <= shape.bands; ++band) {
-                        const OwnedPlane original = pattern(type, band - 1, width, height, holes), read = readAll(*source, band, type);
+                        const OwnedPlane original = pattern(type, band - 1, width, height, holes),
+                                         read = readAll(*source, band, type);
                         if (noData) maskNoData(original.plane(), *shape.noData);
                         EXPECT_EQ(differences(original.plane(), read.plane()), 0);
                     }
@@ -111,7 +122,11 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     shape.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
     const auto source = write("source.tif", "TIFF", shape);
     source->setStatistics(1, {0, 99, 50, 20});
-    for (const auto& [file, format, type] : {std::tuple("a.img", "IMAGINE Image", PT_U8), {"a.png", "PNG", PT_U8}, {"a.crf", "CRF", PT_U8}, {"b.tif", "TIFF", PT_F32}, {"a.jp2", "JP2", PT_U16}}) {
+    for (const auto& [file, format, type] : {std::tuple("a.img", "IMAGINE Image", PT_U8),
+                                             {"a.png", "PNG", PT_U8},
+                                             {"a.crf", "CRF", PT_U8},
+                                             {"b.tif", "TIFF", PT_F32},
+                                             {"a.jp2", "JP2", PT_U16}}) {
         SCOPED_TRACE(file);
         const auto copy = saveRaster(*source, path(file), formatNamed(format), {.type = type});
         EXPECT_EQ(differences(readAll(*source, 1, type).plane(), readAll(*copy, 1).plane()), 0);
@@ -122,7 +137,8 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
     EXPECT_THROW(saveRaster(*source, path("x.vrt"), formatNamed("VRT")), Failure);
-    EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}), Failure);
+    EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}),
+                 Failure);
     EXPECT_FALSE(fileExists(path("y.tif")));
 }
 
@@ -142,7 +158,11 @@ TEST_F(RasterWriterTest, savesOverItsOwnSource) {
 TEST_F(RasterWriterTest, losesNothingInTrouble) {
     RasterShape large = plain;
     large.columns = large.rows = 1500;
-    for (const auto& [file, format] : {std::pair("old.tif", "TIFF"), {"old.img", "IMAGINE Image"}, {"old.crf", "CRF"}, {"old.dat", "ENVI"}, {"old.png", "PNG"}}) {
+    for (const auto& [file, format] : {std::pair("old.tif", "TIFF"),
+                                       {"old.img", "IMAGINE Image"},
+                                       {"old.crf", "CRF"},
+                                       {"old.dat", "ENVI"},
+                                       {"old.png", "PNG"}}) {
         SCOPED_TRACE(file);
         const OwnedPlane original = readAll(*write(file, format, plain), 1);
         const std::set<std::string> before = listing();
@@ -184,7 +204,8 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
         const pid_t child = ::fork();
         if (!child) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
         if (!child)
-            for (RasterShape shape = plain;; shape.columns = 65 - shape.columns % 64) write("a.tif", "TIFF", shape, true);
+            for (RasterShape shape = plain;; shape.columns = 65 - shape.columns % 64)
+                write("a.tif", "TIFF", shape, true);
         ::usleep(5000 + 3777 * static_cast<unsigned>(turn));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
@@ -204,7 +225,8 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
         for (const char* end : {".tfw", ".RPB", ".IMD"}) std::ofstream(path(stem + end)) << end;
     };
     const auto filesOf = [](const std::string& stem) {
-        return std::set<std::string>{stem + ".tif", stem + ".tif.aux.xml", stem + ".tif.xml", stem + ".tif.vat.dbf", stem + ".tfw", stem + ".RPB", stem + ".IMD"};
+        return std::set<std::string>{stem + ".tif", stem + ".tif.aux.xml", stem + ".tif.xml", stem + ".tif.vat.dbf",
+                                     stem + ".tfw", stem + ".RPB",         stem + ".IMD"};
     };
     make("a.tif");
     ASSERT_EQ(listing(), filesOf("a"));

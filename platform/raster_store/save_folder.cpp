@@ -20,7 +20,8 @@ namespace fs = std::filesystem;
 
 SaveFolder::SaveFolder(std::string target) : target_(std::move(target)) {
     const PathParts parts = splitPath(target_);
-    if (parts.name.empty() || parts.name == "." || parts.name == "..") fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
+    if (parts.name.empty() || parts.name == "." || parts.name == "..")
+        fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
     folder_ = joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + ".saving");
     path_ = joinPath(folder_, parts.name);
 
@@ -38,7 +39,8 @@ SaveFolder::SaveFolder(std::string target) : target_(std::move(target)) {
         ::close(lock_);
     }
     std::error_code ignored;
-    for (const fs::directory_entry& left : fs::directory_iterator(folder_, ignored)) fs::remove_all(left.path(), ignored);
+    for (const fs::directory_entry& left : fs::directory_iterator(folder_, ignored))
+        fs::remove_all(left.path(), ignored);
 }
 
 SaveFolder::~SaveFolder() {
@@ -58,7 +60,9 @@ void SaveFolder::publish(bool replace) {
         if (entry.path() != path_) companions.push_back(entry.path().filename().string());
     const std::string folder = splitPath(target_).folder;
     const auto moveCompanions = [&] {
-        for (const std::string& name : companions) renameFile(joinPath(folder_, name), joinPath(folder, name));
+        for (const std::string& name : companions)
+            if (::rename(joinPath(folder_, name).c_str(), joinPath(folder, name).c_str()) != 0)
+                failWithErrno(joinPath(folder, name), "can't be written");
     };
 
     if (!exists) {  // a raster appears whole
@@ -69,7 +73,8 @@ void SaveFolder::publish(bool replace) {
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
-    else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0) failWithErrno(target_, "can't be replaced");
+    else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
+        failWithErrno(target_, "can't be replaced");
     for (const std::string& file : old) {  // companions that told of the old pixels
         bool renewed = file == target_;
         for (const std::string& name : companions) renewed = renewed || joinPath(folder, name) == file;

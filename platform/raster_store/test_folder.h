@@ -20,10 +20,13 @@ protected:
     std::string path(const std::string& name) const { return folder_ + "/" + name; }
     std::set<std::string> listing() const {
         std::set<std::string> names;
-        for (const auto& entry : std::filesystem::directory_iterator(folder_)) names.insert(entry.path().filename().string());
+        for (const auto& entry : std::filesystem::directory_iterator(folder_))
+            names.insert(entry.path().filename().string());
         return names;
     }
 
 private:
-    const std::string folder_ = testing::TempDir() + "vexa_" + testing::UnitTest::GetInstance()->current_test_info()->name() + "_" + std::to_string(::getpid());
+    const std::string folder_ = testing::TempDir() + "vexa_" +
+                                testing::UnitTest::GetInstance()->current_test_info()->name() + "_" +
+                                std::to_string(::getpid());
 };

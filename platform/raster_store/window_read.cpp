@@ -17,7 +17,8 @@ struct Axis {
 
     Axis(double from, double length, int32_t cells, int32_t size) : start(from), step(length / cells) {
         const auto cellAt = [&](double place) {
-            return static_cast<int32_t>(std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
+            return static_cast<int32_t>(
+                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
         };
         first = cellAt(0);
         count = cellAt(size) - first;
@@ -48,9 +49,10 @@ std::pair<int, int> touched(const Axis& axis, int size, int margin = 0) {
     return {from, to - from};
 }
 
-void transfer(GDALRasterBand& band, const Window& from, void* pixels, int32_t width, int32_t height, GDALDataType type, GDALRasterIOExtraArg* how,
-              const GdalErrors& errors) {
-    if (band.RasterIO(GF_Read, from.x, from.y, from.width, from.height, pixels, width, height, type, 0, 0, how) != CE_None)
+void transfer(GDALRasterBand& band, const Window& from, void* pixels, int32_t width, int32_t height, GDALDataType type,
+              GDALRasterIOExtraArg* how, const GdalErrors& errors) {
+    if (band.RasterIO(GF_Read, from.x, from.y, from.width, from.height, pixels, width, height, type, 0, 0, how) !=
+        CE_None)
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
@@ -65,11 +67,13 @@ void setValidity(const Plane& plane, const std::vector<uint8_t>& mask) {
 }
 
 // Pixels as GDAL picks or mixes them, and the validity of the pixel at each cell's centre.
-void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, const Plane& target, GDALRasterIOExtraArg how, const GdalErrors& errors) {
+void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, const Plane& target,
+                GDALRasterIOExtraArg how, const GdalErrors& errors) {
     transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
     target.valid.setAll();
     if (info.validity == BandInfo::Validity::all) return;
-    const bool pixelsTell = info.validity == BandInfo::Validity::byNoData && how.eResampleAlg == GRIORA_NearestNeighbour;
+    const bool pixelsTell = info.validity == BandInfo::Validity::byNoData &&
+                            how.eResampleAlg == GRIORA_NearestNeighbour;
     if (pixelsTell) return maskNoData(target, *info.noData);
     std::vector<uint8_t> mask(target.size());
     how.eResampleAlg = GRIORA_NearestNeighbour;
@@ -77,39 +81,48 @@ void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, 
     setValidity(target, mask);
 }
 
-// The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel is picked anyway.
+// The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
+// is picked anyway.
 GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resampling) {
     GDALRasterBand* best = &band;
     const double most = step * (resampling == Resampling::nearest ? 1.2 : 1.0001);
     for (int i = 0; step > 1 && i < band.GetOverviewCount(); ++i) {
         GDALRasterBand* level = band.GetOverview(i);
-        if (level && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most && level->GetXSize() < best->GetXSize()) best = level;
+        if (level && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most &&
+            level->GetXSize() < best->GetXSize())
+            best = level;
     }
     return *best;
 }
 
-void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const Axis& y, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const Axis& y, const Plane& target,
+               Resampling resampling, const GdalErrors& errors) {
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
     // Much coarser cells take in many pixels each: a few of them at a time.
-    const auto cellsAtOnce = [](const Axis& axis) { return std::max(1, static_cast<int32_t>(4096 / std::max(axis.step, 0.1))); };
-    forEachTile(target.width, target.height, cellsAtOnce(x), cellsAtOnce(y), [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+    const auto cellsAtOnce = [](const Axis& axis) {
+        return std::max(1, static_cast<int32_t>(4096 / std::max(axis.step, 0.1)));
+    };
+    const int margin = static_cast<int>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
+    const bool cubic = resampling == Resampling::cubic;
+    const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
         const Axis partX = x.part(column, columns), partY = y.part(row, rows);
-        const int margin = static_cast<int>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
         const auto [left, width] = touched(partX, band.GetXSize(), margin);
         const auto [top, height] = touched(partY, band.GetYSize(), margin);
         const OwnedPlane pixels(width, height, info.type);
         readByGdal(band, info, {left, top, width, height}, pixels.plane(), how, errors);
         const SampleAxis sampleX{partX.start - left, x.step}, sampleY{partY.start - top, y.step};
-        const bool cubic = resampling == Resampling::cubic;
-        if (columns == target.width && rows == target.height) return samplePlane(pixels.plane(), sampleX, sampleY, target, cubic);
+        if (columns == target.width && rows == target.height)
+            return samplePlane(pixels.plane(), sampleX, sampleY, target, cubic);
         const OwnedPlane part(columns, rows, info.type);
         samplePlane(pixels.plane(), sampleX, sampleY, part.plane(), cubic);
         copyPart(part.plane(), 0, 0, target, column, row, columns, rows);
-    });
+    };
+    forEachTile(target.width, target.height, cellsAtOnce(x), cellsAtOnce(y), readPart);
 }
 
-void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, const Plane& target, Resampling resampling,
+                const GdalErrors& errors) {
     GDALRasterBand& band = levelFor(whole, std::min(x.step, y.step), resampling);
     x.scale(static_cast<double>(band.GetXSize()) / whole.GetXSize());
     y.scale(static_cast<double>(band.GetYSize()) / whole.GetYSize());
@@ -118,14 +131,18 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
     INIT_RASTERIO_EXTRA_ARG(how);
     const bool fine = x.step <= 1 + 1e-9 && y.step <= 1 + 1e-9;
     if (resampling == Resampling::majority && fine) resampling = Resampling::nearest;
-    const bool onCells = std::abs(x.start - std::round(x.start)) < 1e-9 && std::abs(y.start - std::round(y.start)) < 1e-9;
+    const bool onCells = std::abs(x.start - std::round(x.start)) < 1e-9 &&
+                         std::abs(y.start - std::round(y.start)) < 1e-9;
     if (x.isCellForCell() && y.isCellForCell() && (onCells || resampling == Resampling::nearest)) {
         const auto pixelAt = [](double start) { return static_cast<int>(std::floor(start + 0.5 + 1e-9)); };
-        return readByGdal(band, info, {pixelAt(x.start), pixelAt(y.start), target.width, target.height}, target, how, errors);
+        return readByGdal(band, info, {pixelAt(x.start), pixelAt(y.start), target.width, target.height}, target, how,
+                          errors);
     }
 
-    // GDAL mixes only what lies inside of the window that it is asked for, which leaves seams between neighbouring windows.
-    if (resampling == Resampling::bilinear || resampling == Resampling::cubic) return readMixed(band, info, x, y, target, resampling, errors);
+    // GDAL mixes only what lies inside of the window that it is asked for, which leaves seams
+    // between neighbouring windows.
+    if (resampling == Resampling::bilinear || resampling == Resampling::cubic)
+        return readMixed(band, info, x, y, target, resampling, errors);
 
     const auto [left, width] = touched(x, band.GetXSize());
     const auto [top, height] = touched(y, band.GetYSize());
@@ -140,10 +157,12 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
 
 }  // namespace
 
-void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target, Resampling resampling, const GdalErrors& errors) {
+void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
+                Resampling resampling, const GdalErrors& errors) {
     if (!(area.columns > 0) || !(area.rows > 0)) fail(E_INVALIDARG, "The area to read is empty.");
     if (target.width < 1 || target.height < 1) return;
-    const Axis x(area.column, area.columns, target.width, band.GetXSize()), y(area.row, area.rows, target.height, band.GetYSize());
+    const Axis x(area.column, area.columns, target.width, band.GetXSize()),
+        y(area.row, area.rows, target.height, band.GetYSize());
     const bool inside = x.count == target.width && y.count == target.height;
     if (inside && target.type == info.type) return readInside(band, info, x, y, target, resampling, errors);
 
@@ -161,9 +180,11 @@ void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area
     copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
 }
 
-void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes, const GdalErrors& errors) {
+void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+                 const GdalErrors& errors) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
-        if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0, nullptr) != CE_None)
+        if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
+                        nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     std::vector<uint8_t> mask;

@@ -9,10 +9,12 @@
 
 namespace vexa {
 
-void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target, Resampling resampling, const GdalErrors& errors);
+void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
+                Resampling resampling, const GdalErrors& errors);
 
-// Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of them. Where
-// the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
-void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes, const GdalErrors& errors);
+// Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of
+// them. Where the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
+void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+                 const GdalErrors& errors);
 
 }  // namespace vexa

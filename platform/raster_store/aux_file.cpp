@@ -1,0 +1,81 @@
+#include "platform/raster_store/aux_file.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+
+#include <pugixml.hpp>
+
+#include <algorithm>
+#include <array>
+#include <sstream>
+#include <string_view>
+
+namespace vexa {
+namespace {
+
+constexpr std::array<std::string_view, 8> gdalElements{"SRS",      "GeoTransform",  "GCPList",    "Metadata",
+                                                       "MaskBand", "PAMRasterBand", "Subdataset", "Overview"};
+
+// False when there is no such file.
+bool load(const std::string& path, pugi::xml_document& document) {
+    std::string text;
+    if (!readFileIfThere(path + ".aux.xml", text)) return false;
+    if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
+        fail(E_FAIL, path + ".aux.xml is damaged.");
+    return true;
+}
+
+std::string textOf(const pugi::xml_node& node) {
+    std::ostringstream text;
+    node.print(text, "  ");
+    return text.str();
+}
+
+pugi::xml_node parse(const std::string& element, pugi::xml_document& document) {
+    if (!document.load_string(element.c_str())) fail(E_INVALIDARG, "This is no XML element.");
+    return document.document_element();
+}
+
+}  // namespace
+
+std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
+    pugi::xml_document document;
+    if (!load(path, document)) return std::nullopt;
+    const pugi::xml_node found = document.document_element().child(name.c_str());
+    return found ? std::optional(textOf(found)) : std::nullopt;
+}
+
+void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
+    pugi::xml_document document, added;
+    if (element && name != parse(*element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
+    if (!load(path, document)) {
+        if (!element) return;
+        document.append_child("PAMDataset");
+    }
+    pugi::xml_node root = document.document_element();
+    while (root.remove_child(name.c_str())) {}
+    if (element) root.append_copy(added.document_element());
+    if (root.first_child()) replaceFile(path + ".aux.xml", textOf(document));
+    else removeFile(path + ".aux.xml");
+}
+
+std::vector<std::string> foreignAuxElements(const std::string& path) {
+    std::vector<std::string> elements;
+    pugi::xml_document document;
+    if (load(path, document))
+        for (const pugi::xml_node& child : document.document_element().children())
+            if (child.type() == pugi::node_element &&
+                std::ranges::find(gdalElements, child.name()) == gdalElements.end())
+                elements.push_back(textOf(child));
+    return elements;
+}
+
+void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
+    for (const std::string& element : elements) {
+        pugi::xml_document document;
+        const std::string name = parse(element, document).name();
+        if (!auxElement(path, name)) setAuxElement(path, name, element);
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,21 @@
+// The .aux.xml file beside a raster, which several share: GDAL keeps there what the raster's own format has no place
+// for, and each of our own kinds of data has an element of its own below the root. GDAL drops what it doesn't know when
+// it writes the file anew, so those who let it write put the other elements back.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+// The element with its tags. A change replaces the file whole or not at all, and leaves the other elements as they are.
+std::optional<std::string> auxElement(const std::string& path, const std::string& name);
+void setAuxElement(const std::string& path, const std::string& name,
+                   const std::optional<std::string>& element);  // none: removes
+
+std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
+void restoreAuxElements(const std::string& path,
+                        const std::vector<std::string>& elements);  // those that are missing now
+
+}  // namespace vexa

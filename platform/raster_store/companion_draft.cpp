@@ -1,0 +1,35 @@
+#include "platform/raster_store/companion_draft.h"
+
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/handle_pool.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace fs = std::filesystem;
+
+CompanionDraft::CompanionDraft(const std::string& raster, const std::string& ending, bool keep)
+    : raster_(raster), save_(raster + ending) {
+    const std::string folder = splitPath(save_.path()).folder;
+    linked_ = joinPath(folder, splitPath(raster).name);
+    for (const std::string& file : filesOfRaster(raster)) {
+        const std::string there = joinPath(folder, splitPath(file).name);
+        if (file != save_.target()) fs::create_symlink(fs::absolute(file), there);
+        else if (keep) fs::copy_file(file, there);
+    }
+}
+
+void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
+    const GdalErrors errors(raster_);
+    DatasetHandle dataset = openRasterFile(linked_, false);
+    work(*dataset);
+    closeChecked(std::move(dataset), errors);
+}
+
+void CompanionDraft::publish() {
+    if (fileExists(save_.path())) renameFile(save_.path(), save_.target());
+}
+
+}  // namespace vexa
