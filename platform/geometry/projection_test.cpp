@@ -80,6 +80,9 @@ TEST(Projection, NeverPassesOverADatumInSilence) {
     // Nothing but a guess leads out of this system: an ellipsoid without a datum.
     EXPECT_THROW(Projection(SpatialReference::fromCode(4001), SpatialReference::fromCode(4326)), Failure);
     EXPECT_THROW(Projection(SpatialReference(), SpatialReference::fromCode(4326)), Failure);
+    // The grid of this geoid isn't installed.
+    EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)), Failure);
+    EXPECT_THROW(Projection(SpatialReference::fromCode(32633, 3855), SpatialReference::fromCode(4326, egm96)), Failure);
     EXPECT_TRUE(Projection(SpatialReference(), SpatialReference()).isIdentity());
 }
 

@@ -76,26 +76,44 @@ std::pair<double, double> heightsOf(const Shape& shape) {
     return {range.xMin, range.xMax};
 }
 
-std::vector<char> holesOf(const Shape& polygon) {
-    const size_t count = polygon.partCount();
-    std::vector<char> holes(count, 0);
-    if (count < 2) return holes;
-    std::vector<Box2> boxes(count);
-    for (size_t i = 0; i < count; ++i)
+namespace {
+
+bool holds(const Box2& outer, const Box2& inner) {
+    return inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax;
+}
+
+std::vector<Box2> boxesOf(const Shape& polygon) {
+    std::vector<Box2> boxes(polygon.partCount());
+    for (size_t i = 0; i < boxes.size(); ++i)
         for (const Coord p : polygon.part(i)) boxes[i].add(p);
-    for (size_t i = 0; i < count; ++i)
-        for (size_t k = 0; k < count; ++k) {
-            const Box2 &inner = boxes[i], &outer = boxes[k];
-            if (i == k || !(inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax)) continue;
-            // A point of the ring that isn't on the other's outline tells; touching rings share some.
-            const auto own = polygon.part(i), around = polygon.part(k);
-            const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
-                for (size_t e = 1; e < around.size(); ++e)
-                    if (distanceToSegment(p, around[e - 1], around[e]) == 0) return false;
-                return true;
-            });
-            if (free != own.end() && ringContains(around, *free)) holes[i] ^= 1;
-        }
+    return boxes;
+}
+
+bool isHole(const Shape& polygon, size_t ring, std::span<const Box2> boxes) {
+    bool hole = false;
+    const auto own = polygon.part(ring);
+    for (size_t k = 0; k < boxes.size(); ++k) {
+        if (k == ring || !holds(boxes[k], boxes[ring])) continue;
+        // A point of the ring that isn't on the other's outline tells; touching rings share some.
+        const auto around = polygon.part(k);
+        const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
+            for (size_t e = 1; e < around.size(); ++e)
+                if (distanceToSegment(p, around[e - 1], around[e]) == 0) return false;
+            return true;
+        });
+        if (free != own.end() && ringContains(around, *free)) hole = !hole;
+    }
+    return hole;
+}
+
+}  // namespace
+
+bool isHole(const Shape& polygon, size_t ring) { return isHole(polygon, ring, boxesOf(polygon)); }
+
+std::vector<char> holesOf(const Shape& polygon) {
+    const std::vector<Box2> boxes = boxesOf(polygon);
+    std::vector<char> holes(boxes.size(), 0);
+    for (size_t i = 0; boxes.size() > 1 && i < boxes.size(); ++i) holes[i] = isHole(polygon, i, boxes);
     return holes;
 }
 

@@ -62,7 +62,8 @@ Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);
 std::pair<double, double> heightsOf(const Shape& shape);  // the lowest and the highest; not-a-number when there are none
-std::vector<char> holesOf(const Shape& polygon);          // of each ring whether it is a hole: inside an odd number of others
+bool isHole(const Shape& polygon, size_t ring);           // inside an odd number of other rings
+std::vector<char> holesOf(const Shape& polygon);          // the same for all rings at once
 double areaOf(const Shape& shape);     // holes taken away; 0 for what has no area
 double lengthOf(const Shape& shape);   // of lines, or of the outline
 Coord centroidOf(const Shape& shape);  // of the area, else of the lines, else of the points

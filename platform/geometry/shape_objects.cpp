@@ -303,7 +303,7 @@ Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* refe
     if (shape.hasZ()) part.z.assign(shape.z.begin() + shape.parts[index], shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
     if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
     const Ref<IGeometry> ring = filled<Ring>(part, reference);
-    implementation<Ring>(ring.get())->state.hole = holesOf(shape)[index];
+    implementation<Ring>(ring.get())->state.hole = isHole(shape, index);
     return ring;
 }
 

@@ -32,7 +32,7 @@ void PolygonRasterizer::add(const Shape& polygon) {
             const double from = std::max(std::ceil(start), static_cast<double>(firstRow)), to = std::min(std::ceil(end), static_cast<double>(endRow));
             if (from >= to) continue;
             const double slope = (lower.x - upper.x) / (end - start);
-            edges_.push_back({upper.x + (from - start) * slope, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
+            edges_.push_back({upper.x, start, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
         }
     }
     sorted_ = false;
@@ -45,7 +45,6 @@ bool PolygonRasterizer::nextRow() {
         sorted_ = true;
     }
     ++row_;
-    for (Edge& edge : active_) edge.x += edge.step;
     std::erase_if(active_, [&](const Edge& edge) { return edge.to <= row_; });
     if (active_.empty()) {
         if (nextEdge_ == edges_.size()) return false;
@@ -53,7 +52,7 @@ bool PolygonRasterizer::nextRow() {
     }
     for (; nextEdge_ < edges_.size() && edges_[nextEdge_].from == row_; ++nextEdge_) active_.push_back(edges_[nextEdge_]);
     crossings_.clear();
-    for (const Edge& edge : active_) crossings_.push_back(edge.x);
+    for (const Edge& edge : active_) crossings_.push_back(edge.at(row_));
     std::sort(crossings_.begin(), crossings_.end());
     nextCrossing_ = 0;
     return true;

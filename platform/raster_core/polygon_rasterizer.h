@@ -30,9 +30,10 @@ public:
 
 private:
     struct Edge {
-        double x;      // on the middle line of the current row
-        double step;   // to the next row
+        double x, start, slope;  // where it begins, in rows, and how far it goes aside on each
         int32_t from, to;
+        // Worked out anew for every row: the same cells come out whatever part of the grid is asked for.
+        double at(int32_t row) const { return x + (row - start) * slope; }
     };
     bool nextRow();
 

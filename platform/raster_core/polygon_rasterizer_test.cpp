@@ -40,6 +40,14 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
         EXPECT_EQ(cellsOf(cells), expected);
         cells.restart();
         EXPECT_EQ(cellsOf(cells), expected);
+        // Block by block the same.
+        std::multiset<std::pair<int, int>> blocks;
+        for (int row = -3; row < 27; row += 10) {
+            PolygonRasterizer block({100, 200, 1.5, 2, -2, row, 40, 10});
+            block.add(polygon);
+            blocks.merge(cellsOf(block));
+        }
+        EXPECT_EQ(blocks, expected);
     }
 }
 
