@@ -115,6 +115,16 @@ TEST(GeometryObjects, ComeApartIntoRings) {
     }
     EXPECT_EQ(shapeOf(whole.get()), shapeOf(polygon.get()));
     EXPECT_EQ(parts->get_Geometry(2, Ref<IGeometry>().out()), E_INVALIDARG);
+
+    // A ring that is filled point by point needn't be closed by the caller.
+    const auto open = create<IPointCollection>(classes::Polygon);
+    ASSERT_EQ(open->SetPoints(4, outer), S_OK);
+    VARIANT_BOOL contains = 0;
+    EXPECT_EQ(open.query<IRelationalOperator>()->Contains(newPoint({9, 1}).get(), &contains), S_OK);
+    EXPECT_TRUE(contains);
+    double length = 0;
+    open.query<ICurve>()->get_Length(&length);
+    EXPECT_EQ(length, 40);
 }
 
 TEST(GeometryObjects, KnowWhichHeightsAreMissing) {

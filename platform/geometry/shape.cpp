@@ -38,6 +38,22 @@ void Shape::addPart(std::span<const Coord> coords) {
     if (kind == ShapeKind::polygon && !(coords.front() == coords.back())) points.push_back(coords.front());
 }
 
+Shape closed(Shape polygon) {
+    for (size_t i = polygon.partCount(); i-- > 0;) {
+        const auto ring = polygon.part(i);
+        if (ring.empty() || ring.front() == ring.back()) continue;
+        const auto first = polygon.parts[i], end = first + static_cast<int32_t>(ring.size());
+        const Coord begin = ring.front();
+        polygon.points.insert(polygon.points.begin() + end, begin);
+        if (polygon.hasZ()) {
+            const double z = polygon.z[static_cast<size_t>(first)];
+            polygon.z.insert(polygon.z.begin() + end, z);
+        }
+        for (size_t k = i + 1; k < polygon.partCount(); ++k) ++polygon.parts[k];
+    }
+    return polygon;
+}
+
 Shape pointShape(Coord p) { return {.kind = ShapeKind::point, .points = {p}}; }
 
 Shape polygonOf(const Box2& box) {

@@ -58,6 +58,7 @@ struct Shape {
 };
 
 Shape pointShape(Coord p);
+Shape closed(Shape polygon);  // every ring ends where it begins
 Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);

@@ -27,6 +27,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
             a("HasZ", zAware);
             a("SpatialReference", reference);
             if constexpr (std::remove_cvref_t<decltype(a)>::reading) {
+                if (xy.size() % 2 != 0) fail(E_FAIL, "The stored shape is damaged.");
                 shape.points.resize(xy.size() / 2);
                 for (size_t i = 0; i < shape.points.size(); ++i) shape.points[i] = {xy[2 * i], xy[2 * i + 1]};
             }
@@ -41,7 +42,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
             if ((shape.hasZ() && shape.z.size() != shape.points.size()) || needsParts != !shape.parts.empty() || (needsParts && shape.parts[0] != 0))
                 fail(E_FAIL, "The stored shape is damaged.");
         }
-        Shape toShape() const { return shape; }
+        Shape toShape() const { return kind == ShapeKind::polygon ? closed(shape) : shape; }
         void fromShape(Shape fresh) {
             if (fresh.kind != kind && !fresh.isEmpty()) fail(E_FAIL, "The result is of another kind than the shape.");
             shape = std::move(fresh);
@@ -185,10 +186,10 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
             held() = rectangle;
         });
     }
-    HRESULT get_Length(double* length) override { return give(length, lengthOf(held())); }
+    HRESULT get_Length(double* length) override { return give(length, lengthOf(kind == ShapeKind::polygon ? closed(held()) : held())); }
     HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
         bool all = held().partCount() > 0;
-        for (size_t i = 0; i < held().partCount(); ++i) all = all && held().part(i).front() == held().part(i).back();
+        for (size_t i = 0; kind == ShapeKind::line && i < held().partCount(); ++i) all = all && held().part(i).front() == held().part(i).back();
         return give(closed, all);
     }
     HRESULT Densify(double greatestLength) override {
