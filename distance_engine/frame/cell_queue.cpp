@@ -10,11 +10,11 @@ void CellQueue::orderHeap() {
         sink(i, heap_[i]);
 }
 
-void CellQueue::openNextBin() {
-    while (bins_[nextBin_].empty())
-        ++nextBin_;
-    heap_.swap(bins_[nextBin_++]);
-    binned_ -= heap_.size();
+void CellQueue::openNextBin(Row& row) {
+    while (row.bins[row.next].empty())
+        ++row.next;
+    heap_.swap(row.bins[row.next++]);
+    row.entries -= heap_.size();
 
     std::size_t kept = 0;
     for (const Entry& entry : heap_) {
@@ -22,35 +22,43 @@ void CellQueue::openNextBin() {
         kept += cells_[entry.cell].value == valueOf(entry.rank);
     }
     heap_.resize(kept);
+    largeHeap_ = usualHeap;
+    if (kept > largeHeap_)
+        return spread();
     orderHeap();
 
     // The cells of a bin lie all over the raster. Asked for one bin ahead, they and their neighbours are there in time.
-    if (nextBin_ < binCount)
-        for (const Entry& entry : bins_[nextBin_])
+    if (row.next < binCount)
+        for (const Entry& entry : row.bins[row.next])
             for (const CellIndex middle : {entry.cell - stride_, entry.cell, entry.cell + stride_}) {
                 __builtin_prefetch(cells_ + middle - 1);
                 __builtin_prefetch(cells_ + middle + 1);
             }
 }
 
+/// Spreads the heap over a new row of bins; the first row takes the pile too.
 void CellQueue::spread() {
     std::vector<Entry> entries;
     entries.swap(heap_);
-    entries.insert(entries.end(), pile_.begin(), pile_.end());
-    pile_.clear();
-    chooseBins(entries);
+    if (depth_ == 0) {
+        entries.insert(entries.end(), pile_.begin(), pile_.end());
+        pile_.clear();
+    }
+    if (depth_ < mostRows) {
+        rows_.resize(std::max<std::size_t>(rows_.size(), depth_ + 1));
+        if (chooseBins(entries, rows_[depth_]))
+            ++depth_;
+    }
     for (const Entry& entry : entries)
         placeOf(valueOf(entry.rank)).push_back(entry);
     orderHeap();
-    largeHeap_ = std::max<std::size_t>(1024, 2 * heap_.size());
+    largeHeap_ = std::max(usualHeap, 2 * heap_.size());
 }
 
-/// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample: values may bunch anywhere.
-void CellQueue::chooseBins(const std::vector<Entry>& entries) {
-    nextBin_ = 1;
-    binsPerValue_ = 0;
-    if (entries.size() <= binCount)
-        return;
+/// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample. False when bins are of no use.
+bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
+    if (entries.size() < usualHeap)
+        return false;
     constexpr std::size_t sampled = 256;
     std::array<std::uint64_t, sampled> sample;
     for (std::size_t i = 0; i < sampled; ++i)
@@ -60,14 +68,16 @@ void CellQueue::chooseBins(const std::vector<Entry>& entries) {
     // The cheapest eighth of the entries, or more when all of those are equal.
     const auto upTo = std::upper_bound(sample.begin() + sampled / 8, sample.end() - 1, least->rank);
 
-    binsFrom_ = valueOf(least->rank);
     const auto count = static_cast<double>(entries.size());
-    const double density = static_cast<double>(upTo - sample.begin()) / sampled * count / (valueOf(*upTo) - binsFrom_);
+    const double span = valueOf(*upTo) - valueOf(least->rank);
+    const double density = static_cast<double>(upTo - sample.begin()) / sampled * count / span;
     const double perBin = std::max(32.0, count / (binCount / 2));
-    if (std::isfinite(density)) {  // not when all are equal
-        binsPerValue_ = density / perBin;
-        nextBin_ = 0;
-    }
+    if (!std::isfinite(density))  // all are equal
+        return false;
+    row.from = valueOf(least->rank);
+    row.perValue = density / perBin;
+    row.next = 0;
+    return true;
 }
 
 }  // namespace vexa::fmm

@@ -8,6 +8,9 @@
 // The front of a large raster has hundreds of thousands of cells, too many for a heap to be quick. So only the cheapest
 // few wait in a heap. The others lie unsorted in a row of bins by value, and what is dearer than the last bin lies on a
 // pile. When the heap is empty the next bin becomes the heap; when the bins are empty the pile is spread over them.
+//
+// Values may bunch: before a wall wait thousands of dear cells and a few cheap ones, which all fall into one bin. A heap
+// that grows large is therefore spread over a finer row of bins, which lies within the bin that it came from.
 
 #include "distance_engine/frame/cells.h"
 
@@ -33,7 +36,7 @@ public:
         place.push_back(entry);
         if (&place == &heap_) {
             rise(heap_.size() - 1, entry);
-            if (heap_.size() > largeHeap_ && binned_ == 0)
+            if (heap_.size() > largeHeap_)
                 spread();
         }
         refill();
@@ -101,38 +104,60 @@ private:
 
     // --- the bins ----------------------------------------------------------------------------------------------------
 
-    static constexpr int binCount = 1024;
+    static constexpr int binCount = 1024, mostRows = 4;
+    static constexpr std::size_t usualHeap = 512;
 
-    /// Rounded or not, the number of a bin never falls when the value rises: what lies in a later bin is never cheaper.
+    struct Row {
+        std::array<std::vector<Entry>, binCount> bins;
+        std::size_t entries = 0;  // in all bins
+        int next = 0;  // bins before it have been opened
+        double from = 0, perValue = 0;
+        /// The bin of a value. Rounded or not, it never falls when the value rises: a later bin holds nothing cheaper.
+        double binOf(double value) const { return (value - from) * perValue; }
+    };
+
     std::vector<Entry>& placeOf(double value) {
-        const double bin = (value - binsFrom_) * binsPerValue_;
-        if (!(bin >= nextBin_))
-            return heap_;
-        if (!(bin < binCount))
-            return pile_;
-        ++binned_;
-        return bins_[static_cast<int>(bin)];
+        for (int r = 0; r < depth_; ++r) {
+            Row& row = rows_[r];
+            const double bin = row.binOf(value);
+            if (!(bin >= row.next))
+                continue;  // in a bin that has been opened: look closer
+            if (bin < binCount) {
+                ++row.entries;
+                return row.bins[static_cast<int>(bin)];
+            }
+            if (r == 0)
+                return pile_;
+            if (row.next == binCount)
+                return heap_;
+            ++row.entries;
+            return row.bins.back();
+        }
+        return heap_;
     }
 
-    /// The heap is empty only when nothing waits at all.
     void refill() {
-        while (heap_.empty() && binned_ + pile_.size() > 0)
-            binned_ > 0 ? openNextBin() : spread();
+        while (heap_.empty() && (depth_ > 0 || !pile_.empty())) {
+            if (depth_ == 0)
+                spread();
+            else if (rows_[depth_ - 1].entries == 0)
+                --depth_;
+            else
+                openNextBin(rows_[depth_ - 1]);
+        }
     }
 
-    void openNextBin();
+    void openNextBin(Row& row);
     void spread();
-    void chooseBins(const std::vector<Entry>& entries);
+    bool chooseBins(const std::vector<Entry>& entries, Row& row) const;
     void orderHeap();
 
     const Cell* cells_;
     CellIndex stride_;
     std::vector<Entry> heap_, pile_;
-    std::array<std::vector<Entry>, binCount> bins_;
-    std::size_t binned_ = 0;  // entries in all bins
-    int nextBin_ = 1;  // those before it have become the heap
-    double binsFrom_ = 0, binsPerValue_ = 0;  // at first all values fall into the heap
-    std::size_t largeHeap_ = 1024;  // worth spreading over the bins
+    std::vector<Row> rows_;  // each lies within a bin of the one before
+    int depth_ = 0;  // rows in use
+    std::size_t largeHeap_ = usualHeap;  // worth spreading
 };
 
 }  // namespace vexa::fmm
