@@ -35,6 +35,25 @@ bool isShared(const std::string& path, const std::string& companion) {
     return false;
 }
 
+// What the format says; nothing of a file that is damaged or no raster.
+std::vector<std::string> filesTold(const std::string& path) {
+    std::vector<std::string> files;
+    try {
+        const DatasetHandle dataset = openRasterFile(path, false);
+        const GdalErrors errors(path);
+        const CPLStringList list(dataset->GetFileList());
+        for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
+    } catch (const Failure&) {
+    }
+    return files;
+}
+
+void checkLeaves(const std::string& from, const std::string& to) {
+    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    if (splitPath(from).folder != splitPath(to).folder && showsOtherFiles(from))
+        fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
+}
+
 }  // namespace
 
 std::string worldFileOf(const std::string& path) {
@@ -66,17 +85,12 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
     return files;
 }
 
-std::vector<std::string> filesOfRaster(const std::string& path) {
-    std::vector<std::string> others;
-    try {
-        const DatasetHandle dataset = openRasterFile(path, false);
-        const GdalErrors errors(path);
-        const CPLStringList list(dataset->GetFileList());
-        for (int i = 0; i < list.size(); ++i) others.emplace_back(list[i]);
-    } catch (const Failure&) {
-        // Damaged, or no raster: then it has only what everybody may have.
-    }
-    return datasetFiles(path, others);
+std::vector<std::string> filesOfRaster(const std::string& path) { return datasetFiles(path, filesTold(path)); }
+
+bool showsOtherFiles(const std::string& path) {
+    const std::vector<std::string> told = filesTold(path), own = datasetFiles(path, told);
+    return std::ranges::any_of(told,
+                               [&](const std::string& file) { return std::ranges::find(own, file) == own.end(); });
 }
 
 std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion) {
@@ -86,7 +100,7 @@ std::string companionOf(const std::string& newPath, const std::string& oldPath, 
 }
 
 void copyRasterFiles(const std::string& from, const std::string& to) {
-    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    checkLeaves(from, to);
     SaveFolder save(to);
     for (const std::string& file : filesOfRaster(from)) {
         const std::string copy = companionOf(save.path(), from, file);
@@ -100,7 +114,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
 }
 
 void moveRasterFiles(const std::string& from, const std::string& to) {
-    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    checkLeaves(from, to);
     if (fileExists(to)) fail(E_FAIL, to + " exists.");
     const std::vector<std::string> files = filesOfRaster(from);
     std::vector<std::string> made;

@@ -12,6 +12,8 @@ namespace vexa {
 // names or in other folders belong to somebody else and are left out.
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others = {});
 std::vector<std::string> filesOfRaster(const std::string& path);  // opens it to ask
+// Whether it shows pixels of files that aren't its own, as a virtual raster does: it can't be read from another folder.
+bool showsOtherFiles(const std::string& path);
 
 // Where a companion belongs when the raster is called `newPath`: a.tif.aux.xml becomes b.tif.aux.xml,
 // a.tfw becomes b.tfw.

@@ -1,6 +1,7 @@
 // What can be changed of a raster beside its pixels.
 #include "platform/core/file.h"
 #include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -138,16 +139,17 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
         if (levels == 0) removeFile(path() + ".ovr");
         return refresh();
     }
-    CompanionDraft pyramids(path(), ".ovr");
-    pyramids.write([&](GDALDataset& dataset) {
+    const auto build = [&](GDALDataset& dataset) {
         const char* how = resampling == Resampling::nearest    ? "NEAREST"
                           : resampling == Resampling::majority ? "MODE"
                           : resampling == Resampling::cubic    ? "CUBIC"
                                                                : "AVERAGE";
-        expect(
-            dataset.BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr),
-            path());
-    });
+        const auto count = static_cast<int>(factors.size());
+        expect(dataset.BuildOverviews(how, count, factors.data(), 0, nullptr, nullptr, nullptr), path());
+    };
+    if (showsOtherFiles(path())) return change(build, false);
+    CompanionDraft pyramids(path(), ".ovr");
+    pyramids.write(build);
     pyramids.publish();
     refresh();
 }

@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
@@ -96,7 +97,8 @@ void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool in
     flush();
     const std::lock_guard lock(state_->writerMutex);
     const std::vector<std::string> foreign = foreignAuxElements(path());
-    if (!inPlace && fileExists(path())) {
+    inPlace = inPlace || info()->driver == "VRT";  // which has no companion
+    if (!inPlace && fileExists(path()) && !showsOtherFiles(path())) {
         // What doesn't go into the raster's own file goes into its companion.
         CompanionDraft aux(path(), ".aux.xml", true);
         aux.write(work);

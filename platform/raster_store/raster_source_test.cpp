@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -216,6 +217,27 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));
     EXPECT_EQ(again->info()->bands[0].noData, 8);
     EXPECT_EQ(info->bands[0].noData, std::nullopt);  // what was told stays as it was told
+}
+
+// Its pixels lie in another file, which it names by a relative path.
+TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    std::ofstream(path("b.vrt"))
+        << "<VRTDataset rasterXSize=\"90\" rasterYSize=\"70\"><VRTRasterBand dataType=\"Byte\" "
+           "band=\"1\"><SimpleSource>"
+           "<SourceFilename relativeToVRT=\"1\">a.tif</SourceFilename><SourceBand>1</SourceBand>"
+           "</SimpleSource></VRTRasterBand></VRTDataset>";
+    const auto source = RasterSource::open(path("b.vrt"));
+    source->setStatistics(1, {1, 2, 3, 4});
+    source->buildPyramids(Resampling::nearest, 1);
+    EXPECT_EQ(source->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+    ASSERT_EQ(source->info()->bands[0].pyramids.size(), 1u);
+    const OwnedPlane read(45, 35, PT_U8);
+    source->read(1, {0, 0, 90, 70}, read.plane());
+    EXPECT_EQ(valueOf(read.plane(), 10, 10), valueAt(1, 20, 20));
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "b.vrt", "b.vrt.ovr"}));
+    std::filesystem::create_directory(path("elsewhere"));
+    EXPECT_THROW(copyRasterFiles(path("b.vrt"), path("elsewhere/b.vrt")), Failure);
 }
 
 TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
