@@ -32,6 +32,9 @@ Eigen::VectorXd solve(const Eigen::MatrixXd& rows, const Eigen::VectorXd& values
 }
 
 Eigen::Matrix3d matrixOf(const Affine& t) { return Eigen::Matrix3d{{t.a, t.b, t.c}, {t.d, t.e, t.f}, {0, 0, 1}}; }
+Eigen::Matrix3d matrixOf(const Projective& t) {
+    return Eigen::Matrix3d{{t.p[0], t.p[1], t.p[2]}, {t.p[3], t.p[4], t.p[5]}, {t.p[6], t.p[7], 1}};
+}
 Projective fromMatrix(const Eigen::Matrix3d& m) {
     if (std::fabs(m(2, 2)) < 1e-300) fail(E_FAIL, "The transformation can't be written with eight parameters.");
     Projective result;
@@ -64,13 +67,15 @@ Coord Projective::operator()(Coord point) const {
     return {(p[0] * point.x + p[1] * point.y + p[2]) / w, (p[3] * point.x + p[4] * point.y + p[5]) / w};
 }
 Projective Projective::inverse() const {
-    const Eigen::Matrix3d m{{p[0], p[1], p[2]}, {p[3], p[4], p[5]}, {p[6], p[7], 1}};
+    const Eigen::Matrix3d m = matrixOf(*this);
     Eigen::Matrix3d inverted;
     bool possible = false;
     m.computeInverseWithCheck(inverted, possible, 1e-300);
     if (!possible) fail(E_FAIL, "The transformation can't be inverted.");
     return fromMatrix(inverted);
 }
+
+Projective Projective::after(const Projective& first) const { return fromMatrix(matrixOf(*this) * matrixOf(first)); }
 
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to) {
     checkPairs(from, to, 3);

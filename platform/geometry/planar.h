@@ -24,6 +24,7 @@ struct Projective {
     std::array<double, 8> p{1, 0, 0, 0, 1, 0, 0, 0};
     Coord operator()(Coord point) const;  // not-a-number on and behind the horizon
     Projective inverse() const;
+    Projective after(const Projective& first) const;
 };
 
 // Least squares. Raises E_INVALIDARG for too few points (3 and 4) or points that don't settle it (all on a line).

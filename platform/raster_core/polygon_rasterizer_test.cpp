@@ -82,6 +82,7 @@ TEST(Planar, FindsTheTransformationOfItsPoints) {
     EXPECT_NEAR(back.x, 1, 1e-9);
     const Coord again = bent.inverse()(bent({1000, 2000}));
     EXPECT_NEAR(again.y, 2000, 1e-6);
+    EXPECT_NEAR(bent.after(bent)({1000, 2000}).x, bent(bent({1000, 2000})).x, 1e-9);
     EXPECT_NEAR(Affine::turn({0, 0}, 90)({1, 0}).y, 1, 1e-15);
     const std::vector<Coord> line{{0, 0}, {1, 1}, {2, 2}, {3, 3}};
     EXPECT_THROW(fitAffine(line, line), Failure);
