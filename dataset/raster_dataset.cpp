@@ -322,23 +322,6 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
         return all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset);
     });
 }
-HRESULT RasterDataset::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
-                                           IRasterDataset** dataset) {
-    return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
-}
-HRESULT RasterDataset::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    Ref<IRasterDataset> saved;
-    const HRESULT result = SaveAsRasterDataset(name, workspace, format, nullptr, saved.out());
-    return result == S_OK ? give(dataset, saved.query<IDataset>()) : result;
-}
-HRESULT RasterDataset::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
-    return guarded([&] {
-        const auto known = findFormat(bstrToUtf8(format));
-        return give(can, known && known->isWritable());
-    });
-}
 
 // ---- what it is
 
@@ -545,22 +528,6 @@ HRESULT RasterDataset::get_BandIndex(BSTR name, int32_t* index) {
         return S_FALSE;
     });
 }
-HRESULT RasterDataset::get_BandByName(BSTR name, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
-    int32_t index = -1;
-    return get_BandIndex(name, &index) == S_OK ? Item(index, band) : E_FAIL;
-}
-HRESULT RasterDataset::get_Bands(IEnumRasterBand** bands) {
-    if (!bands) return E_POINTER;
-    return guarded([&] {
-        file();
-        const auto all = create<IRasterBands>(classes::RasterBands);
-        check(all->Init(this));
-        return give(bands, all.query<IEnumRasterBand>());
-    });
-}
-HRESULT RasterDataset::AppendBand(IRasterBand* band) { return Add(band, static_cast<int32_t>(bands_.size())); }
 HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
     return guarded([&] {

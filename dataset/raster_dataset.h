@@ -5,6 +5,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
+#include "raster/band_collection.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
 #include "server/connection_points.h"
@@ -18,7 +19,7 @@ std::recursive_mutex& openDatasets();
 
 class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
-                    IRasterBandCollection, ISaveAs2, ISaveAsImpl, IMetadata, IMetadataEdit, IRasterPyramid,
+                    BandCollection, IMetadata, IMetadataEdit, IRasterPyramid,
                     IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
                     IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, ConnectionPointContainer> {
 public:
@@ -85,17 +86,10 @@ public:
     HRESULT Clear() override;
     HRESULT Remove(int32_t index) override;
     HRESULT get_BandIndex(BSTR name, int32_t* index) override;
-    HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
-    HRESULT get_Bands(IEnumRasterBand** bands) override;
     HRESULT Item(int32_t index, IRasterBand** band) override;
-    HRESULT AppendBand(IRasterBand* band) override;
     HRESULT AppendBands(IRasterBandCollection* bands) override;
 
-    // ISaveAs2 (SaveAs also of IRasterBandCollection), ISaveAsImpl, ITemporaryDataset
-    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
-    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
-                                IRasterDataset** dataset) override;
+    // ISaveAsImpl, ITemporaryDataset
     HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                   IPropertySet* properties, IRasterDataset** dataset) override;
     HRESULT get_IsTemporary(VARIANT_BOOL* temporary) override { return give(temporary, !permanent_); }

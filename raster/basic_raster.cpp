@@ -25,12 +25,6 @@ rstPixelType typeOf(IRasterBand* band) {
 
 }  // namespace
 
-Ref<IEnumRasterBand> enumerateBands(IRasterBandCollection* bands) {
-    const auto all = create<IRasterBands>(classes::RasterBands);
-    check(all->Init(bands));
-    return all.query<IEnumRasterBand>();
-}
-
 // ---- pixels
 
 HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
@@ -376,18 +370,6 @@ HRESULT BasicRaster::get_BandIndex(BSTR name, int32_t* index) {
         return S_FALSE;
     });
 }
-HRESULT BasicRaster::get_BandByName(BSTR name, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
-    int32_t index = -1;
-    const HRESULT result = get_BandIndex(name, &index);
-    return result == S_OK ? Item(index, band) : result < 0 ? result : E_FAIL;
-}
-HRESULT BasicRaster::get_Bands(IEnumRasterBand** bands) {
-    if (!bands) return E_POINTER;
-    *bands = nullptr;
-    return evaluated([&] { return give(bands, enumerateBands(this)); });
-}
 HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;
@@ -396,7 +378,6 @@ HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
         return give(band, bands_[static_cast<size_t>(index)]);
     });
 }
-HRESULT BasicRaster::AppendBand(IRasterBand* band) { return Add(band, static_cast<int32_t>(bands_.size())); }
 HRESULT BasicRaster::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
     return evaluated([&] {

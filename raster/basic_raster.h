@@ -15,6 +15,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
+#include "raster/band_collection.h"
 
 namespace vexa {
 
@@ -22,13 +23,11 @@ class RasterSource;
 class RasterStatusHelper;
 struct RasterFormat;
 
-class BasicRaster : public IRaster,
+class BasicRaster : public BandCollection,
+                    public IRaster,
                     public IRaster2,
                     public IRasterImpl,
                     public IGeoDataset2,
-                    public IRasterBandCollection,
-                    public ISaveAs2,
-                    public ISaveAsImpl,
                     public IRasterProps,
                     public IRasterDefaultProps,
                     public IRasterAnalysisProps,
@@ -37,9 +36,9 @@ class BasicRaster : public IRaster,
                     public IRasterEdit,
                     public IRasterResamplingControl {
 public:
-    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, IRasterBandCollection, ISaveAs2,
-                               ISaveAsImpl, IRasterProps, IRasterDefaultProps, IRasterAnalysisProps, IRasterPrivate,
-                               IPixelOperation, IRasterEdit, IRasterResamplingControl>;
+    using Interfaces =
+        Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps, IRasterDefaultProps,
+                IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl>;
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
@@ -101,17 +100,9 @@ public:
     HRESULT Clear() override;
     HRESULT Remove(int32_t index) override;
     HRESULT get_BandIndex(BSTR name, int32_t* index) override;
-    HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
-    HRESULT get_Bands(IEnumRasterBand** bands) override;
     HRESULT Item(int32_t index, IRasterBand** band) override;
-    HRESULT AppendBand(IRasterBand* band) override;
     HRESULT AppendBands(IRasterBandCollection* bands) override;
 
-    // ISaveAs2, ISaveAsImpl; SaveAs also of IRasterBandCollection
-    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
-    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
-                                IRasterDataset** dataset) override;
     HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                   IPropertySet* properties, IRasterDataset** dataset) override;
 
@@ -212,7 +203,5 @@ private:
     Ref<ITable> table_;
     Ref<IRasterColormap> colormap_;
 };
-
-Ref<IEnumRasterBand> enumerateBands(IRasterBandCollection* bands);
 
 }  // namespace vexa

@@ -159,22 +159,4 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     return saved;
 }
 
-HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
-                                         IRasterDataset** dataset) {
-    return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
-}
-HRESULT BasicRaster::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    Ref<IRasterDataset> saved;
-    const HRESULT result = SaveAsRasterDataset(name, workspace, format, nullptr, saved.out());
-    return result == S_OK ? give(dataset, saved.query<IDataset>()) : result;
-}
-HRESULT BasicRaster::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
-    return guarded([&] {
-        const auto known = findFormat(bstrToUtf8(format));
-        return give(can, known && known->isWritable());
-    });
-}
-
 }  // namespace vexa

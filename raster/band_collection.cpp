@@ -1,0 +1,48 @@
+#include "raster/band_collection.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/raster_store/formats.h"
+
+namespace vexa {
+
+HRESULT BandCollection::get_BandByName(BSTR name, IRasterBand** band) {
+    if (!band) return E_POINTER;
+    *band = nullptr;
+    int32_t index = -1;
+    const HRESULT result = get_BandIndex(name, &index);
+    return result == S_OK ? Item(index, band) : result < 0 ? result : E_FAIL;
+}
+
+HRESULT BandCollection::get_Bands(IEnumRasterBand** bands) {
+    if (!bands) return E_POINTER;
+    *bands = nullptr;
+    return guarded([&] {
+        const auto all = create<IRasterBands>(classes::RasterBands);
+        check(all->Init(this));
+        return give(bands, all.query<IEnumRasterBand>());
+    });
+}
+
+HRESULT BandCollection::AppendBand(IRasterBand* band) {
+    int32_t count = 0;
+    const HRESULT result = get_Count(&count);
+    return result < 0 ? result : Add(band, count);
+}
+
+HRESULT BandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    Ref<IRasterDataset> saved;
+    const HRESULT result = SaveAsRasterDataset(name, workspace, format, nullptr, saved.out());
+    return result == S_OK ? give(dataset, saved.query<IDataset>()) : result;
+}
+
+HRESULT BandCollection::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
+    return guarded([&] {
+        const auto known = findFormat(bstrToUtf8(format));
+        return give(can, known && known->isWritable());
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,27 @@
+// What rasters and raster datasets do alike as collections of bands that can be saved; each says itself how its bands are counted,
+// found, added and taken away, and how it is written.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/object.h"
+
+namespace vexa {
+
+class BandCollection : public IRasterBandCollection, public ISaveAs2, public ISaveAsImpl {
+public:
+    using Interfaces = Answers<IRasterBandCollection, ISaveAs2, ISaveAsImpl>;
+
+    HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
+    HRESULT get_Bands(IEnumRasterBand** bands) override;
+    HRESULT AppendBand(IRasterBand* band) override;
+
+    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                IRasterDataset** dataset) override {
+        return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
+    }
+};
+
+}  // namespace vexa
