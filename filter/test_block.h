@@ -1,6 +1,8 @@
 // Blocks for the tests of filters, written as lists of pixels: {5, no(6), 7} has a pixel without data in the middle.
 #pragma once
 
+#include <vexa/pixel_filter.h>
+
 #include "platform/com/activation.h"
 #include "platform/raster_core/block_planes.h"
 

@@ -17,6 +17,15 @@ void convertAll(const Plane& source, const Plane& target) {
     });
 }
 
+template<class Measure>
+void measureComplex(const void* pixels, double* measures, rstPixelType type, size_t count, Measure&& measure) {
+    if (!isComplex(type)) fail(E_INVALID_PIXEL_TYPE, "Only complex pixels have an amplitude and a phase.");
+    visitElement(type, [&](auto element) {
+        const auto* parts = static_cast<const typename decltype(element)::type*>(pixels);
+        for (size_t i = 0; i < count; ++i) measures[i] = measure(static_cast<double>(parts[2 * i]), static_cast<double>(parts[2 * i + 1]));
+    });
+}
+
 }  // namespace
 
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
@@ -48,12 +57,11 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
 }
 
 void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count) {
-    if (!isComplex(type)) fail(E_INVALID_PIXEL_TYPE, "Only complex pixels have an amplitude.");
-    visitElement(type, [&](auto element) {
-        const auto* parts = static_cast<const typename decltype(element)::type*>(pixels);
-        for (size_t i = 0; i < count; ++i)
-            amplitudes[i] = std::hypot(static_cast<double>(parts[2 * i]), static_cast<double>(parts[2 * i + 1]));
-    });
+    measureComplex(pixels, amplitudes, type, count, [](double real, double imaginary) { return std::hypot(real, imaginary); });
+}
+
+void ComputePhase(const void* pixels, double* phases, rstPixelType type, size_t count) {
+    measureComplex(pixels, phases, type, count, [](double real, double imaginary) { return std::atan2(imaginary, real); });
 }
 
 }  // namespace vexa

@@ -39,7 +39,8 @@ std::remove_cvref_t<To> stored(From value) {
 // Fills `target` with the pixels and the validity of `source`, which has the same size and element count.
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding = Rounding::nearest);
 
-// The moduli of complex pixels.
+// The moduli and the arguments (in radians) of complex pixels.
 void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count);
+void ComputePhase(const void* pixels, double* phases, rstPixelType type, size_t count);
 
 }  // namespace vexa

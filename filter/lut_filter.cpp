@@ -1,0 +1,86 @@
+// Replaces whole numbers by those of a table; what the table doesn't know becomes NoData.
+#include "filter/basic_filter.h"
+#include "filter/value_map.h"
+
+#include "platform/core/persisted.h"
+
+#include <vexa/pixel_filters.h>
+
+namespace vexa {
+namespace {
+
+class LutFilter final : public Object<LutFilter, BasicFilter, ILutFilter, StreamForm<LutFilter>, VersionForm<LutFilter>> {
+public:
+    static constexpr Guid clsid = classes::LutFilter;
+    static constexpr auto className = "LutFilter";
+    static constexpr Versions versions = Versions::from(4);
+
+    struct State {
+        int32_t unset = static_cast<int32_t>(0x80808080);  // marks entries that aren't assigned
+        int32_t offset = 0;                                // the value that entry 0 stands for
+        std::vector<int32_t> entries;
+        void fields(auto& a) {
+            a("Unset", unset);
+            a("Offset", offset);
+            a("Entries", entries);
+        }
+    };
+    State state;
+
+    HRESULT get_Offset(int32_t* offset) override { return give(offset, state.offset); }
+    HRESULT put_Offset(int32_t offset) override { return state.offset = offset, S_OK; }
+    HRESULT get_Size(int32_t* size) override { return give(size, state.entries.size()); }
+    HRESULT put_Size(int32_t size) override {
+        if (size < 0) return E_INVALIDARG;
+        if (static_cast<size_t>(size) == state.entries.size()) return S_OK;
+        return guarded([&] {
+            state.entries = {};
+            state.entries.resize(static_cast<size_t>(size), state.unset);
+        });
+    }
+    HRESULT get_Value(int32_t input, int32_t* output) override {
+        if (!output) return E_POINTER;
+        const int32_t* entry = entryOf(input);
+        if (!entry) return E_INVALIDARG;
+        *output = *entry;
+        return *entry == state.unset ? S_FALSE : S_OK;
+    }
+    HRESULT put_Value(int32_t input, int32_t output) override {
+        int32_t* entry = entryOf(input);
+        if (!entry) return E_INVALIDARG;
+        *entry = output;
+        return S_OK;
+    }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        return state.entries.empty() ? S_FALSE : BasicFilter::filterBlock(block);
+    }
+    void filterPlane(const Plane& plane, int32_t) override {
+        if (!isReal(plane.type)) return;
+        visitPlane(plane, [&](auto view) {
+            using T = typename decltype(view)::Value;
+            mapValues(view, Which::all, [entries = state.entries.data(), size = state.entries.size(), offset = state.offset,
+                                         unset = state.unset](T value, bool& valid) {
+                valid = false;
+                if constexpr (std::is_floating_point_v<T>)
+                    if (!(value > -2147483649.0 && value < 2147483648.0)) return value;
+                // The difference wraps round, so that one test finds what lies below and above the table.
+                const uint32_t entry = static_cast<uint32_t>(static_cast<int32_t>(value)) - static_cast<uint32_t>(offset);
+                if (entry >= size || entries[entry] == unset) return value;
+                valid = true;
+                return static_cast<T>(entries[entry]);
+            });
+        });
+    }
+
+private:
+    int32_t* entryOf(int32_t input) {
+        const int64_t entry = int64_t{input} - state.offset;
+        return entry >= 0 && entry < static_cast<int64_t>(state.entries.size()) ? &state.entries[static_cast<size_t>(entry)] : nullptr;
+    }
+};
+REGISTER_CLASS(LutFilter);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,51 @@
+// Gives every pixel a value: those without data a chosen one, or all pixels 0 or 1 by whether they have data.
+#include "filter/basic_filter.h"
+#include "filter/value_map.h"
+
+#include <vexa/pixel_filters.h>
+
+namespace vexa {
+namespace {
+
+class NoDataFilter final : public Object<NoDataFilter, BasicFilter, INoDataFilter, INoDataFilter2> {
+public:
+    static constexpr Guid clsid = classes::NoDataFilter;
+    static constexpr auto className = "NoDataFilter";
+
+    HRESULT get_NoDataValue(double* value) override { return give(value, value_); }
+    HRESULT put_NoDataValue(double value) override { return value_ = value, S_OK; }
+    HRESULT get_OutputMode(int32_t* mode) override { return give(mode, mode_); }
+    HRESULT put_OutputMode(int32_t mode) override {
+        if (mode < FillNoData || mode > FlagValid) return E_INVALIDARG;
+        mode_ = mode;
+        return S_OK;
+    }
+
+protected:
+    void filterPlane(const Plane& plane, int32_t) override {
+        if (!isReal(plane.type)) return;
+        visitPlane(plane, [&](auto view) {
+            using T = typename decltype(view)::Value;
+            if (mode_ == FillNoData) {
+                const T value = lowBits<T>(value_);
+                for (size_t i = view.valid.nextInvalid(0); i < view.size();) {
+                    const size_t end = view.valid.nextValid(i);
+                    std::fill(view.pixels + i, view.pixels + end, value);
+                    i = view.valid.nextInvalid(end);
+                }
+            } else {
+                const bool one = mode_ == FlagValid;
+                for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = view.valid.isValid(i) == one;
+            }
+            view.valid.setAll();
+        });
+    }
+
+private:
+    double value_ = 0;
+    int32_t mode_ = FillNoData;
+};
+REGISTER_CLASS(NoDataFilter);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,92 @@
+// Stretches the values of each band along an S-shaped curve. Zeros stay zeros: they are the background of many images.
+#include "filter/basic_filter.h"
+#include "filter/value_map.h"
+
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+
+#include <vexa/pixel_filters.h>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+struct Curve {
+    double centre, exponent;
+};
+
+class VEXARasterStretchFilter final
+    : public Object<VEXARasterStretchFilter, BasicFilter, IVEXARasterStretchFilter, StreamForm<VEXARasterStretchFilter>,
+                    VersionForm<VEXARasterStretchFilter>> {
+public:
+    static constexpr Guid clsid = classes::VEXARasterStretchFilter;
+    static constexpr auto className = "VEXARasterStretchFilter";
+    static constexpr Versions versions = Versions::from(5);
+
+    struct State {
+        double minimum = 0, maximum = 255;  // results run from 0 to the difference
+        std::vector<Curve> curves;          // one a band
+        void fields(auto& a) {
+            auto count = static_cast<int32_t>(curves.size());  // stands apart from its curves
+            a("Count", count);
+            a("Minimum", minimum);
+            a("Maximum", maximum);
+            if constexpr (requires { a.in; }) curves = a.in.template list<Curve>(count);
+            else for (Curve& curve : curves) a("Curve", curve);
+        }
+        double stretched(const Curve& curve, double value) const {
+            if (value == 0) return value;
+            return std::floor(1 / (std::pow(curve.centre / value, curve.exponent) + 1) * (maximum - minimum) + 0.5);
+        }
+    };
+    State state;
+
+    HRESULT SetParameters(double centre, double exponent) override {
+        return guarded([&] { state.curves = {{centre, exponent}}; });
+    }
+    HRESULT SetBandParameters(IDoubleArray* centres, IDoubleArray* exponents) override {
+        if (!centres || !exponents) return E_INVALIDARG;
+        return guarded([&] {
+            const std::vector<double> c = valuesOf(centres), e = valuesOf(exponents);
+            state.curves.clear();
+            for (size_t i = 0; i < std::min(c.size(), e.size()); ++i) state.curves.push_back({c[i], e[i]});
+            if (state.curves.empty()) fail(E_INVALIDARG, "A curve needs a centre and an exponent.");
+        });
+    }
+    HRESULT StretchValue(double* value) override {
+        if (!value) return E_INVALIDARG;
+        if (state.curves.empty()) return E_UNEXPECTED;
+        *value = state.stretched(state.curves[0], *value);
+        return S_OK;
+    }
+    HRESULT GetRange(double* minimum, double* maximum) override {
+        if (!minimum || !maximum) return E_POINTER;
+        *minimum = state.minimum;
+        *maximum = state.maximum;
+        return S_OK;
+    }
+    HRESULT SetRange(double minimum, double maximum) override {
+        state.minimum = minimum;
+        state.maximum = maximum;
+        return S_OK;
+    }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        const BlockShape shape = shapeOf(block);
+        if (state.curves.size() < static_cast<size_t>(shape.planes)) fail(E_UNEXPECTED, "There are more bands than curves.");
+        if (!isReal(shape.type) || shape.type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");
+        return BasicFilter::filterBlock(block);
+    }
+    void filterPlane(const Plane& plane, int32_t band) override {
+        visitPlane(plane, [&, curve = state.curves[static_cast<size_t>(band)]](auto view) {
+            using T = typename decltype(view)::Value;
+            mapValues(view, Which::valid, [&](T value, bool&) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
+        });
+    }
+};
+REGISTER_CLASS(VEXARasterStretchFilter);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,85 @@
+// Gives the values of chosen ranges new values, or none. Of complex pixels only the validity changes, by their amplitudes or phases.
+#include "filter/basic_filter.h"
+#include "filter/phase_option.h"
+#include "filter/value_classes.h"
+#include "filter/value_map.h"
+
+#include "platform/raster_core/convert.h"
+
+#include <vexa/pixel_filters.h>
+
+namespace vexa {
+namespace {
+
+class RemapFilter final : public Object<RemapFilter, BasicFilter, IRemapFilter, IRemapFilterImpl> {
+public:
+    static constexpr Guid clsid = classes::RemapFilter;
+    static constexpr auto className = "RemapFilter";
+
+    HRESULT get_ClassCount(int32_t* count) override { return give(count, classes_.size()); }
+    HRESULT AddClass(double minimum, double maximum, double value) override {
+        if (minimum > maximum) return E_INVALIDARG;
+        return guarded([&] { classes_.push_back({minimum, maximum, value}); });
+    }
+    HRESULT AddNoDataClass(double minimum, double maximum) override { return AddClass(minimum, maximum, std::nan("")); }
+    HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) override {
+        if (!has(index)) return E_INVALIDARG;
+        if (!minimum || !maximum || !value) return E_POINTER;
+        const ValueClass& found = classes_[static_cast<size_t>(index)];
+        *minimum = found.minimum;
+        *maximum = found.maximum;
+        *value = found.value;
+        return S_OK;
+    }
+    HRESULT PutClass(int32_t index, double minimum, double maximum, double value) override {
+        if (!has(index) || minimum > maximum) return E_INVALIDARG;
+        classes_[static_cast<size_t>(index)] = {minimum, maximum, value};
+        return S_OK;
+    }
+    HRESULT ClearClasses() override { return classes_.clear(), S_OK; }
+    HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) override { return give(keep, keepUnmatched_); }
+    HRESULT put_KeepUnmatched(VARIANT_BOOL keep) override { return keepUnmatched_ = keep, S_OK; }
+    HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
+    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (classes_.empty()) return S_FALSE;
+        const ValueClasses finder(classes_);
+        const bool byPhase = wantsPhase(properties_.get());
+        std::vector<double> measures;
+        for (const Plane& plane : planesOf(block)) {
+            if (isReal(plane.type)) {
+                visitPlane(plane, [&](auto view) { remap(view, finder); });
+            } else if (elementCount(plane.type) == 1 && isComplex(plane.type)) {
+                measures.resize(plane.size());
+                (byPhase ? ComputePhase : ComputeAmplitude)(plane.pixels, measures.data(), plane.type, plane.size());
+                remap(PlaneView<double>{measures.data(), plane.valid, plane.width, plane.height}, finder);
+            } else {
+                fail(E_NOTIMPL, "Pixels of this type can't be remapped.");
+            }
+        }
+        return S_OK;
+    }
+
+private:
+    bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < classes_.size(); }
+
+    template<class T>
+    void remap(const PlaneView<T>& view, const ValueClasses& finder) const {
+        mapValues(view, Which::valid, [&, keep = keepUnmatched_ == VARIANT_TRUE](T value, bool& valid) {
+            const int32_t found = finder.find(static_cast<double>(value));
+            const double to = found < 0 ? 0 : classes_[static_cast<size_t>(found)].value;
+            valid = found < 0 ? keep : !std::isnan(to);
+            return found < 0 || !valid ? value : stored<T, Rounding::cut>(to);
+        });
+    }
+
+    std::vector<ValueClass> classes_;
+    VARIANT_BOOL keepUnmatched_ = VARIANT_TRUE;
+    Ref<IPropertySet> properties_;
+};
+REGISTER_CLASS(RemapFilter);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,60 @@
+// Ranges of values in an order: of those that hold a value, the first one counts. A range [minimum, maximum) holds its minimum;
+// where both are equal it holds just that value. Built once, it finds the range of a value by halving, however many there are.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+#include <span>
+#include <vector>
+
+namespace vexa {
+
+struct ValueClass {
+    double minimum, maximum;
+    double value;  // what takes the place of the values; NaN for NoData
+};
+
+class ValueClasses {
+public:
+    explicit ValueClasses(std::span<const ValueClass> classes) {
+        struct Bound {
+            double at;
+            bool begins;
+            int32_t index;
+        };
+        std::vector<Bound> bounds;
+        constexpr double infinity = std::numeric_limits<double>::infinity();
+        for (size_t i = 0; i < classes.size(); ++i) {
+            const auto& [minimum, maximum, value] = classes[i];
+            if (std::isnan(minimum)) continue;
+            bounds.push_back({minimum, true, static_cast<int32_t>(i)});
+            const double end = maximum > minimum ? maximum : std::nextafter(minimum, infinity);
+            if (end > minimum) bounds.push_back({end, false, static_cast<int32_t>(i)});
+        }
+        std::sort(bounds.begin(), bounds.end(), [](const Bound& a, const Bound& b) { return a.at < b.at; });
+        std::set<int32_t> open;
+        for (size_t i = 0; i < bounds.size();) {
+            const double at = bounds[i].at;
+            for (; i < bounds.size() && bounds[i].at == at; ++i) {
+                if (bounds[i].begins) open.insert(bounds[i].index);
+                else open.erase(bounds[i].index);
+            }
+            starts_.push_back(at);
+            classes_.push_back(open.empty() ? -1 : *open.begin());
+        }
+    }
+
+    // The index of its class, or -1; NaN has none.
+    int32_t find(double value) const {
+        const auto after = std::upper_bound(starts_.begin(), starts_.end(), value);
+        return after == starts_.begin() || std::isnan(value) ? -1 : classes_[static_cast<size_t>(after - starts_.begin()) - 1];
+    }
+
+private:
+    std::vector<double> starts_;    // where the answer changes
+    std::vector<int32_t> classes_;  // the answer from there on
+};
+
+}  // namespace vexa
