@@ -1,0 +1,110 @@
+// Gives each band the distribution of another histogram, through a table a band.
+#include "filter/basic_filter.h"
+#include "filter/histogram_match.h"
+#include "filter/value_map.h"
+
+#include "platform/core/persisted.h"
+
+#include <vexa/collection.h>
+#include <vexa/pixel_filters.h>
+
+namespace vexa {
+namespace {
+
+// The elements of an array, or of a collection of objects.
+std::vector<Ref<IUnknown>> elementsOf(const Ref<IUnknown>& list) {
+    const auto array = list.query<IArray>();
+    const auto collection = list.query<IXMLObjectArrayImpl>();
+    if (!array && !collection) fail(E_INVALIDARG, "An array of histograms is needed.");
+    int32_t count = 0;
+    check(array ? array->get_Count(&count) : collection->get_Count(&count));
+    std::vector<Ref<IUnknown>> elements;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown>& element = elements.emplace_back();
+        check(array ? array->get_Element(i, element.out()) : collection->get_Element(i, element.out()));
+    }
+    return elements;
+}
+
+CountedValues countsOf(const Ref<IUnknown>& element) {
+    auto histogram = element.query<IRasterHistogram>();
+    if (const auto statistics = element.query<IStatsHistogram3>()) check(statistics->ToRasterHistogram(histogram.out()));
+    const auto layout = histogram.query<IRasterHistogramImpl>();
+    if (!layout) fail(E_INVALIDARG, "A histogram with bins is needed for each band.");
+    Variant counts;
+    check(histogram->get_Counts(counts.out()));
+    if (counts.type() != (VT_ARRAY | VT_R8)) fail(E_INVALIDARG, "A histogram has no counts.");
+    CountedValues values{counts.list<double>()};
+    int32_t bins = 0;
+    check(layout->GetRange(&bins, &values.minimum, &values.maximum));
+    return values;
+}
+
+class HistogramSpecification final
+    : public Object<HistogramSpecification, BasicFilter, IHistogramSpecification, StreamForm<HistogramSpecification>,
+                    VersionForm<HistogramSpecification>> {
+public:
+    static constexpr Guid clsid = classes::HistogramSpecification;
+    static constexpr auto className = "HistogramSpecification";
+    static constexpr Versions versions = Versions::from(5);
+
+    // Histograms belong to the data at hand: a stored filter comes back without them.
+    struct State {
+        void fields(auto&) {}
+    };
+    State state;
+    void stateChanged() { tables_.clear(); }
+
+    HRESULT putref_InputHistograms(IUnknown* histograms) override { return hold(input_, histograms); }
+    HRESULT get_InputHistograms(IUnknown** histograms) override { return held(histograms, input_); }
+    HRESULT putref_TargetHistograms(IUnknown* histograms) override { return hold(target_, histograms); }
+    HRESULT get_TargetHistograms(IUnknown** histograms) override { return held(histograms, target_); }
+
+    HRESULT BuildLookupTables() override {
+        return guarded([&] {
+            tables_.clear();
+            if (!input_ || !target_) fail(E_PENDING, "The histograms of the data and those wished for are needed first.");
+            const auto input = elementsOf(input_), target = elementsOf(target_);
+            if (input.empty() || input.size() != target.size()) fail(E_INVALIDARG, "Each band needs both histograms.");
+            std::vector<std::vector<int32_t>> tables;
+            for (size_t i = 0; i < input.size(); ++i) tables.push_back(matchHistograms(countsOf(input[i]), countsOf(target[i])));
+            tables_ = std::move(tables);
+        });
+    }
+    HRESULT get_LookupTable(int32_t band, VARIANT* table) override {
+        if (band < 0 || static_cast<size_t>(band) >= tables_.size()) return E_INVALIDARG;
+        if (!table) return E_POINTER;
+        return guarded([&] { *table = Variant(tables_[static_cast<size_t>(band)]).detach(); });
+    }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        const BlockShape shape = shapeOf(block);
+        return tables_.size() < static_cast<size_t>(shape.planes) ? S_OK : BasicFilter::filterBlock(block);
+    }
+    void filterPlane(const Plane& plane, int32_t band) override {
+        const std::vector<int32_t>& table = tables_[static_cast<size_t>(band)];
+        const auto look = [&]<class T>(const PlaneView<T>& view) {
+            // Values behind the end of the table go where its last one goes.
+            mapValues(view, Which::valid, [entries = table.data(), last = table.size() - 1](T value, bool&) {
+                return static_cast<T>(entries[std::min<size_t>(value, last)]);
+            });
+        };
+        if (plane.type == PT_U8) look(plane.as<uint8_t>());
+        if (plane.type == PT_U16) look(plane.as<uint16_t>());
+        if (plane.type == PT_U32) look(plane.as<uint32_t>());
+    }
+
+private:
+    static HRESULT held(IUnknown** out, const Ref<IUnknown>& object) {
+        const HRESULT result = give(out, object);
+        return result == S_OK && !object ? S_FALSE : result;
+    }
+
+    Ref<IUnknown> input_, target_;
+    std::vector<std::vector<int32_t>> tables_;
+};
+REGISTER_CLASS(HistogramSpecification);
+
+}  // namespace
+}  // namespace vexa

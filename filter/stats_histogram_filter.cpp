@@ -1,0 +1,65 @@
+// Changes nothing: it hands every block on to those who count, so that one reading of a raster gives its statistics.
+#include "filter/basic_filter.h"
+#include "filter/phase_option.h"
+
+#include "platform/com/activation.h"
+#include "platform/raster_core/convert.h"
+
+#include <vexa/pixel_filters.h>
+
+namespace vexa {
+namespace {
+
+// The phases of a complex block, or the block itself.
+Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
+    BlockShape shape = shapeOf(block.get());
+    if (!isComplex(shape.type) || elementCount(shape.type) != 1) return block;
+    shape.type = PT_F64;
+    const Ref<IPixelBlock> phases = newPixelBlock(shape);
+    const std::vector<Plane> from = planesOf(block.get()), to = planesOf(phases.get());
+    for (size_t i = 0; i < from.size(); ++i) {
+        ComputePhase(from[i].pixels, static_cast<double*>(to[i].pixels), from[i].type, from[i].size());
+        std::memcpy(to[i].valid.data(), from[i].valid.data(), BitMask::bytesFor(from[i].size()));
+    }
+    return phases;
+}
+
+class StatsHistogramFilter final : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess> {
+public:
+    static constexpr Guid clsid = classes::StatsHistogramFilter;
+    static constexpr auto className = "StatsHistogramFilter";
+
+    HRESULT get_StatsHistograms(IArray** histograms) override { return give(histograms, histograms_); }
+    HRESULT putref_StatsHistograms(IArray* histograms) override { return hold(histograms_, histograms); }
+    HRESULT get_UniqueValues(IUniqueValues** values) override { return give(values, values_); }
+    HRESULT putref_UniqueValues(IUniqueValues* values) override { return hold(values_, values); }
+    HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
+    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
+    HRESULT get_Access(vexaFilterAccessType* access) override { return give(access, access_); }
+    HRESULT put_Access(vexaFilterAccessType access) override { return access_ = access, S_OK; }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (histograms_) {
+            const Ref<IPixelBlock> incoming(block);
+            const Ref<IPixelBlock> measured = wantsPhase(properties_.get()) ? phasesOf(incoming) : incoming;
+            const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
+            check(calculator->ComputeFromPixelBlock(measured.get(), VARIANT_TRUE, histograms_.get()));
+        }
+        if (values_) {
+            const auto calculator = create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
+            check(calculator->AddFromPixelBlock(block, 0, values_.get()));
+        }
+        return S_OK;
+    }
+
+private:
+    Ref<IArray> histograms_;
+    Ref<IUniqueValues> values_;
+    Ref<IPropertySet> properties_;
+    vexaFilterAccessType access_ = 0;
+};
+REGISTER_CLASS(StatsHistogramFilter);
+
+}  // namespace
+}  // namespace vexa
