@@ -26,13 +26,12 @@ bool takeFromNeighbour(const PlaneView<T>& view, const BitMask& known, int32_t x
 
 // The next column behind x that may have a neighbour with a value, when x has none.
 int32_t nextCandidate(const BitMask& known, int32_t width, int32_t height, int32_t x, int32_t y) {
-    int32_t next = width;
+    auto next = static_cast<size_t>(width);
     for (int32_t row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); ++row) {
         const size_t start = static_cast<size_t>(row) * static_cast<size_t>(width);
-        const size_t found = known.nextValid(start + static_cast<size_t>(x)) - start;
-        if (found < static_cast<size_t>(next)) next = static_cast<int32_t>(found);
+        next = BitMask(known.data(), start + next).nextValid(start + static_cast<size_t>(x)) - start;
     }
-    return std::max(x + 1, next - 1);
+    return std::max(x + 1, static_cast<int32_t>(next) - 1);
 }
 
 // Each pass lets values spread any distance to the right and down, and one pixel to the left and up.
@@ -47,14 +46,14 @@ void fillNoData(const PlaneView<T>& view, int32_t passes, bool singleRing) {
         return;
     }
     std::vector<uint8_t> bits(view.valid.data(), view.valid.data() + BitMask::bytesFor(view.size()));
-    const BitMask known(bits.data(), view.size());
     for (bool complete = false; !complete && passes > 0; --passes) {
         complete = true;
         for (int32_t y = 0; y < height; ++y) {
             const size_t start = view.index(0, y), end = start + static_cast<size_t>(width);
+            const BitMask known(bits.data(), end);  // searches end with the row
             for (size_t i = known.nextInvalid(start); i < end; i = known.nextInvalid(i)) {
                 if (i > start && known.isValid(i - 1)) {  // all up to the next value take the one on the left
-                    const size_t stop = std::min(known.nextValid(i), end);
+                    const size_t stop = known.nextValid(i);
                     std::fill(view.pixels + i, view.pixels + stop, view.pixels[i - 1]);
                     known.fill(i, stop - i, true);
                     i = stop;
@@ -80,7 +79,7 @@ struct Tap {
 // Four numbers at once, wherever they lie.
 typedef double Lanes __attribute__((vector_size(32), aligned(8), may_alias));
 
-VEXA_TWO_VECTOR_SIZES
+VEXA_VECTOR_SIZES
 void addUp(const std::vector<Tap>& taps, double bias, size_t first, size_t count, double* sums) {
     constexpr size_t together = 8;  // vectors, so that no addition waits for the one before
     size_t x = 0;
@@ -100,7 +99,7 @@ void addUp(const std::vector<Tap>& taps, double bias, size_t first, size_t count
 }
 
 template<class T>
-VEXA_TWO_VECTOR_SIZES void widen(const T* values, double* wide, size_t count) {
+VEXA_VECTOR_SIZES void widen(const T* values, double* wide, size_t count) {
     for (size_t i = 0; i < count; ++i) wide[i] = static_cast<double>(values[i]);
 }
 
@@ -115,7 +114,7 @@ inline T fitted(double sum) {
 }
 
 template<class T>
-VEXA_TWO_VECTOR_SIZES void narrow(const double* sums, T* values, size_t count) {
+VEXA_VECTOR_SIZES void narrow(const double* sums, T* values, size_t count) {
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
 }
 
