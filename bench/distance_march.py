@@ -5,8 +5,8 @@
 
 Prints a Markdown table of time and peak memory; needs the packages in bench/packages.txt. All get the same raster and one
 source in the middle, and use one thread. Times run from rasters in memory to results in memory, those of GRASS over a
-command that reads and writes files. The last column is the mean difference from ITK, which marches by the same equation but
-knows no diagonal moves.
+command that reads and writes files. On uniform ground the results are compared with ITK's; where costs change from cell to
+cell they differ, since its front cannot move diagonally between two dear cells.
 """
 
 import os
@@ -51,9 +51,11 @@ def main():
                 else:
                     peers = [run([sys.executable, "-c", SKFMM, str(size), raster]),
                              run([ENGINE + "_itk", str(size), raster, theirs]), None]
-                    found = [np.fromfile(result, np.float32) for result in (ours, theirs)]
-                    apart = f"{np.mean(np.abs(found[1] - found[0]) / np.maximum(found[0], 1)):.1e}"
-                    del found
+                    apart = ""
+                    if kind == "uniform":
+                        found = [np.fromfile(result, np.float32) for result in (ours, theirs)]
+                        apart = f"{np.mean(np.abs(found[1] - found[0]) / np.maximum(found[0], 1)):.1e}"
+                        del found
                 times = [f"{run[0]:.2f} s, {run[1]:,.0f} MB" if run else "–" for run in [engine, *peers]]
                 ratio = min(peer[0] for peer in peers if peer) / engine[0]
                 print(f"| {size}² | {kind} | {' | '.join(times)} | {ratio:.1f} times | {apart} |", flush=True)

@@ -2,8 +2,8 @@
 // The front over ground where a direction raster or slopes decide what a move costs. There is no closed form for that:
 // every way that opens has to be searched for the point at which it best crosses the front.
 //
-// Nothing has to be searched at once. A way matters when the march comes to the value that it leads to at the least, and
-// by then thousands have gathered: many of them have lost already, and the others are searched together.
+// Nothing has to be searched at once. A way matters when the march comes to the value that it leads to at the least. By
+// then others wait too: some of them have lost already, and the rest are searched together.
 
 #include "distance_engine/fastmarch/least_price.h"
 #include "distance_engine/fastmarch/way_search.h"

@@ -125,6 +125,31 @@ TEST(FactorRule, NoCostsAreCostsOfOne) {
         }
 }
 
+TEST(FactorRule, WorksOnTheSpheroid) {
+    // Cells of about a kilometre at the equator, where the plane and the spheroid hardly differ: a slope of one in ten.
+    const int n = 21;
+    const double cell = 0.01, metres = 6378137 * cell / degreesPerRadian;
+    DistanceCase request = marchCase(n, n, {{10, 10}});
+    request.bind(Input::vertical, rasterOf(request.settings.raster, [&](int column, int) { return 0.1 * metres * column; }));
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
+    request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -70, .hi = 70}, 1);
+    request.settings.horizontalFactor = HfLinear{1, 180, 0.01};
+    request.settings.outputs.localDirection = true;
+
+    request.settings.cellWidth = request.settings.cellHeight = metres;
+    const DistanceResults plane = runDistance(request);
+    request.settings.cellWidth = request.settings.cellHeight = cell;
+    request.settings.north = 10.5 * cell;
+    request.settings.geodesic = true;
+    const DistanceResults spheroid = runDistance(request);
+    for (int i = 0; i < n * n; ++i) {
+        EXPECT_NEAR(spheroid.distance()[i], plane.distance()[i], 0.01 * plane.distance()[i]) << i;
+        if (i / n != 10) {  // along the middle two ways are equally good
+            EXPECT_NEAR(spheroid.bands.at(Output::localDirection)[0][i], plane.bands.at(Output::localDirection)[0][i], 3) << i;
+        }
+    }
+}
+
 /// Walking over rough ground, with one source id.
 DistanceCase walk(unsigned seed, double steepness) {
     DistanceCase request = marchCase(61, 47, {{3, 40}, {50, 2}, {28, 21}});
@@ -158,6 +183,7 @@ TEST(FactorRule, HardlyNoticesHowTheRasterIsCut) {
         request.settings.tileWidth = request.settings.tileHeight = 8;
         EXPECT_EQ(whole, runDistance(request, {.flushed = true}).distance());
         const std::vector<double> cut = runDistance(request, {.width = 16, .height = 19}).distance();
+        EXPECT_EQ(cut, runDistance(request, {.width = 16, .height = 19, .threads = 4}).distance());
         // Which ways open depends on the order in which cells are taken, and blocks take them in another one.
         double apart = 0;
         int different = 0;

@@ -22,10 +22,10 @@ public:
         const DistanceSettings& settings = tiles.settings();
         known_ = !settings.geodesic && (!tiles.horizontal || std::holds_alternative<HfNone>(settings.horizontalFactor)) &&
                  (!tiles.vertical || walking_ || std::holds_alternative<VfNone>(settings.verticalFactor));
-        for (std::size_t i = 1; i < length_.size(); ++i) {
-            length_[i] = std::sqrt(i);
-            perRun_[i] = 1 / (size_ * length_[i]);
-        }
+        for (int row = -farthest; row <= farthest; ++row)
+            for (int column = -farthest; column <= farthest; ++column)
+                for (Direction along = 0; along < directions; ++along)
+                    shapes_[placeOf({column, row}, along)] = shapeOf({column, row}, offsetTo(along));
     }
 
     /// A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
@@ -34,32 +34,55 @@ public:
             return way.above;
         const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
         const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
-        const int columns = way.toB.columns - way.toA.columns, rows = way.toB.rows - way.toA.rows;
-        const double side = columns != 0 && rows != 0 ? squareRootOf2 : 1;
-        const double perSide = columns != 0 && rows != 0 ? 0.5 * squareRootOf2 : 1;
-
-        // All lengths are in cells. The line of the segment is h away, the foot of h lies that far from a.
-        const double h = std::abs(way.toA.columns * rows - way.toA.rows * columns) * perSide;
-        double rate = size_ * source.costMultiplier * std::max(target.cost, 0.0f) * (1 - 1e-9);  // less any rounding
+        const Shape& shape = shapes_[placeOf(way.toA, way.along)];
+        double rate = source.costMultiplier * std::max(target.cost, 0.0f) * (1 - 1e-9);  // less any rounding
         if (walking_) {
             rate *= walking_->timeScale;
-            const double least = std::min(a.value, b.value) + rate * h;
+            const double least = std::min(a.value, b.value) + rate * shape.height;
             if (least >= enough)
                 return least;
             const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
-            rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * perRun_[way.toA.squared()],
-                              sign * (tiles_.vertical[way.b] - here) * perRun_[way.toB.squared()]);
+            rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * shape.perA,
+                              sign * (tiles_.vertical[way.b] - here) * shape.perB);
         }
-        const double foot = -(way.toA.columns * columns + way.toA.rows * rows) * perSide;
-        const double q = (b.value - a.value) * perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
-        if (foot * root <= h * q)
-            return a.value + rate * length_[way.toA.squared()];
-        if ((foot - side) * root >= h * q)
-            return b.value + rate * length_[way.toB.squared()];
-        return a.value + q * foot + h * root;
+        const double q = (b.value - a.value) * shape.perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
+        if (shape.foot * root <= shape.height * q)
+            return a.value + rate * shape.a;
+        if ((shape.foot - shape.side) * root >= shape.height * q)
+            return b.value + rate * shape.b;
+        return a.value + q * shape.foot + shape.height * root;
     }
 
 private:
+    static constexpr int farthest = 4;
+
+    /// The triangle of a target and a segment: all lengths in map units.
+    struct Shape {
+        double a, b, side;  // from the target to both ends, and between those
+        double perA, perB, perSide;  // one through them
+        double height, foot;  // of the target above the line of the segment; from a to its foot
+    };
+
+    static int placeOf(const Offset& toA, Direction along) {
+        constexpr int width = 2 * farthest + 1;
+        return ((toA.rows + farthest) * width + toA.columns + farthest) * directions + along;
+    }
+
+    Shape shapeOf(const Offset& toA, const Offset& along) const {
+        const Offset toB = toA + along;
+        Shape shape{};
+        shape.a = size_ * std::hypot(toA.columns, toA.rows);
+        shape.b = size_ * std::hypot(toB.columns, toB.rows);
+        shape.side = size_ * std::hypot(along.columns, along.rows);
+        shape.perA = 1 / shape.a;
+        shape.perB = 1 / shape.b;
+        shape.perSide = 1 / shape.side;
+        const double square = size_ * size_ * shape.perSide;
+        shape.height = std::abs(toA.columns * along.rows - toA.rows * along.columns) * square;
+        shape.foot = -(toA.columns * along.columns + toA.rows * along.rows) * square;
+        return shape;
+    }
+
     /// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
     /// they lie on both sides of that, or near it, it may be among them.
     double leastPace(double slopeA, double slopeB) const {
@@ -72,7 +95,7 @@ private:
     double size_;
     const VfHikingTime* walking_;
     bool known_;
-    std::array<double, 64> length_{}, perRun_{};  // between cells, by its square; one through it in map units
+    std::array<Shape, (2 * farthest + 1) * (2 * farthest + 1) * directions> shapes_;
 };
 
 }  // namespace vexa::fmm

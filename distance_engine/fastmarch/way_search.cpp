@@ -110,49 +110,51 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
 /// The accumulated cost in the target of every way that crosses the front at `t`.
 VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) const {
     const int stride = stride_, count = looks * stride;
-    Looks angleFactor, slopeFactor;
-    if (angleFactors_) {
-        Looks angle{};
-        for (int look = 0; look < count; look += stride)
-            for (int i = 0; i < stride; ++i) {
-                const double at = t[look + i];
-                const double azimuth = arcTangent(between(east0_[i], east1_[i], at), between(north0_[i], north1_[i], at)) *
-                                       degreesPerRadian;
-                angle[look + i] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
-            }
-        angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), angleFactor.data());
+    const auto forEachLook = [&](auto work) {
         for (int look = 0; look < count; look += stride)
             for (int i = 0; i < stride; ++i)
-                angleFactor[look + i] = direction_[i] < 0 ? 1 : angleFactor[look + i];  // a cell without a direction
-    } else {
-        std::fill_n(angleFactor.begin(), count, 1.0);
-    }
+                work(look + i, i, t[look + i]);
+    };
+    Looks length, factor;
+    forEachLook([&](int at, int i, double t) { length[at] = std::sqrt(length_.at(i, t)); });
+
     if (slopeFactors_) {
         Looks rise, run;
         const bool geodesic = geometry_.geodesic();
-        for (int look = 0; look < count; look += stride)
-            for (int i = 0; i < stride; ++i) {
-                const double at = t[look + i], up = between(rise0_[i], rise1_[i], at), chord = run_.at(i, at);
-                rise[look + i] = up;
-                run[look + i] = std::sqrt(geodesic ? std::max(chord - up * up, 0.0) : chord);
-            }
-        slopeFactors_(tiles_.settings().verticalFactor, count, rise.data(), run.data(), slopeFactor.data());
+        forEachLook([&](int at, int i, double t) { rise[at] = between(rise0_[i], rise1_[i], t); });
+        if (geodesic || tiles_.surface)
+            forEachLook([&](int at, int i, double t) {
+                const double chord = run_.at(i, t);
+                run[at] = std::sqrt(geodesic ? std::max(chord - rise[at] * rise[at], 0.0) : chord);
+            });
+        slopeFactors_(tiles_.settings().verticalFactor, count, rise.data(),
+                      geodesic || tiles_.surface ? run.data() : length.data(), factor.data());
     } else {
-        std::fill_n(slopeFactor.begin(), count, 1.0);
+        std::fill_n(factor.begin(), count, 1.0);
+    }
+
+    if (angleFactors_) {
+        Looks angle, byAngle;
+        forEachLook([&](int at, int i, double t) {
+            const double azimuth =
+                arcTangent(between(east0_[i], east1_[i], t), between(north0_[i], north1_[i], t)) * degreesPerRadian;
+            angle[at] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
+        });
+        angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), byAngle.data());
+        forEachLook([&](int at, int i, double) {
+            const double other = direction_[i] < 0 ? 1 : byAngle[at];  // a cell without a direction
+            // A forbidden move stays forbidden, even if the other factor is zero.
+            factor[at] = (factor[at] == impossible) | (other == impossible) ? impossible : factor[at] * other;
+        });
     }
 
     int free = 0;
-    for (int look = 0; look < count; look += stride)
-        for (int i = 0; i < stride; ++i) {
-            const double at = t[look + i], start = between(value0_[i], value1_[i], at);
-            const double byAngle = angleFactor[look + i], bySlope = slopeFactor[look + i];
-            // A forbidden move stays forbidden, whatever else is zero about it. Zero alone is free, with a warning.
-            const bool isForbidden = (byAngle == impossible) | (bySlope == impossible);
-            const bool isFree = !((static_cast<float>(byAngle) > 0) & (static_cast<float>(bySlope) > 0));
-            const double way = std::sqrt(length_.at(i, at)) * (rate_[i] * byAngle * bySlope) + start;
-            price[look + i] = isForbidden ? impossible : isFree ? start : way;
-            free += isFree & (i < count_);
-        }
+    forEachLook([&](int at, int i, double t) {
+        const double start = between(value0_[i], value1_[i], t), way = length[at] * (rate_[i] * factor[at]) + start;
+        const bool isFree = !(static_cast<float>(factor[at]) > 0);
+        price[at] = factor[at] == impossible ? impossible : isFree ? start : way;
+        free += isFree & (i < count_);
+    });
     warned |= free > 0;
 }
 

@@ -22,7 +22,6 @@ struct Offset {
     Offset operator+(const Offset& o) const { return {columns + o.columns, rows + o.rows}; }
     Offset operator-() const { return {-columns, -rows}; }
     friend Offset operator*(int times, const Offset& o) { return {times * o.columns, times * o.rows}; }
-    int squared() const { return columns * columns + rows * rows; }
 };
 inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}; }
 
@@ -30,6 +29,7 @@ inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}
 struct Way {
     CellIndex target, a, b;
     Offset toA, toB;  // from the target
+    Direction along;  // from a to b
     double above;  // the value of the cell that opened it: it leads to none below
     double least = closed;  // a value that no crossing undercuts, see LeastPrice
 };
@@ -46,7 +46,7 @@ public:
     void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
             if (const CellIndex target = here_ + steps_[d]; isOpen(target))
-                use(Way{target, here_, here_, -offsetTo(d), -offsetTo(d), value_});
+                use(Way{target, here_, here_, -offsetTo(d), -offsetTo(d), 0, value_});
     }
 
     template <class Use>
@@ -106,7 +106,7 @@ private:
                     !(isTaken(along) || touchesTaken(target)))
                     continue;
                 const Offset toHere = -(fromHere + offsetTo(aside));
-                use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), value_});
+                use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), d, value_});
             }
     }
 
@@ -126,10 +126,10 @@ private:
                     continue;
                 const Offset toB = offsetTo(ray + side) + 2 * offsetTo(ray);
                 if (cells_[a].source == cells_[b].source && isFront(a))
-                    use(Way{target, a, b, toB + -offsetTo(ray), toB, value_});
+                    use(Way{target, a, b, toB + -offsetTo(ray), toB, ray, value_});
                 if (cells_[b].source == cells_[c].source && isOpen(target + 2 * step) && !isClosed(target + 3 * step) &&
                     isFront(c))
-                    use(Way{target, b, c, toB, toB + offsetTo(ray), value_});
+                    use(Way{target, b, c, toB, toB + offsetTo(ray), ray, value_});
             }
     }
 
