@@ -13,7 +13,7 @@ void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
 
     around.forEachWayAcross([&](Way way) {
         const double value = tiles_.cells[way.target].value;
-        way.least = std::max(leastPrice_(way, value), way.above);
+        way.least = leastPrice_(way, value);
         if (way.least >= value)
             return;
         waiting_.push_back(way);

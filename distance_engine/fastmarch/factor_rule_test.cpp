@@ -161,7 +161,7 @@ DistanceCase walk(unsigned seed, double steepness) {
 }
 
 TEST(FactorRule, WaysAreOnlyDroppedWhenTheyCannotWin) {
-    // A direction raster without directions changes nothing, but with it nothing is known of what a way costs at least.
+    // A direction raster without directions changes nothing, but with a law that knows a factor of 0 any way might win.
     for (const double steepness : {0.0, 0.1, 0.5, 2.0})
         for (unsigned seed = 1; seed <= 4; ++seed) {
             SCOPED_TRACE(testing::Message() << steepness << ' ' << seed);
@@ -169,7 +169,7 @@ TEST(FactorRule, WaysAreOnlyDroppedWhenTheyCannotWin) {
             request.settings.defaultCharacteristics.towardsSource = seed > 2;
             const std::vector<double> distance = runDistance(request).distance();
             request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
-            request.settings.horizontalFactor = HfBinary{1, 180};
+            request.settings.horizontalFactor = HfForward{1, 0};
             EXPECT_EQ(distance, runDistance(request).distance());
         }
 }

@@ -108,7 +108,7 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
 }
 
 /// The accumulated cost in the target of every way that crosses the front at `t`.
-VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) const {
+VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) {
     const int stride = stride_, count = looks * stride;
     const auto forEachLook = [&](auto work) {
         for (int look = 0; look < count; look += stride)
@@ -134,13 +134,13 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     }
 
     if (angleFactors_) {
-        Looks angle, byAngle;
+        Looks byAngle;
         forEachLook([&](int at, int i, double t) {
             const double azimuth =
                 arcTangent(between(east0_[i], east1_[i], t), between(north0_[i], north1_[i], t)) * degreesPerRadian;
-            angle[at] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
+            angle_[at] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
         });
-        angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), byAngle.data());
+        angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {
             const double other = direction_[i] < 0 ? 1 : byAngle[at];  // a cell without a direction
             // A forbidden move stays forbidden, even if the other factor is zero.

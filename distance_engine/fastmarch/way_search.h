@@ -53,7 +53,7 @@ private:
 
     void prepare(std::span<const Way> ways, bool& warned);
     void prepareWay(int i, const Way& way, bool& warned);
-    void price(int looks, const Looks& t, Looks& price, bool& warned) const;
+    void price(int looks, const Looks& t, Looks& price, bool& warned);
     Crossing crossing(int i, const SegmentMinimum& best, bool& warned) const {
         return {raisedAbove(between(value0_[i], value1_[i], best.t), best.value, warned), best.t};
     }
@@ -70,6 +70,7 @@ private:
     SquaredLengths length_{};
     Numbers direction_{};  // of the target, for the horizontal factor
     Numbers east0_{}, north0_{}, east1_{}, north1_{};  // the move as that factor sees it
+    Looks angle_{};  // between the two
     Numbers rise0_{}, rise1_{};  // as the vertical factor sees them
     SquaredLengths run_{};  // in the plane; on the spheroid between points at the heights of the vertical raster
 };

@@ -1,0 +1,112 @@
+#include "distance_engine/fastmarch/least_price.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa::fmm {
+
+namespace {
+
+/// The least factor that a law knows, 0 when it has none above.
+double least(const HfNone&) { return 1; }
+double least(const VfNone&) { return 1; }
+double least(const HfBinary& law) { return law.zeroFactor; }
+double least(const VfBinary& law) { return law.zeroFactor; }
+double least(const HfForward& law) { return std::min(law.zeroFactor, law.sideFactor); }
+double least(const VfHikingTime& law) { return law.timeScale; }
+double least(const VfBidirHikingTime& law) { return 2 * law.timeScale; }
+
+/// A straight line is lowest at one of its ends, and its inverse where it is highest.
+double leastOnLine(double zeroFactor, double coefficient, double from, double to, bool inverse) {
+    const double a = zeroFactor + coefficient * from, b = zeroFactor + coefficient * to;
+    return inverse ? 1 / std::max(a, b) : std::min(a, b);
+}
+double least(const HfLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, false); }
+double least(const HfInverseLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, true); }
+template <bool symmetric, bool inverse>
+double least(const VfLinearLaw<symmetric, inverse>& law) {
+    const double from = symmetric ? 0 : law.lowAngle;
+    const double to = symmetric ? std::max(std::abs(law.lowAngle), std::abs(law.highAngle)) : law.highAngle;
+    return leastOnLine(law.zeroFactor, law.coefficient, from, to, inverse);
+}
+
+double least(const TableFactorFunctionUniform& table) {
+    double found = impossible;
+    for (const TableFactorFunctionUniform::Entry& entry : table.entries())
+        found = std::min({found, entry.value, entry.value + entry.slope / table.scale()});
+    return found;
+}
+double least(const HfTable& law) { return least(law.table); }
+double least(const VfTable& law) { return least(law.table); }
+double least(const VfCosSec& law) { return least(law.table); }
+
+}  // namespace
+
+LeastPrice::LeastPrice(const Tiles& tiles)
+    : tiles_(tiles), size_(tiles.settings().cellSize()),
+      walking_(tiles.vertical ? std::get_if<VfHikingTime>(&tiles.settings().verticalFactor) : nullptr) {
+    const auto leastOf = [](const auto& factors) {
+        return std::visit([](const auto& law) { return std::max(least(law), 0.0); }, factors);
+    };
+    if (tiles.horizontal)
+        leastFactor_ *= std::min(leastOf(tiles.settings().horizontalFactor), 1.0);  // 1 where a cell has no direction
+    if (tiles.vertical)
+        leastFactor_ *= leastOf(tiles.settings().verticalFactor);
+    leastFactor_ *= 1 - 1e-9;  // less any rounding
+
+    for (int row = -farthest; row <= farthest; ++row)
+        for (int column = -farthest; column <= farthest; ++column)
+            for (Direction along = 0; along < directions; ++along)
+                shapes_[placeOf({column, row}, along)] = shapeOf({column, row}, offsetTo(along));
+}
+
+double LeastPrice::operator()(const Way& way, double enough) const {
+    if (tiles_.settings().geodesic)
+        return way.above;
+    const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
+    const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
+    const Shape& shape = shapes_[placeOf(way.toA, way.along)];
+    double rate = source.costMultiplier * std::max(target.cost, 0.0f) * leastFactor_;
+    const double least = std::min(a.value, b.value) + rate * shape.height;
+    if (least >= enough)
+        return std::max(least, way.above);
+    if (walking_) {
+        const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
+        rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * shape.perA,
+                          sign * (tiles_.vertical[way.b] - here) * shape.perB);
+    }
+    const auto best = [&] {
+        const double q = (b.value - a.value) * shape.perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
+        if (shape.foot * root <= shape.height * q)
+            return a.value + rate * shape.a;
+        if ((shape.foot - shape.side) * root >= shape.height * q)
+            return b.value + rate * shape.b;
+        return a.value + q * shape.foot + shape.height * root;
+    };
+    return std::max(best(), way.above);
+}
+
+/// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where they
+/// lie on both sides of that, or near it, it may be among them.
+double LeastPrice::leastPace(double slopeA, double slopeB) {
+    const double least = std::min(slopeA, slopeB), most = std::max(slopeA, slopeB);
+    const double x = least >= 0 ? 3.5 * (least + 0.05) : most <= -0.05 ? -3.5 * (most + 0.05) : 0;
+    return 1 + x + x * x / 2;  // less than e^x
+}
+
+LeastPrice::Shape LeastPrice::shapeOf(const Offset& toA, const Offset& along) const {
+    const Offset toB = toA + along;
+    Shape shape{};
+    shape.a = size_ * std::hypot(toA.columns, toA.rows);
+    shape.b = size_ * std::hypot(toB.columns, toB.rows);
+    shape.side = size_ * std::hypot(along.columns, along.rows);
+    shape.perA = 1 / shape.a;
+    shape.perB = 1 / shape.b;
+    shape.perSide = 1 / shape.side;
+    const double square = size_ * size_ * shape.perSide;
+    shape.height = std::abs(toA.columns * along.rows - toA.rows * along.columns) * square;
+    shape.foot = -(toA.columns * along.columns + toA.rows * along.rows) * square;
+    return shape;
+}
+
+}  // namespace vexa::fmm
