@@ -2,6 +2,7 @@
 // by, since other processes write other parts of the same blocks, and forgets what the cache holds of them.
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/mask_bytes.h"
 
 #include <gdal_pam.h>
 
@@ -105,8 +106,7 @@ public:
         return reported([&] {
             if (!buffer_) buffer_ = std::make_unique<BlockBuffer>(owner_.layout);
             owner_.store.read(band_, column, row, buffer_->plane);
-            auto* values = static_cast<uint8_t*>(out);
-            for (size_t i = 0; i < buffer_->plane.size(); ++i) values[i] = buffer_->plane.valid.isValid(i) ? 255 : 0;
+            maskToBytes(buffer_->plane.valid, static_cast<uint8_t*>(out));
         });
     }
     CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
@@ -118,12 +118,14 @@ public:
         return reported([&] {
             if (bufferWidth != width || bufferHeight != height || type != GDT_Byte)
                 fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
-            std::vector<uint8_t> bits(BitMask::bytesFor(static_cast<size_t>(width) * height) + 8);
-            const BitMask valid(bits.data(), static_cast<size_t>(width) * height);
+            const size_t count = static_cast<size_t>(width) * height;
+            std::vector<uint8_t> bytes(count), bits(BitMask::bytesFor(count));
             for (int j = 0; j < height; ++j)
-                for (int i = 0; i < width; ++i)
-                    valid.put(static_cast<size_t>(j) * width + i,
-                              static_cast<const uint8_t*>(data)[j * lineSpace + i * pixelSpace] != 0);
+                GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, GDT_Byte,
+                                static_cast<int>(pixelSpace), &bytes[static_cast<size_t>(j) * width], GDT_Byte, 1,
+                                width);
+            const BitMask valid(bits.data(), count);
+            bytesToMask(bytes.data(), valid);
             owner_.store.writeMask(band_, x, y, width, valid);
             GDALRasterBand::FlushCache(false);
         });
@@ -151,10 +153,15 @@ public:
     }
     CPLErr IReadBlock(int column, int row, void* out) override {
         return reported([&] {
-            if (bits_.empty()) bits_.resize(BitMask::bytesFor(owner_.layout.pixelsPerBlock()) + 8);
-            owner_.store.read(
-                nBand, column, row,
-                {out, {bits_.data(), owner_.layout.pixelsPerBlock()}, nBlockXSize, nBlockYSize, owner_.layout.type});
+            const size_t count = owner_.layout.pixelsPerBlock();
+            if (bits_.empty()) bits_.resize(BitMask::bytesFor(count));
+            const BitMask valid(bits_.data(), count);
+            owner_.store.read(nBand, column, row, {out, valid, nBlockXSize, nBlockYSize, owner_.layout.type});
+            // Who reads pixels asks for their validity next; it needn't unpack the block again.
+            if (GDALRasterBlock* mask = mask_.GetLockedBlockRef(column, row, TRUE)) {
+                maskToBytes(valid, static_cast<uint8_t*>(mask->GetDataRef()));
+                mask->DropLock();
+            }
         });
     }
     CPLErr IWriteBlock(int column, int row, void* data) override {

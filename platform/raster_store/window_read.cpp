@@ -4,6 +4,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/sample_plane.h"
+#include "platform/raster_store/mask_bytes.h"
 
 #include <cmath>
 
@@ -56,16 +57,6 @@ void transfer(GDALRasterBand& band, const Window& from, void* pixels, int32_t wi
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
-void setValidity(const Plane& plane, const std::vector<uint8_t>& mask) {
-    const size_t whole = mask.size() / 8;
-    for (size_t i = 0; i < whole; ++i) {
-        uint8_t bits = 0;
-        for (size_t k = 0; k < 8; ++k) bits = static_cast<uint8_t>(bits << 1 | (mask[i * 8 + k] != 0));
-        plane.valid.data()[i] = bits;
-    }
-    for (size_t i = whole * 8; i < mask.size(); ++i) plane.valid.put(i, mask[i] != 0);
-}
-
 // Pixels as GDAL picks or mixes them, and the validity of the pixel at each cell's centre.
 void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, const Plane& target,
                 GDALRasterIOExtraArg how, const GdalErrors& errors) {
@@ -78,7 +69,7 @@ void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, 
     std::vector<uint8_t> mask(target.size());
     how.eResampleAlg = GRIORA_NearestNeighbour;
     transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
-    setValidity(target, mask);
+    bytesToMask(mask.data(), target.valid);
 }
 
 // The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
@@ -187,7 +178,9 @@ void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
                         nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
-    std::vector<uint8_t> mask;
+    const GDALDriver* driver = dataset.GetDriver();
+    const bool validByWriting = driver && EQUAL(driver->GetDescription(), "CRF");
+    std::vector<uint8_t> anyValid, mask;
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
@@ -208,10 +201,14 @@ void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
 
         const int flags = band.GetMaskFlags();
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
-        if (!(flags & GMF_PER_DATASET) || mask.size() != source.size()) mask.assign(source.size(), 0);
-        for (size_t k = source.valid.nextValid(0); k < source.size(); k = source.valid.nextValid(k + 1)) mask[k] = 255;
-        const bool isLast = i + 1 == planes.size();
-        if (isLast || !(flags & GMF_PER_DATASET)) put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
+        if (validByWriting && allValid) continue;
+        if (!(flags & GMF_PER_DATASET) || i == 0) anyValid.assign(BitMask::bytesFor(source.size()), 0);
+        const BitMask valid(anyValid.data(), source.size());
+        valid.add(source.valid);
+        if (flags & GMF_PER_DATASET && i + 1 < planes.size()) continue;
+        mask.resize(source.size());
+        maskToBytes(valid, mask.data());
+        put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
     }
 }
 
