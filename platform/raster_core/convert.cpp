@@ -1,5 +1,7 @@
 #include "platform/raster_core/convert.h"
 
+#include "platform/raster_core/vectorized.h"
+
 namespace vexa {
 namespace {
 
@@ -12,7 +14,7 @@ void convertAll(const Plane& source, const Plane& target) {
             const From* in = from.pixels;
             To* out = to.pixels;
             const size_t count = from.size() * static_cast<size_t>(from.elements);
-            for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]);
+            vectorized([=] { for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]); });
         });
     });
 }

@@ -7,8 +7,9 @@
 //         });
 //     }
 //
-// forEachValid runs over whole words of valid pixels without looking at them one by one, so a plain loop body becomes vector
-// code. A kernel that needs places uses forEachValidAt (the pixel's index) or `row` and `valid`. Nothing here allocates.
+// forEachValid goes over runs of valid pixels without looking at them one by one. A kernel that needs places uses
+// forEachValidAt (the pixel's index) or `row` and `valid`. Nothing here allocates. Where it shall be as fast as the processor
+// can, wrap the walk (vectorized.h): vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
 #pragma once
 
 #include "platform/com/error.h"
@@ -38,34 +39,34 @@ struct PlaneView {
     // work(T&) for every element of every valid pixel.
     template<class Work>
     void forEachValid(Work&& work) const {
-        forEachValidAt([&](size_t i) {
-            for (int e = 0; e < elements; ++e) work(pixels[i * elements + e]);
-        }, [&](size_t first) {
-            T* run = pixels + first * elements;
-            for (int i = 0; i < 64 * elements; ++i) work(run[i]);
+        forEachValidRun([&](size_t first, size_t end) {
+            T* const last = pixels + end * static_cast<size_t>(elements);
+            for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
         });
     }
     // work(index) for every valid pixel.
     template<class Work>
     void forEachValidAt(Work&& work) const {
-        forEachValidAt(work, [&](size_t first) {
-            for (size_t i = first; i < first + 64; ++i) work(i);
+        forEachValidRun([&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i) work(i);
         });
     }
-
-private:
-    template<class One, class Word>
-    void forEachValidAt(One&& one, Word&& wholeWord) const {
+    // work(first, end) for valid pixels that follow one another, from index `first` to before `end`; not always all that do.
+    template<class Work>
+    void forEachValidRun(Work&& work) const {
         for (size_t first = 0; first < size(); first += 64) {
             uint64_t word = valid.word(first);
-            if (word == ~uint64_t{0}) {
-                wholeWord(first);
+            if (!~word) {
+                size_t end = first + 64;
+                while (end < size() && !~valid.word(end)) end += 64;
+                work(first, end);
+                first = end - 64;
                 continue;
             }
             while (word) {
-                const int next = std::countl_zero(word);
-                one(first + static_cast<size_t>(next));
-                word &= ~(uint64_t{1} << (63 - next));
+                const int start = std::countl_zero(word), length = std::countl_one(word << start);
+                work(first + static_cast<size_t>(start), first + static_cast<size_t>(start + length));
+                word &= ~(~uint64_t{0} << (64 - length) >> start);
             }
         }
     }
