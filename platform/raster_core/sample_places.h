@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <vector>
 
@@ -41,10 +42,12 @@ public:
             y_[0] = (top_ - points_[2 * static_cast<size_t>(r) + 1]) / height_;
         } else {
             const double* point = points_ + 2 * static_cast<size_t>(r) * static_cast<size_t>(columns_);
-            for (size_t c = 0; c < x_.size(); ++c, point += 2) {
-                x_[c] = (point[0] - left_) / width_;
-                y_[c] = (top_ - point[1]) / height_;
-            }
+            vectorized([=, x = x_.data(), y = y_.data(), columns = x_.size(), left = left_, top = top_, width = width_, height = height_] {
+                for (size_t c = 0; c < columns; ++c) {
+                    x[c] = (point[2 * c] - left) / width;
+                    y[c] = (top - point[2 * c + 1]) / height;
+                }
+            });
         }
         return {x_.data(), y_.data(), separable_};
     }
@@ -56,6 +59,14 @@ public:
         way = position - (pixel + 0.5);
         before = way < 0 ? pixel - 1 : pixel;
         if (way < 0) way += 1;
+    }
+
+    // The place of a position in the source; false beyond it.
+    static bool find(const Plane& source, double x, double y, Place& place) {
+        if (!(x >= 0 && y >= 0 && x < source.width && y < source.height)) return false;
+        locate(x, place.x, place.x0, place.dx);
+        locate(y, place.y, place.y0, place.dy);
+        return true;
     }
 
     template<class Work>
