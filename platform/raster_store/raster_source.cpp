@@ -81,7 +81,7 @@ void RasterSource::write(int32_t band, int32_t column, int32_t row, const Plane&
     if (!state_->writer) state_->writer = openRasterFile(path(), true);
     state_->isWriting = true;
     const GdalErrors errors(path());
-    writePlanes(*state_->writer, band, column, row, {&source, 1}, errors);
+    if (writePlanes(*state_->writer, band, column, row, {&source, 1}, errors)) state_->describe(*state_->writer);
 }
 
 void RasterSource::flush() {

@@ -42,21 +42,22 @@ public:
     void read(int32_t band, const CellArea& area, const Plane& target,
               Resampling resampling = Resampling::nearest) const;
 
-    std::map<std::string, std::string> metadata(const std::string& domain = "",
-                                                int32_t band = 0) const;  // band 0: of the raster
+    // Band 0 stands for the raster itself, here and in setMetadata.
+    std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;
     Colors colors(int32_t band) const;
     AttributeTable table(int32_t band) const;
     std::optional<BandHistogram> histogram(int32_t band) const;  // as stored
 
-    // Writes a plane of any pixel type with its upper left cell at (column, row).
+    // Writes a plane of any pixel type with its upper left cell at (column, row). A file that had no holes gets a mask
+    // with the first invalid pixel.
     void write(int32_t band, int32_t column, int32_t row, const Plane& source);
     void flush();  // after writing; raises what went wrong with it
 
-    void setMetadata(const std::string& name, const std::optional<std::string>& value,
-                     int32_t band = 0);  // none: takes it away
+    // None takes the value away, here and below.
+    void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
     void setStatistics(int32_t band, const BandStatistics& statistics);
     void setHistogram(int32_t band, const BandHistogram& histogram);
-    void setColors(int32_t band, const Colors& colors);  // none: takes them away
+    void setColors(int32_t band, const Colors& colors);
     void setNoData(int32_t band, std::optional<double> value);
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);

@@ -1,6 +1,7 @@
 #include "platform/raster_store/raster_writer.h"
 
 #include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -38,12 +39,10 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     return options;
 }
 
-// Masks of TIFF files go into the file.
-class InternalMasks {
-public:
-    InternalMasks() { CPLSetThreadLocalConfigOption("GDAL_TIFF_INTERNAL_MASK", "YES"); }
-    ~InternalMasks() { CPLSetThreadLocalConfigOption("GDAL_TIFF_INTERNAL_MASK", nullptr); }
-};
+// A value that the pixels can't have marks none of them.
+std::optional<double> usableNoData(std::optional<double> value, rstPixelType type) {
+    return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;
+}
 
 // Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes.
 void checkWritten(const std::string& target, const std::string& written, int32_t columns, int32_t rows, int32_t bands,
@@ -92,7 +91,8 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     state_ = std::make_unique<State>(path, format, shape, replace);
     State& s = *state_;
-    s.hasHoles = shape.noData.has_value();
+    const std::optional<double> noData = usableNoData(shape.noData, s.type);
+    s.hasHoles = noData.has_value();
     s.columns = shape.columns;
     s.rows = shape.rows;
     s.bands = shape.bands;
@@ -113,14 +113,14 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
         s.dataset->SetSpatialRef(&reference);
     }
     for (int i = 1; i <= shape.bands; ++i) {
-        if (shape.noData) s.dataset->GetRasterBand(i)->SetNoDataValue(*shape.noData);
+        if (noData) s.dataset->GetRasterBand(i)->SetNoDataValue(*noData);
         if (!shape.colors.empty()) {
             GDALColorTable colors = gdalColorsOf(shape.colors);
             s.dataset->GetRasterBand(i)->SetColorTable(&colors);
         }
     }
     errors.check("can't be written");
-    if (shape.hasHoles && !shape.noData && s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
+    if ((shape.hasHoles || shape.noData) && !noData && s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
         const GdalErrors notYet(path);  // a format without masks is good enough while nothing invalid comes
         s.dataset->CreateMaskBand(GMF_PER_DATASET);
     }
@@ -146,6 +146,7 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
 
 std::shared_ptr<RasterSource> RasterWriter::finish() {
     State& s = *state_;
+    if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     const GdalErrors errors(s.save.target());
     closeChecked(std::move(s.dataset), errors);
     if (!s.draft.empty()) {

@@ -142,6 +142,31 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     EXPECT_FALSE(fileExists(path("y.tif")));
 }
 
+// Neither a value that the pixels can't have nor a file without a mask turns holes into data.
+TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
+    RasterShape shape = plain;
+    shape.type = PT_F32;
+    shape.noData = -9999;
+    const auto source = write("f.tif", "TIFF", shape);
+    const auto narrow = saveRaster(*source, path("u.tif"), formatNamed("TIFF"), {.type = PT_U8});
+    for (size_t i = 0; i < 100; ++i)
+        EXPECT_EQ(readAll(*narrow, 1).plane().valid.isValid(i), i < 10 || i % 11 != 10) << i;
+
+    for (const auto& [file, format] :
+         {std::pair("b.tif", "TIFF"), {"b.dat", "ENVI"}, {"b.img", "IMG"}, {"b.crf", "CRF"}}) {
+        SCOPED_TRACE(file);
+        shape = plain;
+        shape.hasHoles = false;
+        const auto edited = write(file, format, shape, false, false);
+        const OwnedPlane one = pattern(PT_U8, 1, 1, 1);
+        one.plane().valid.clear(0);
+        edited->write(1, 3, 2, one.plane());
+        EXPECT_EQ(readAll(*edited, 1).plane().valid.nextInvalid(0), 2u * width + 3);
+        edited->flush();
+        EXPECT_EQ(readAll(*RasterSource::open(path(file)), 1).plane().valid.countValid(), size_t{width} * height - 1);
+    }
+}
+
 TEST_F(RasterWriterTest, savesOverItsOwnSource) {
     const auto source = write("a.tif", "TIFF", plain);
     const OwnedPlane original = readAll(*source, 1);

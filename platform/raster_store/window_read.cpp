@@ -146,6 +146,14 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
     readByGdal(band, info, {left, top, width, height}, target, how, errors);
 }
 
+// All pixels are valid in it.
+void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
+    const InternalMasks internal;
+    if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
+        band.GetMaskBand()->Fill(255) != CE_None)
+        errors.raise("can't keep which pixels hold no data");
+}
+
 }  // namespace
 
 void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
@@ -171,7 +179,7 @@ void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area
     copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
 }
 
-void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
         if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
@@ -181,6 +189,7 @@ void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && EQUAL(driver->GetDescription(), "CRF");
     std::vector<uint8_t> anyValid, mask;
+    bool madeMask = false;
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
@@ -196,9 +205,13 @@ void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        if (!allValid) fillInvalid(pixels, hasNoData ? noData : 0);
+        if (!allValid && !(hasNoData && fillInvalid(pixels, noData))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
+        if (!allValid && band.GetMaskFlags() & GMF_ALL_VALID) {
+            makeMask(dataset, band, errors);
+            madeMask = true;
+        }
         const int flags = band.GetMaskFlags();
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
@@ -210,6 +223,7 @@ void writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         maskToBytes(valid, mask.data());
         put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
     }
+    return madeMask;
 }
 
 }  // namespace vexa
