@@ -36,11 +36,13 @@ Ref<IUnknown> newOfType(std::string_view typeName) {
 
 void attachServer(ClassSource* source) {
     std::lock_guard lock(changingServers);
+    if (source->attached++ > 0) return;
     source->next = firstServer.load();
     firstServer = source;
 }
 void detachServer(ClassSource* source) {
     std::lock_guard lock(changingServers);
+    if (--source->attached > 0) return;
     std::atomic<ClassSource*>* at = &firstServer;
     while (*at && *at != source) at = &at->load()->next;
     if (*at) *at = source->next.load();

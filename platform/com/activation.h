@@ -18,6 +18,7 @@ struct ClassSource {
     IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
     void (*list)(ClassVisitor visit, void* data);
     std::atomic<ClassSource*> next = nullptr;                          // the platform's
+    int attached = 0;  // how many times; a program with two modules may show its classes twice
 };
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);
