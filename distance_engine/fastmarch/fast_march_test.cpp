@@ -244,11 +244,17 @@ TEST(FastMarch, GoesAroundTheWorld) {
     request.settings.outputs.localDirection = true;
     EXPECT_GT(runDistance(request).distance()[4 * 72 + 2], 3e7);
     request.settings.wrapAround = true;
-    for (const int width : {72, 30}) {
-        SCOPED_TRACE(width);
-        const DistanceResults results = runDistance(request, {.width = width});
-        EXPECT_NEAR(results.distance()[4 * 72 + 2], metresBetween(0, 0, 15, 0), 2000);
-        EXPECT_EQ(results.bands.at(Output::localDirection)[0][4 * 72 + 2], 270);
+    for (const bool withFactors : {false, true}) {
+        if (withFactors) {
+            request.settings.margin = 4;
+            request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
+        }
+        for (const int width : {72, 30}) {
+            SCOPED_TRACE(testing::Message() << width << ' ' << withFactors);
+            const DistanceResults results = runDistance(request, {.width = width});
+            EXPECT_NEAR(results.distance()[4 * 72 + 2], metresBetween(0, 0, 15, 0), 2000);
+            EXPECT_EQ(results.bands.at(Output::localDirection)[0][4 * 72 + 2], 270);
+        }
     }
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 // The ways that open when the front takes a cell A.
 //
-//      . T .       A straight way leads from A into each open neighbour. But the front is a line, and the best way into a
-//      A b .       cell may cross it between two of its cells. So A forms a segment with each neighbour b that also lies on
-//      o o o       the front, and offers it to the open cells beside the line through both, up to three cells further on
-//                  either side: a shallow angle often beats the steep ones that touching cells allow.
+//      t t t t t t       A straight way leads from A into each open neighbour. But the front is a line, and the best way
+//      . . A b . .       into a cell may cross it between two of its cells. So A forms a segment with each neighbour b that
+//      t t t t t t       also lies on the front, and offers it to the open cells t beside the line through both: a shallow
+//                        angle often beats the steep ones that touching cells allow.
 //
 // A cell that the front touches for the first time has missed the segments that were formed before. It looks for them
 // along its eight rays, one cell aside.
@@ -96,7 +96,10 @@ private:
         const int turn = isDiagonal(d) ? 3 : 2;
         const bool offeredFromOtherEnd = isDiagonal(d) && !beyondNeighbour;
         bool reachable[2] = {true, true};
-        for (int k = 0; k < 3 && !isClosed(along); ++k, along += steps_[outwards], fromHere = fromHere + offsetTo(outwards))
+        for (int k = 0; k < 3; ++k, along += steps_[outwards], fromHere = fromHere + offsetTo(outwards)) {
+            const bool ends = isClosed(along);
+            if (ends && (k != 1 || beyondNeighbour))  // the cells beside the taken one still see the segment
+                break;
             for (int side = 0; side < 2; ++side) {
                 const Direction aside = (outwards + (side == 0 ? turn : -turn)) & 7;
                 const CellIndex target = along + steps_[aside];
@@ -108,6 +111,9 @@ private:
                 const Offset toHere = -(fromHere + offsetTo(aside));
                 use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), d, value_});
             }
+            if (ends)
+                break;
+        }
     }
 
     /// For an open neighbour in direction `d` that no other taken cell touches.
