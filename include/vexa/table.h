@@ -1,6 +1,7 @@
 // Tables of rows, with or without shapes: workspaces that hold them, filters that choose among them, cursors that walk them.
 #pragma once
 
+#include <vexa/containers.h>
 #include <vexa/geometry.h>
 
 namespace vexa {
@@ -8,17 +9,9 @@ namespace vexa {
 enum vexaFieldType : int32_t { FieldSmallInteger = 0, FieldInteger = 1, FieldSingle = 2, FieldDouble = 3, FieldString = 4, FieldDate = 5, FieldOID = 6,
                                FieldGeometry = 7, FieldBlob = 8, FieldGUID = 10, FieldBigInteger = 13 };
 
-struct IField : IUnknown {
-    static constexpr Guid iid{"300AA631-B207-11D0-BECA-00805F7C4268"};
-    virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT put_Name(BSTR name) = 0;
-    virtual HRESULT get_Type(vexaFieldType* type) = 0;
-    virtual HRESULT put_Type(vexaFieldType type) = 0;
-    virtual HRESULT get_Length(int32_t* length) = 0;
-    virtual HRESULT put_Length(int32_t length) = 0;
-    virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
-    virtual HRESULT put_IsNullable(VARIANT_BOOL nullable) = 0;
-    // Of a field of shapes only.
+// What a field of shapes holds.
+struct IGeometryDef : IUnknown {
+    static constexpr Guid iid{"439A0D51-3915-11D1-9CA7-0000F8780619"};
     virtual HRESULT get_GeometryType(vexaGeometryType* type) = 0;
     virtual HRESULT put_GeometryType(vexaGeometryType type) = 0;
     virtual HRESULT get_HasZ(VARIANT_BOOL* hasZ) = 0;
@@ -26,21 +19,50 @@ struct IField : IUnknown {
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
 };
+
+struct IField : IUnknown {
+    static constexpr Guid iid{"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_AliasName(BSTR* name) = 0;  // the name unless another was given
+    virtual HRESULT get_Type(vexaFieldType* type) = 0;
+    virtual HRESULT get_Length(int32_t* length) = 0;  // of texts; 0: any
+    virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
+    virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;  // null for all but fields of shapes
+};
+struct IFieldEdit : IField {
+    using Base = IField;
+    static constexpr Guid iid{"300AA631-B207-11D0-BECA-00805F7C4268"};
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT put_AliasName(BSTR name) = 0;
+    virtual HRESULT put_Type(vexaFieldType type) = 0;
+    virtual HRESULT put_Length(int32_t length) = 0;
+    virtual HRESULT put_IsNullable(VARIANT_BOOL nullable) = 0;
+    virtual HRESULT putref_GeometryDef(IGeometryDef* definition) = 0;
+};
+
 struct IFields : IUnknown {
     static constexpr Guid iid{"6B2072E3-23F7-11D1-89D8-006097AFF44E"};
     virtual HRESULT get_FieldCount(int32_t* count) = 0;
     virtual HRESULT get_Field(int32_t index, IField** field) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // -1 when there is none; letter case doesn't matter
-    virtual HRESULT AddField(IField* field) = 0;
+};
+struct IFieldsEdit : IFields {
+    using Base = IFields;
+    static constexpr Guid iid{"6B2072E4-23F7-11D1-89D8-006097AFF44E"};
+    virtual HRESULT AddField(IField* field) = 0;  // the very object
 };
 
-// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry.
+struct ITable;
+
+// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry; fields that
+// have no value are empty.
 struct IRow : IUnknown {
     static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
     virtual HRESULT put_Value(int32_t field, VARIANT value) = 0;
     virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT get_OID(int64_t* id) = 0;  // 0 for one that isn't stored yet
+    virtual HRESULT get_Table(ITable** table) = 0;
     virtual HRESULT Store() = 0;
     virtual HRESULT Delete() = 0;
 };
@@ -48,26 +70,30 @@ struct IFeature : IRow {
     using Base = IRow;
     static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
     virtual HRESULT get_Shape(IGeometry** shape) = 0;
-    virtual HRESULT putref_Shape(IGeometry* shape) = 0;  // projected into the table's reference when it is stored
+    virtual HRESULT putref_Shape(IGeometry* shape) = 0;  // projected into the table's reference
 };
 
+// A row that the caller lets go of before it asks for the next may come again with new values.
 struct ICursor : IUnknown {
     static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
-    virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT NextRow(IRow** row) = 0;  // S_FALSE and null at the end; a failure is something else
     virtual HRESULT UpdateRow(IRow* row) = 0;
     virtual HRESULT DeleteRow() = 0;          // the one that NextRow gave last
     virtual HRESULT InsertRow(IRow* row, int64_t* id) = 0;
-    virtual HRESULT Flush() = 0;              // until then nothing that was inserted or changed is sure
+    virtual HRESULT Flush() = 0;              // what was inserted or changed is sure afterwards
 };
 
+// Changing a filter doesn't disturb the cursors that were made by it.
 struct IQueryFilter : IUnknown {
     static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
     virtual HRESULT get_SubFields(BSTR* names) = 0;
-    virtual HRESULT put_SubFields(BSTR names) = 0;
+    virtual HRESULT put_SubFields(BSTR names) = 0;  // "NAME, HEIGHT": a search reads only these; "*": all
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
+    virtual HRESULT get_OutputSpatialReference(BSTR field, ISpatialReference** reference) = 0;  // in which a search gives the shapes; null: as they are
+    virtual HRESULT putref_OutputSpatialReference(BSTR field, ISpatialReference* reference) = 0;
 };
 struct IQueryFilterDefinition : IUnknown {
     static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
@@ -83,7 +109,8 @@ struct IIDFilter : IUnknown {
 
 enum vexaSpatialRelation : int32_t { SpatialNone = 0, SpatialIntersects = 1, SpatialEnvelopeIntersects = 2, SpatialIndexIntersects = 3, SpatialTouches = 4,
                                      SpatialOverlaps = 5, SpatialCrosses = 6, SpatialWithin = 7, SpatialContains = 8, SpatialRelation = 9 };
-struct ISpatialFilter : IUnknown {
+struct ISpatialFilter : IQueryFilter {
+    using Base = IQueryFilter;
     static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
     virtual HRESULT get_Geometry(IGeometry** shape) = 0;
     virtual HRESULT putref_Geometry(IGeometry* shape) = 0;
@@ -93,48 +120,55 @@ struct ISpatialFilter : IUnknown {
     virtual HRESULT put_SpatialRelDescription(BSTR matrix) = 0;
 };
 
-// A set of row ids.
+// A set of row ids, in rising order.
 struct IFIDSet : IUnknown {
     static constexpr Guid iid{"D79BDAF1-CAA8-11D2-B2BE-0000F878229E"};
     virtual HRESULT Add(int64_t id) = 0;
+    virtual HRESULT AddList(VARIANT ids) = 0;  // an array of whole numbers
     virtual HRESULT Remove(int64_t id) = 0;
     virtual HRESULT Find(int64_t id, VARIANT_BOOL* found) = 0;
     virtual HRESULT get_Count(int64_t* count) = 0;
-    virtual HRESULT get_Element(int64_t index, int64_t* id) = 0;  // in rising order
+    virtual HRESULT Next(int64_t* id) = 0;     // S_FALSE at the end
+    virtual HRESULT Reset() = 0;
     virtual HRESULT SetEmpty() = 0;
 };
 struct IFIDSetOperations : IUnknown {
     static constexpr Guid iid{"ED3C0C61-0C11-49E1-9D71-F3D2CAFF085F"};
     virtual HRESULT Union(IFIDSet* other, IFIDSet** result) = 0;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** result) = 0;
-    virtual HRESULT Difference(IFIDSet* other, IFIDSet** result) = 0;
+    virtual HRESULT Difference(IFIDSet* other, IFIDSet** result) = 0;  // what only this one has
 };
 
-struct ITable;
+// Some of a table's rows.
 struct ISelectionSet : IUnknown {
     static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
     virtual HRESULT get_Target(ITable** table) = 0;
     virtual HRESULT get_Count(int64_t* count) = 0;
-    virtual HRESULT get_IDs(IFIDSet** ids) = 0;
-    virtual HRESULT Add(int64_t id) = 0;
+    virtual HRESULT get_IDs(IFIDSet** ids) = 0;  // its own: what is added there is selected
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
+struct ISelectionSetInit : IUnknown {
+    static constexpr Guid iid{"F87875E1-D8B4-11D1-89EA-006097AFF44E"};
+    virtual HRESULT Init(ITable* table, IQueryFilter* filter) = 0;
+};
 
-// A search looks at its filter once; changing it later doesn't disturb the cursor. A null filter chooses all rows.
+// A null filter chooses all rows.
 struct ITable : IUnknown {
     static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
-    virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT get_OIDFieldName(BSTR* name) = 0;
     virtual HRESULT AddField(IField* field) = 0;
     virtual HRESULT AddIndex(BSTR field) = 0;
     virtual HRESULT CreateRowBuffer(IRow** row) = 0;
     virtual HRESULT GetRow(int64_t id, IRow** row) = 0;
+    virtual HRESULT GetRows(VARIANT ids, ICursor** cursor) = 0;
     virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) = 0;
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
-    virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;
+    virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;  // rows may be changed and deleted through it
     virtual HRESULT Insert(ICursor** cursor) = 0;
+    virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) = 0;  // gives them the values that were put into the buffer
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
@@ -142,14 +176,12 @@ struct IFeatureClass : ITable {
     using Base = ITable;
     static constexpr Guid iid{"D4803EE6-79F4-11D0-97FC-0080C7F79481"};
     virtual HRESULT get_ShapeType(vexaGeometryType* type) = 0;
-    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT get_ShapeFieldName(BSTR* name) = 0;
 };
 
+// A workspace that holds tables. Between Start and Commit changes are kept together or not at all.
 struct IFeatureWorkspace : IUnknown {
     static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
-    virtual HRESULT get_PathName(BSTR* path) = 0;
-    virtual HRESULT get_TableNames(IStringArray** names) = 0;
     virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;
     virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;  // with a field of shapes: a feature class
     virtual HRESULT DeleteTable(BSTR name) = 0;
@@ -159,10 +191,22 @@ struct IFeatureWorkspace : IUnknown {
 };
 struct ITableWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F0A95170-96A8-48DF-BC60-DA9C5638E1C8"};
-    // A GeoPackage by its path, made when `create` is set and there is none; an empty path gives one in memory.
+    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are dBASE files; an empty path:
+    // one in memory. The workspace answers IWorkspace, too.
     virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
-    virtual HRESULT OpenDbf(BSTR path, ITable** table) = 0;  // a copy in memory; SaveDbf stores it
-    virtual HRESULT SaveDbf(BSTR path, ITable* table) = 0;
+};
+
+// A table of its own in memory, made of its fields, that can be stored and handed on as one object.
+struct IRecordSet : IUnknown {
+    static constexpr Guid iid{"4510A65B-ACD1-4046-B8B0-10F9D0DA673F"};
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT get_Cursor(ICursor** cursor) = 0;  // over all rows
+    virtual HRESULT get_Table(ITable** table) = 0;     // E_PENDING before it has fields
+};
+struct IRecordSetInit : IUnknown {
+    static constexpr Guid iid{"40D32697-0B40-4023-8D73-20E004B5377B"};
+    virtual HRESULT CreateTable(IFields* fields) = 0;  // what was in it is gone
+    virtual HRESULT SetSourceTable(ITable* table, IQueryFilter* filter) = 0;  // copies the rows
 };
 
 // Compares two values of a field for a sort: below 0, 0 or above. The next field is only asked on 0.
@@ -171,7 +215,7 @@ struct ITableSortCallBack : IUnknown {
     virtual HRESULT Compare(VARIANT a, VARIANT b, int32_t field, int32_t fieldPlace, int32_t* result) = 0;
 };
 struct ITableSort : IUnknown {
-    static constexpr Guid iid{"7D3C1E0A-3B52-4E6F-9C8D-5A1B2F4E6D83"};
+    static constexpr Guid iid{"2D0F935E-32F5-11D2-A06F-0000F8775BF9"};
     virtual HRESULT putref_Table(ITable* table) = 0;
     virtual HRESULT putref_QueryFilter(IQueryFilter* filter) = 0;
     virtual HRESULT put_Fields(BSTR names) = 0;  // "NAME, HEIGHT"
@@ -182,11 +226,14 @@ struct ITableSort : IUnknown {
 };
 
 namespace classes {
+inline constexpr Guid GeometryDef{"439A0D52-3915-11D1-9CA7-0000F8780619"};
 inline constexpr Guid Field{"F94F7534-9FDF-11D0-BEC7-00805F7C4268"};
 inline constexpr Guid Fields{"F94F7535-9FDF-11D0-BEC7-00805F7C4268"};
 inline constexpr Guid QueryFilter{"FDFEBD95-ED75-11D0-9A95-080009EC734B"};
 inline constexpr Guid SpatialFilter{"FDFEBD96-ED75-11D0-9A95-080009EC734B"};
 inline constexpr Guid FIDSet{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"};
+inline constexpr Guid SelectionSet{"DA8B5B26-8BBD-41E8-A4AC-54C980F56119"};
+inline constexpr Guid RecordSet{"B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"};
 inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
 inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};
 }  // namespace classes

@@ -7,6 +7,7 @@
 
 #include <vector>
 
+#pragma GCC visibility push(hidden)
 namespace vexa {
 
 template<class IEnum, class I>
@@ -39,3 +40,4 @@ Ref<IEnum> enumerate(std::vector<Ref<ElementOf<IEnum>>> objects = {}) {
 }
 
 }  // namespace vexa
+#pragma GCC visibility pop

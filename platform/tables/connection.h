@@ -13,6 +13,7 @@
 
 namespace vexa {
 
+class Database;
 class Transaction;
 
 class Connection {
@@ -31,7 +32,7 @@ public:
     sqlite3* handle() const { return handle_; }
     const std::string path;
     std::vector<const Transaction*> transactions;  // that run now, each inside the one before
-    std::function<void()> keep;                    // of a table in memory: writes it to where it belongs
+    std::function<void(const Database&)> keep;     // of a table in memory: writes it to where it belongs
     int64_t kept = 0;                              // changes() when it was last written
 
 private:

@@ -4,6 +4,10 @@
 #include "platform/tables/gpkg.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -45,20 +49,39 @@ Database Database::inMemory() {
     return base;
 }
 
+Database Database::ofThread(const std::string& path, Mode mode) {
+    thread_local std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>> open;  // a forked process must not use what its parent opened
+    const std::pair key{std::filesystem::weakly_canonical(path).string() + (mode == read ? "?" : ""), getpid()};
+    std::erase_if(open, [](const auto& one) { return one.second.expired(); });
+    Database base;
+    base.connection_ = open[key].lock();
+    if (base.connection_) return base;
+    base = Database::open(path, mode);
+    open[key] = base.connection_;
+    return base;
+}
+
+bool Database::isOne(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    char head[72] = {};
+    file.read(head, sizeof head);
+    return file && std::string_view(head, 15) == "SQLite format 3" && std::string_view(head + 68, 4) == "GPKG";
+}
+
 const std::string& Database::path() const { return connection_->path; }
 
 void Database::flush() {
-    if (!connection_->transactions.empty()) return;  // its commit does it
-    if (connection_->keep) {
-        if (connection_->kept == connection_->changes()) return;
-        connection_->keep();
-        connection_->kept = connection_->changes();
-    } else if (sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) != SQLITE_OK) {
+    keep();
+    if (connection_->transactions.empty() && sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) != SQLITE_OK)
         connection_->complain();
-    }
 }
-void Database::keepBy(std::function<void()> keep) {
-    connection_->keep = std::move(keep);
+void Database::keepBy(std::function<void(const Database&)> way) {
+    connection_->keep = std::move(way);
+    connection_->kept = connection_->changes();
+}
+void Database::keep() {
+    if (!connection_->keep || !connection_->transactions.empty() || connection_->kept == connection_->changes()) return;
+    connection_->keep(*this);
     connection_->kept = connection_->changes();
 }
 

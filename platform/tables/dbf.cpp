@@ -12,10 +12,13 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
 #include <set>
 
 namespace vexa {
 namespace {
+
+constexpr const char* utf8 = "UTF-8";
 
 struct Column {
     std::string name;
@@ -31,6 +34,7 @@ std::string codePageOf(const std::string& path, uint8_t mark) {
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
         if (!name.empty() && name.find_first_not_of("0123456789") == std::string::npos) name.insert(0, name.size() > 4 ? "" : "CP");
+        if (equalNoCase(name, "UTF8") || name == "65001") return utf8;
         if (!name.empty()) return name;
     }
     switch (mark) {
@@ -44,23 +48,24 @@ std::string codePageOf(const std::string& path, uint8_t mark) {
     }
 }
 
-class ToUtf8 {
+class Recoder {
 public:
-    explicit ToUtf8(const std::string& from) : plain_(equalNoCase(from, "UTF-8") || equalNoCase(from, "UTF8")) {
+    Recoder(const std::string& from, const std::string& to) : plain_(equalNoCase(from, to)) {
         if (plain_) return;
-        handle_ = iconv_open("UTF-8", from.c_str());
-        if (handle_ == reinterpret_cast<iconv_t>(-1)) handle_ = iconv_open("UTF-8", "ISO-8859-1");
+        handle_ = iconv_open(to.c_str(), from.c_str());
+        if (handle_ == reinterpret_cast<iconv_t>(-1)) fail(E_FAIL, "The code page " + (to == utf8 ? from : to) + " is unknown.");
     }
-    ~ToUtf8() { if (!plain_) iconv_close(handle_); }
-    ToUtf8(const ToUtf8&) = delete;
-    std::string operator()(std::string text) const {
-        if (plain_) return text;
-        std::string out(text.size() * 3 + 4, 0);
+    ~Recoder() { if (!plain_) iconv_close(handle_); }
+    Recoder(const Recoder&) = delete;
+    bool convert(std::string& text) const {  // false, and the text as it was, when it has letters that the other page lacks
+        if (plain_) return true;
+        std::string out(text.size() * 4 + 4, 0);
         char *in = text.data(), *to = out.data();
         size_t left = text.size(), room = out.size();
-        if (iconv(handle_, &in, &left, &to, &room) == static_cast<size_t>(-1)) return text;
+        if (iconv(handle_, &in, &left, &to, &room) != 0) return iconv(handle_, nullptr, nullptr, nullptr, nullptr), false;
         out.resize(out.size() - room);
-        return out;
+        text = std::move(out);
+        return true;
     }
 
 private:
@@ -85,10 +90,11 @@ Field fieldOf(const Column& column) {
     }
 }
 
-Value valueOf(const Column& column, const std::string& cell, const ToUtf8& toUtf8) {
+Value valueOf(const Column& column, const std::string& cell, const Recoder& toUtf8) {
     if (column.type == 'C') {
         std::string text = trimmed(cell);
-        return text.empty() ? Value() : Value(toUtf8(text));
+        toUtf8.convert(text);
+        return text.empty() ? Value() : Value(text);
     }
     if (column.type == 'L') {
         if (std::strchr("TtYy", cell[0]) && cell[0]) return int64_t{1};
@@ -129,7 +135,7 @@ std::vector<Column> columnsFor(const Table& table) {
     return columns;
 }
 
-std::string cellOf(const Column& column, const Value& value, const Field& field) {
+std::string cellOf(const Column& column, const Value& value, const Field& field, const Recoder& fromUtf8) {
     std::string cell;
     if (column.type == 'D') {
         for (const char c : textOf(value).substr(0, 10)) if (c != '-') cell += c;
@@ -140,6 +146,7 @@ std::string cellOf(const Column& column, const Value& value, const Field& field)
         cell = textOf(value);
         if (const auto* real = std::get_if<double>(&value); real && column.type == 'N') cell = numberText(static_cast<int64_t>(std::llround(*real)));
     }
+    if (!fromUtf8.convert(cell)) fail(E_FAIL, "The text \"" + cell + "\" has letters that the file's code page lacks.");
     const auto width = static_cast<size_t>(column.width);
     if (cell.size() > width) {
         if (column.type != 'C') fail(E_INVALIDARG, "The value " + cell + " doesn't fit the field " + field.name + ".");
@@ -161,7 +168,8 @@ Table readDbf(const std::string& path) {
     };
     const auto damaged = [&] { fail(E_FAIL, path + " is no dBASE table, or a damaged one."); };
     if (bytes.size() < 33) damaged();
-    const size_t count = number(4, 4), head = number(8, 2), width = number(10, 2);
+    const size_t head = number(8, 2), width = number(10, 2);
+    size_t count = number(4, 4);
     if (head < 33 || head > bytes.size() || width < 1) damaged();
     std::vector<Column> columns;
     size_t total = 1;
@@ -173,19 +181,33 @@ Table readDbf(const std::string& path) {
         columns.push_back(column);
     }
     if (total > width || columns.empty()) damaged();
+    count = std::min(count, (bytes.size() - head) / width);
 
     TableSchema schema;
+    size_t start = head + 1;
     for (const Column& column : columns) {
         Field field = fieldOf(column);
+        // Wide columns mostly hold small numbers; the rows tell.
+        if (field.type == FieldType::bigInteger && column.width < 12) {
+            const auto fits = [&](size_t row) {
+                int64_t whole = 0;
+                readInteger(std::string_view(bytes).substr(start + row * width, static_cast<size_t>(column.width)), whole);
+                return whole == static_cast<int32_t>(whole);
+            };
+            size_t row = 0;
+            while (row < count && fits(row)) ++row;
+            if (row == count) field.type = FieldType::integer;
+        }
+        start += static_cast<size_t>(column.width);
         for (int n = 1; schema.find(field.name) >= 0 || field.name.empty() || equalNoCase(field.name, schema.idName); ++n) field.name = column.name + "_" + std::to_string(n);
         schema.fields.push_back(field);
     }
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
-    const ToUtf8 toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])));
+    const Recoder toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])), utf8);
     Transaction all(base);
     Row row;
-    for (size_t i = 0; i < count && head + (i + 1) * width <= bytes.size(); ++i) {
+    for (size_t i = 0; i < count; ++i) {
         size_t at = head + i * width;
         row.id = static_cast<int64_t>(i) + 1;
         row.values.clear();
@@ -200,8 +222,9 @@ Table readDbf(const std::string& path) {
     return table;
 }
 
-void writeDbf(const std::string& path, const Table& table) {
-    const std::vector<Column> columns = columnsFor(table);
+namespace {
+
+std::string fileBytes(const Table& table, const std::vector<Column>& columns, const std::string& codePage, uint8_t mark) {
     size_t width = 1;
     for (const Column& column : columns) width += static_cast<size_t>(column.width);
     const size_t head = 33 + 32 * columns.size();
@@ -214,7 +237,7 @@ void writeDbf(const std::string& path, const Table& table) {
     gmtime_r(&now, &day);
     bytes[0] = 3;
     bytes[1] = static_cast<char>(day.tm_year), bytes[2] = static_cast<char>(day.tm_mon + 1), bytes[3] = static_cast<char>(day.tm_mday);
-    put(8, head, 2), put(10, width, 2);
+    put(8, head, 2), put(10, width, 2), put(29, mark, 1);
     for (size_t i = 0; i < columns.size(); ++i) {
         const size_t at = 32 + 32 * i;
         columns[i].name.copy(bytes.data() + at, 10);
@@ -222,17 +245,52 @@ void writeDbf(const std::string& path, const Table& table) {
         bytes[at + 16] = static_cast<char>(columns[i].width), bytes[at + 17] = static_cast<char>(columns[i].decimals);
     }
     bytes[head - 1] = '\r';
+    const Recoder fromUtf8(utf8, codePage);
     size_t count = 0;
     Cursor rows = table.search();
     for (Row row; rows.next(row); ++count) {
         bytes += ' ';
-        for (size_t i = 0; i < columns.size(); ++i) bytes += cellOf(columns[i], row.values[i], table.schema().fields[i]);
+        for (size_t i = 0; i < columns.size(); ++i) bytes += cellOf(columns[i], row.values[i], table.schema().fields[i], fromUtf8);
     }
     if (count > UINT32_MAX) fail(E_INVALIDARG, "The table has too many rows for dBASE.");
     put(4, count, 4);
-    bytes += '\x1a';
-    replaceFile(cpgOf(path), "UTF-8");
+    return bytes + '\x1a';
+}
+
+}  // namespace
+
+void writeDbf(const std::string& path, const Table& table) {
+    const std::vector<Column> columns = columnsFor(table);
+    std::ifstream old(path, std::ios::binary);
+    char head[32];
+    if (old.read(head, sizeof head)) {
+        const uint8_t mark = static_cast<uint8_t>(head[29]);
+        const std::string codePage = codePageOf(path, mark);
+        if (codePage != utf8) {
+            std::string bytes;
+            try {
+                bytes = fileBytes(table, columns, codePage, mark);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_FAIL) throw;
+            }
+            if (!bytes.empty()) return replaceFile(path, bytes);
+        }
+    }
+    const std::string bytes = fileBytes(table, columns, utf8, 0);
+    replaceFile(cpgOf(path), utf8);
     replaceFile(path, bytes);
+}
+
+Table openDbf(const std::string& path) {
+    const Table table = readDbf(path);
+    // The connection holds the way, so the way must not hold the connection.
+    table.database().keepBy([path, name = table.name()](const Database& base) { writeDbf(path, base.table(name)); });
+    return table;
+}
+
+void removeDbf(const std::string& path) {
+    removeFile(path);
+    removeFile(cpgOf(path));
 }
 
 }  // namespace vexa

@@ -38,6 +38,20 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
         EXPECT_NE(text.find("Value (Integer64) = -5"), std::string::npos) << text;
         EXPECT_NE(text.find("= M\xC3\xBCll"), std::string::npos) << text;
     }
+    // A file of another code page keeps it until a letter comes that it lacks.
+    Table words = base.createTable("words", {.fields = {{"Word", FieldType::text, 10}}});
+    words.insert({0, {std::string("M\xC3\xBCll")}, {}});
+    writeDbf(path, words);
+    replaceFile(folder + "/ground.vat.cpg", "1252");
+    writeDbf(path, words);
+    EXPECT_NE(readFile(path).find("M\xFCll"), std::string::npos);
+    EXPECT_EQ(readDbf(path).get(1)->values[0], Value("M\xC3\xBCll"));
+    words.insert({0, {std::string("\xD0\x9C\xD0\xB8\xD1\x80")}, {}});
+    writeDbf(path, words);
+    EXPECT_EQ(readDbf(path).get(1)->values[0], Value("M\xC3\xBCll"));
+    EXPECT_EQ(readDbf(path).get(2)->values[0], Value("\xD0\x9C\xD0\xB8\xD1\x80"));
+
+    writeDbf(path, back);
     // Any cut of the file is refused or read as far as it goes.
     const std::string whole = readFile(path);
     for (size_t length = 0; length < whole.size(); length += 7) {

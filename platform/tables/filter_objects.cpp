@@ -9,6 +9,18 @@
 namespace vexa {
 namespace {
 
+std::vector<int64_t> sorted(std::vector<int64_t> ids) {
+    std::sort(ids.begin(), ids.end());
+    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+    return ids;
+}
+
+std::vector<int64_t> common(const std::vector<int64_t>& a, const std::vector<int64_t>& b) {
+    std::vector<int64_t> both;
+    std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(both));
+    return both;
+}
+
 class FIDSet final : public Object<FIDSet, IFIDSet, IFIDSetOperations, PersistedInText<FIDSet>> {
 public:
     static constexpr Guid clsid = classes::FIDSet;
@@ -36,10 +48,24 @@ public:
     }
     HRESULT Find(int64_t id, VARIANT_BOOL* found) override { return give(found, std::binary_search(state.ids.begin(), state.ids.end(), id)); }
     HRESULT get_Count(int64_t* count) override { return give(count, state.ids.size()); }
-    HRESULT get_Element(int64_t index, int64_t* id) override {
-        return index >= 0 && static_cast<size_t>(index) < state.ids.size() ? give(id, state.ids[static_cast<size_t>(index)]) : E_INVALIDARG;
+    HRESULT AddList(VARIANT ids) override {
+        return guarded([&] {
+            std::vector<int64_t> more = Variant(ids).list<int64_t>();
+            more.insert(more.end(), state.ids.begin(), state.ids.end());
+            state.ids = sorted(std::move(more));
+        });
     }
-    HRESULT SetEmpty() override { return state.ids.clear(), S_OK; }
+    // By the last id and not by its place, so that the set may change on the way.
+    HRESULT Next(int64_t* id) override {
+        if (!id) return E_POINTER;
+        const auto place = started_ ? std::upper_bound(state.ids.begin(), state.ids.end(), last_) : state.ids.begin();
+        if (place == state.ids.end()) return S_FALSE;
+        started_ = true;
+        *id = last_ = *place;
+        return S_OK;
+    }
+    HRESULT Reset() override { return started_ = false, S_OK; }
+    HRESULT SetEmpty() override { return state.ids.clear(), started_ = false, S_OK; }
 
     HRESULT Union(IFIDSet* other, IFIDSet** result) override {
         return combine(other, result, [](auto... range) { return std::set_union(range...); });
@@ -62,6 +88,8 @@ private:
             return give(result, newFIDSet(std::move(ids)));
         });
     }
+    int64_t last_ = 0;
+    bool started_ = false;
 };
 REGISTER_CLASS(FIDSet);
 
@@ -69,6 +97,7 @@ struct FilterState {
     std::string subFields = "*", where, postfix, matrix;
     Ref<IFIDSet> ids;
     Ref<IGeometry> shape;
+    Ref<ISpatialReference> output;
     vexaSpatialRelation relation = SpatialIntersects;
     void fields(auto& a) {
         a("SubFields", subFields);
@@ -78,12 +107,13 @@ struct FilterState {
         a("Geometry", shape);
         a("SpatialRel", relation);
         a("SpatialRelDescription", matrix);
+        a("OutputSpatialReference", output, {.shared = true});
     }
 };
 
-template<class Self>
-struct BasicQueryFilter : IQueryFilter, IQueryFilterDefinition, IIDFilter, PersistedInText<Self> {
-    using Interfaces = Answers<IQueryFilter, IQueryFilterDefinition, IIDFilter, PersistedInText<Self>>;
+template<class Self, class Lead>
+struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInText<Self> {
+    using Interfaces = Answers<Lead, IQueryFilterDefinition, IIDFilter, PersistedInText<Self>>;
     static constexpr Versions versions{1};
     using State = FilterState;
     State state;
@@ -92,6 +122,8 @@ struct BasicQueryFilter : IQueryFilter, IQueryFilterDefinition, IIDFilter, Persi
     HRESULT put_SubFields(BSTR names) override { return take(names, state.subFields); }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, state.where); }
     HRESULT put_WhereClause(BSTR clause) override { return take(clause, state.where); }
+    HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) override { return give(reference, state.output); }
+    HRESULT putref_OutputSpatialReference(BSTR, ISpatialReference* reference) override { return state.output = Ref(reference), S_OK; }
     HRESULT get_PostfixClause(BSTR* clause) override { return give(clause, state.postfix); }
     HRESULT put_PostfixClause(BSTR clause) override { return take(clause, state.postfix); }
     HRESULT get_FIDSet(IFIDSet** ids) override { return give(ids, state.ids); }
@@ -103,14 +135,14 @@ protected:
     }
 };
 
-class QueryFilter final : public Object<QueryFilter, BasicQueryFilter<QueryFilter>> {
+class QueryFilter final : public Object<QueryFilter, BasicQueryFilter<QueryFilter, IQueryFilter>> {
 public:
     static constexpr Guid clsid = classes::QueryFilter;
     static constexpr auto className = "QueryFilter";
 };
 REGISTER_CLASS(QueryFilter);
 
-class SpatialFilter final : public Object<SpatialFilter, BasicQueryFilter<SpatialFilter>, ISpatialFilter> {
+class SpatialFilter final : public Object<SpatialFilter, BasicQueryFilter<SpatialFilter, ISpatialFilter>> {
 public:
     static constexpr Guid clsid = classes::SpatialFilter;
     static constexpr auto className = "SpatialFilter";
@@ -126,31 +158,42 @@ public:
 };
 REGISTER_CLASS(SpatialFilter);
 
+// By its interfaces, as a host may bring a filter of its own.
 FilterState stateOf(IQueryFilter* filter) {
-    if (const auto plain = implementation<QueryFilter>(filter)) return plain->state;
-    if (const auto spatial = implementation<SpatialFilter>(filter)) return spatial->state;
-    if (filter) fail(E_INVALIDARG, "The filter is of another kind than can be used here.");
-    return {};
+    FilterState state;
+    if (!filter) return state;
+    Bstr text;
+    check(filter->get_SubFields(text.out())), state.subFields = text.str();
+    check(filter->get_WhereClause(text.out())), state.where = text.str();
+    check(filter->get_OutputSpatialReference(nullptr, state.output.out()));
+    if (const auto definition = queryAs<IQueryFilterDefinition>(filter)) check(definition->get_PostfixClause(text.out())), state.postfix = text.str();
+    if (const auto ids = queryAs<IIDFilter>(filter)) check(ids->get_FIDSet(state.ids.out()));
+    if (const auto spatial = queryAs<ISpatialFilter>(filter)) {
+        check(spatial->get_Geometry(state.shape.out())), check(spatial->get_SpatialRel(&state.relation));
+        check(spatial->get_SpatialRelDescription(text.out())), state.matrix = text.str();
+    }
+    return state;
 }
 
 }  // namespace
 
 Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids) {
-    std::sort(ids.begin(), ids.end());
-    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
     const Ref<FIDSet> made = make<FIDSet>();
-    made->state.ids = std::move(ids);
+    made->state.ids = sorted(std::move(ids));
     return made;
 }
 std::vector<int64_t> idsOf(IFIDSet* ids) {
-    const auto behind = implementation<FIDSet>(ids);
-    if (ids && !behind) fail(E_INVALIDARG, "The set of ids is of another kind than can be used here.");
-    return behind ? behind->state.ids : std::vector<int64_t>();
+    if (const auto behind = implementation<FIDSet>(ids)) return behind->state.ids;
+    std::vector<int64_t> all;
+    if (!ids) return all;
+    check(ids->Reset());
+    for (int64_t id; check(ids->Next(&id)) == S_OK;) all.push_back(id);
+    return sorted(std::move(all));
 }
 
 Query queryOf(IQueryFilter* filter, const TableSchema& schema) {
     const FilterState state = stateOf(filter);
-    Query query{.where = state.where, .orderBy = state.postfix};
+    Query query{.fields = state.subFields, .where = state.where, .orderBy = state.postfix};
     if (state.ids) query.ids = idsOf(state.ids.get());
     if (!state.shape || state.relation == SpatialNone) return query;
     query.area = shapeIn(state.shape.get(), schema.reference);
@@ -162,16 +205,20 @@ Query queryOf(IQueryFilter* filter, const TableSchema& schema) {
         case SpatialCrosses: query.relation = Relation::crosses; break;
         case SpatialWithin: query.relation = Relation::within; break;
         case SpatialContains: query.relation = Relation::contains; break;
-        case SpatialRelation: query.matrix = state.matrix; break;
+        case SpatialRelation:
+            if (state.matrix.empty()) query.area.reset();  // nothing is asked of the shapes then
+            query.matrix = state.matrix;
+            break;
         default: break;
     }
     return query;
 }
 
-Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy) {
+Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy, std::string_view subFields) {
     const Ref<QueryFilter> made = make<QueryFilter>();
     made->state.where = where;
     made->state.postfix = orderBy;
+    made->state.subFields = subFields;
     return made;
 }
 
@@ -179,9 +226,17 @@ Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
     const FilterState one = stateOf(a), two = stateOf(b);
     const Ref<SpatialFilter> made = make<SpatialFilter>();
     made->state = one.shape || !two.shape ? one : two;
-    made->state.ids = one.ids ? one.ids : two.ids;
+    if (one.ids && two.ids) made->state.ids = newFIDSet(common(idsOf(one.ids.get()), idsOf(two.ids.get())));
+    else made->state.ids = one.ids ? one.ids : two.ids;
     made->state.postfix = one.postfix.empty() ? two.postfix : one.postfix;
     made->state.where = one.where.empty() ? two.where : two.where.empty() ? one.where : "(" + one.where + ") AND (" + two.where + ")";
+    return made;
+}
+
+Ref<IQueryFilter> filterWithin(IQueryFilter* filter, const std::vector<int64_t>& ids) {
+    const Ref<SpatialFilter> made = make<SpatialFilter>();
+    made->state = stateOf(filter);
+    made->state.ids = newFIDSet(made->state.ids ? common(sorted(ids), idsOf(made->state.ids.get())) : ids);
     return made;
 }
 

@@ -9,20 +9,33 @@
 
 namespace vexa {
 
-Variant variantOf(const Value& value);  // bytes become a BlobStream
+// A value as a field of this type shows it; bytes become a BlobStream.
+Variant variantOf(const Value& value, FieldType type);
 Value valueOf(const Variant& value);
 
-Table tableOf(ITable* table);
-Ref<ITable> newTable(const Table& table);
+Ref<IFields> newFields(const TableSchema& schema);
+TableSchema schemaOf(IFields* fields);
+
+Table tableOf(ITable* table);  // raises E_INVALIDARG for one that isn't kept by a database here
+Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);
+Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are dBASE files
 
 // What a filter asks, with its shape in the reference of the table; a null filter asks for all rows.
 Query queryOf(IQueryFilter* filter, const TableSchema& schema);
-Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy = {});
-// Both clauses, in brackets; the shape and the ids of the first that has any. A missing filter asks for nothing.
+Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy = {}, std::string_view subFields = "*");
+// Both clauses, in brackets, and the ids that both have; the shape of the first that has one. A missing filter asks for nothing.
 Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
+Ref<IQueryFilter> filterWithin(IQueryFilter* filter, const std::vector<int64_t>& ids);  // the same, but only among these rows
 
 Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids);
 std::vector<int64_t> idsOf(IFIDSet* ids);  // in rising order
+std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter);
+
+// Adds the rows of a cursor to a table, values by the names of their fields. An attribute of the same name fills a field that the
+// rows lack or leave empty.
+void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table);
+
+int32_t fieldIndex(ITable* table, std::string_view name);  // -1 when there is none
 
 }  // namespace vexa

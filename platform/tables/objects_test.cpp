@@ -1,32 +1,63 @@
+#include <vexa/dataset.h>
+#include <vexa/raster.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
+#include "platform/core/containers.h"
 #include "platform/core/persisted_check.h"
+#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 namespace vexa {
 namespace {
 
-Ref<IField> field(const char* name, vexaFieldType type) {
-    const auto made = create<IField>(classes::Field);
+Ref<IFieldEdit> field(const char* name, vexaFieldType type) {
+    const auto made = create<IFieldEdit>(classes::Field);
     made->put_Name(Bstr(name));
     made->put_Type(type);
     return made;
 }
 
-Ref<ITable> stones() {
-    const auto fields = create<IFields>(classes::Fields);
-    const Ref<IField> shape = field("Shape", FieldGeometry);
-    shape->put_GeometryType(GeometryPoint);
-    shape->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
-    for (const auto& one : {shape, field("Name", FieldString), field("Status", FieldInteger), field("Data", FieldBlob)}) fields->AddField(one.get());
+Ref<IFields> fieldsOfStones() {
+    const auto fields = create<IFieldsEdit>(classes::Fields);
+    const auto definition = create<IGeometryDef>(classes::GeometryDef);
+    definition->put_GeometryType(GeometryPoint);
+    definition->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
+    const auto shape = field("Shape", FieldGeometry);
+    shape->putref_GeometryDef(definition.get());
+    for (const auto& one : {field("OID", FieldOID), shape, field("Name", FieldString), field("Status", FieldInteger), field("Data", FieldBlob), field("Seen", FieldDate)}) fields->AddField(one.get());
+    return fields;
+}
+
+Ref<IFeatureWorkspace> workspaceAt(const std::string& path) {
     Ref<IFeatureWorkspace> workspace;
-    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(nullptr, VARIANT_TRUE, workspace.out()));
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(Bstr(path), VARIANT_TRUE, workspace.out()));
+    return workspace;
+}
+
+Ref<ITable> stones(const std::string& path = {}) {
     Ref<ITable> table;
-    check(workspace->CreateTable(Bstr("Stones"), fields.get(), table.out()));
+    check(workspaceAt(path)->CreateTable(Bstr("Stones"), fieldsOfStones().get(), table.out()));
     return table;
+}
+
+Ref<IRow> stone(ITable* table, const Variant& name, int status) {
+    Ref<IRow> row;
+    check(table->CreateRowBuffer(row.out()));
+    check(row->put_Value(2, name.get()));
+    check(row->put_Value(3, Variant(status).get()));
+    return row;
+}
+
+Variant valueAt(IRow* row, int32_t place) {
+    Variant value;
+    check(row->get_Value(place, value.out()));
+    return value;
 }
 
 TEST(TableObjects, TakeGiveAndFind) {
@@ -36,12 +67,10 @@ TEST(TableObjects, TakeGiveAndFind) {
     ASSERT_EQ(table->Insert(insert.out()), S_OK);
     const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32633));
     for (int i = 0; i < 10; ++i) {
-        Ref<IRow> row;
-        table->CreateRowBuffer(row.out());
+        const Ref<IRow> row = stone(table.get(), "s" + std::to_string(i), 0);
         row.query<IFeature>()->putref_Shape(newPoint({500000 + i * 1000.0, 5600000}, utm.get()).get());
-        row->put_Value(2, Variant("s" + std::to_string(i)).get());
-        row->put_Value(3, Variant(0).get());
         row->put_Value(4, Variant(std::vector<uint8_t>{1, 2}).get());
+        row->put_Value(5, Variant(45351.5).get());
         int64_t id = 0;
         ASSERT_EQ(insert->InsertRow(row.get(), &id), S_OK);
         EXPECT_EQ(id, i + 1);
@@ -50,37 +79,50 @@ TEST(TableObjects, TakeGiveAndFind) {
 
     const auto near = create<ISpatialFilter>(classes::SpatialFilter);
     near->putref_Geometry(newEnvelope({499000, 5599000, 503500, 5601000}, utm.get()).get());
-    near.query<IQueryFilter>()->put_WhereClause(Bstr("Name <> 's1'"));
+    near->put_WhereClause(Bstr("Name <> 's1'"));
     int64_t count = 0;
-    ASSERT_EQ(table->RowCount(near.query<IQueryFilter>().get(), &count), S_OK);
+    ASSERT_EQ(table->RowCount(near.get(), &count), S_OK);
     EXPECT_EQ(count, 3);
 
-    // Each update takes its row out of the selection.
+    // Each update takes its row out of the selection; the filter changes meanwhile. What the search leaves out stays in the table.
     Ref<ICursor> update;
-    ASSERT_EQ(table->Update(newQueryFilter("Status = 0", "ORDER BY Name DESC").get(), update.out()), S_OK);
+    const Ref<IQueryFilter> filter = newQueryFilter("Status = 0", "ORDER BY Name DESC", "Name, Status");
+    ASSERT_EQ(table->Update(filter.get(), update.out()), S_OK);
+    filter->put_WhereClause(Bstr("Status = 7"));
     Ref<IRow> row;
     std::string names;
     for (HRESULT next; (next = update->NextRow(row.out())) != S_FALSE;) {
         ASSERT_EQ(next, S_OK);
-        Variant name;
-        row->get_Value(2, name.out());
-        names += name.text()[1];
+        names += valueAt(row.get(), 2).text()[1];
+        EXPECT_TRUE(valueAt(row.get(), 4).empty() && valueAt(row.get(), 1).empty());
         row->put_Value(3, Variant(1).get());
         ASSERT_EQ(update->UpdateRow(row.get()), S_OK);
     }
     EXPECT_EQ(names, "9876543210");
-    update->Flush();
-    table->RowCount(newQueryFilter("Status = 1").get(), &count);
-    EXPECT_EQ(count, 10);
-    Variant data;
-    table->GetRow(4, row.out());
-    row->get_Value(4, data.out());
-    EXPECT_TRUE(data.object<IBlobStream>());
-    EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), update.out()), E_INVALID_CLAUSE);
+    ASSERT_EQ(table->GetRow(4, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 3), Variant(1));
+    EXPECT_TRUE(valueAt(row.get(), 4).object<IBlobStream>());
+    EXPECT_EQ(valueAt(row.get(), 5), Variant(45351.5).to(VT_DATE));
+
+    near->putref_OutputSpatialReference(nullptr, utm.get());
+    near->put_WhereClause(Bstr("Name = 's3'"));
     Ref<ICursor> search;
-    table->Search(nullptr, search.out());
-    search->NextRow(row.out());
-    EXPECT_EQ(search->DeleteRow(), E_ACCESSDENIED);
+    ASSERT_EQ(table->Search(near.get(), search.out()), S_OK);
+    ASSERT_EQ(search->NextRow(row.out()), S_OK);
+    double x = 0, y = 0;
+    valueAt(row.get(), 1).object<IPoint>()->QueryCoords(&x, &y);
+    EXPECT_NEAR(x, 503000, 0.001);
+    EXPECT_EQ(search->DeleteRow(), E_READ_ONLY_CURSOR);
+
+    const Ref<IRow> values = stone(table.get(), Variant(), 0);
+    ASSERT_EQ(table->UpdateSearchedRows(newQueryFilter("OID > 8").get(), values.get()), S_OK);
+    ASSERT_EQ(table->DeleteSearchedRows(newQueryFilter("Name IS NULL").get()), S_OK);
+    table->RowCount(nullptr, &count);
+    EXPECT_EQ(count, 8);
+    EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), search.out()), E_INVALID_CLAUSE);
+    EXPECT_EQ(table->Search(newQueryFilter("Colour = 1").get(), search.out()), E_NO_SUCH_FIELD);
+    ASSERT_EQ(table->AddField(field("More", FieldDouble).get()), S_OK);
+    EXPECT_EQ(fieldIndex(table.get(), "MORE"), 6);
 }
 
 // Longer names first; the next field is only asked when this one settles nothing.
@@ -96,39 +138,92 @@ public:
 
 TEST(TableObjects, SortAndSelect) {
     const Ref<ITable> table = stones();
-    for (const auto& [name, status] : {std::pair{"aa", 2}, {"b", 1}, {"cc", 1}, {"dddd", 5}}) {
-        Ref<IRow> row;
-        table->CreateRowBuffer(row.out());
-        row->put_Value(2, Variant(name).get());
-        row->put_Value(3, Variant(status).get());
-        ASSERT_EQ(row->Store(), S_OK);
-    }
+    for (const auto& [name, status] : {std::pair{"aa", 2}, {"b", 1}, {"cc", 1}, {"dddd", 5}}) ASSERT_EQ(stone(table.get(), name, status)->Store(), S_OK);
     const auto sort = create<ITableSort>(classes::TableSort);
     sort->putref_Table(table.get());
     sort->put_Fields(Bstr("name, Status"));
     const Ref<ByLength> order = make<ByLength>();
+    const auto sortedIds = [&] {
+        EXPECT_EQ(sort->Sort(), S_OK);
+        Ref<ICursor> rows;
+        sort->get_Rows(rows.out());
+        std::string ids;
+        for (Ref<IRow> row; rows->NextRow(row.out()) == S_OK;) ids += valueAt(row.get(), 0).text();
+        return ids;
+    };
+    sort->put_Ascending(Bstr("NAME"), VARIANT_FALSE);
+    EXPECT_EQ(sortedIds(), "4321");
+    sort->put_Ascending(Bstr("NAME"), VARIANT_TRUE);
     sort->putref_Compare(order.get());
-    ASSERT_EQ(sort->Sort(), S_OK);
-    Ref<ICursor> rows;
-    sort->get_Rows(rows.out());
-    std::string ids;
-    for (Ref<IRow> row; rows->NextRow(row.out()) == S_OK;) {
-        int64_t id;
-        row->get_OID(&id);
-        ids += std::to_string(id);
-    }
-    EXPECT_EQ(ids, "4312");
+    EXPECT_EQ(sortedIds(), "4312");
     EXPECT_LT(order->asked[1], order->asked[0]);
 
     Ref<ISelectionSet> ones, some;
     ASSERT_EQ(table->Select(newQueryFilter("Status = 1").get(), ones.out()), S_OK);
     ASSERT_EQ(ones->Select(newQueryFilter("Name = 'cc' OR Name = 'aa'").get(), some.out()), S_OK);
-    Ref<IFIDSet> set;
+    Ref<IFIDSet> set, rest;
     some->get_IDs(set.out());
     EXPECT_EQ(idsOf(set.get()), std::vector<int64_t>{3});
-    Ref<IFIDSet> rest;
     newFIDSet({1, 2, 3, 3}).query<IFIDSetOperations>()->Difference(set.get(), rest.out());
     EXPECT_EQ(idsOf(rest.get()), (std::vector<int64_t>{1, 2}));
+    std::string walked;
+    for (int64_t id; rest->Next(&id) == S_OK; rest->Remove(id)) walked += std::to_string(id);
+    EXPECT_EQ(walked, "12") << "a set may change while it is walked through";
+}
+
+TEST(TableObjects, AreSharedWithinAThread) {
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const std::string folder = mkdtemp(pattern), path = folder + "/base.gpkg";
+    {
+        const Ref<ITable> table = stones(path);
+        const Ref<IFeatureWorkspace> workspace = workspaceAt(path);
+        Ref<ITable> again;
+        ASSERT_EQ(workspace->StartTransaction(), S_OK);
+        ASSERT_EQ(stone(table.get(), "by the other door", 1)->Store(), S_OK) << "waits for ever where each door has its own lock";
+        ASSERT_EQ(workspace->AbortTransaction(), S_OK);
+        ASSERT_EQ(workspace->OpenTable(Bstr("stones"), again.out()), S_OK);
+        int64_t count = -1;
+        again->RowCount(nullptr, &count);
+        EXPECT_EQ(count, 0);
+        Ref<IWorkspace> home;
+        table.query<IDataset>()->get_Workspace(home.out());
+        Bstr place;
+        home->get_PathName(place.out());
+        EXPECT_EQ(place.str(), path);
+        ASSERT_EQ(table.query<IDataset>()->Delete(), S_OK);
+        EXPECT_TRUE(failed(workspace->OpenTable(Bstr("stones"), again.out())));
+    }
+    EXPECT_FALSE(std::filesystem::exists(path + "-wal")) << "one plain file is left";
+    std::filesystem::remove_all(folder);
+}
+
+TEST(TableObjects, KeepFoldersOfDbaseTables) {
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const std::string folder = mkdtemp(pattern);
+    const Ref<IFeatureWorkspace> workspace = workspaceAt(folder);
+    const auto fields = create<IFieldsEdit>(classes::Fields);
+    for (const auto& one : {field("Value", FieldInteger), field("Count", FieldDouble)}) fields->AddField(one.get());
+    Ref<ITable> table, again;
+    ASSERT_EQ(workspace->CreateTable(Bstr("ground.tif.vat"), fields.get(), table.out()), S_OK);
+    Ref<ICursor> insert;
+    table->Insert(insert.out());
+    for (int i = 0; i < 3; ++i) {
+        Ref<IRow> row;
+        table->CreateRowBuffer(row.out());
+        row->put_Value(1, Variant(i).get()), row->put_Value(2, Variant(i * 100.0).get());
+        ASSERT_EQ(insert->InsertRow(row.get(), nullptr), S_OK);
+    }
+    ASSERT_EQ(insert->Flush(), S_OK);
+    ASSERT_EQ(table->DeleteSearchedRows(newQueryFilter("Value = 1").get()), S_OK);
+    ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
+    Ref<IRow> row;
+    ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 1), Variant(2));
+    EXPECT_EQ(valueAt(row.get(), 2), Variant(200.0));
+    EXPECT_EQ(workspace->OpenTable(Bstr("../secret"), again.out()), E_INVALIDARG);
+    ASSERT_EQ(workspace->DeleteTable(Bstr("ground.tif.vat")), S_OK);
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    std::filesystem::remove_all(folder);
 }
 
 TEST(TableObjects, FiltersPersistAndCombine) {
@@ -137,11 +232,44 @@ TEST(TableObjects, FiltersPersistAndCombine) {
     filter.query<IIDFilter>()->putref_FIDSet(newFIDSet({5, 6}).get());
     checkPersisted(filter);
     checkPersisted(newQueryFilter("A = 'b'", "ORDER BY A"));
-    checkPersisted(field("Name", FieldString));
+    checkPersisted(fieldsOfStones());
     const Ref<IQueryFilter> both = CombineQueryFilters(newQueryFilter("A = 1 OR B = 2").get(), newQueryFilter("C = 3").get());
     Bstr clause;
     both->get_WhereClause(clause.out());
     EXPECT_EQ(clause.str(), "(A = 1 OR B = 2) AND (C = 3)");
+}
+
+TEST(TableObjects, RecordSetsTravel) {
+    const Ref<ITable> table = stones();
+    const Ref<IRow> row = stone(table.get(), "one", 1);
+    row.query<IFeature>()->putref_Shape(newPoint({15, 50}).get());
+    row->put_Value(4, Variant(std::vector<uint8_t>{1, 2}).get());
+    ASSERT_EQ(row->Store(), S_OK);
+    const auto records = create<IRecordSetInit>(classes::RecordSet);
+    Ref<IFields> none;
+    EXPECT_EQ(records.query<IRecordSet>()->get_Fields(none.out()), E_PENDING);
+    ASSERT_EQ(records->SetSourceTable(table.get(), newQueryFilter("Status = 1").get()), S_OK);
+    Ref<IClone> copy;
+    ASSERT_EQ(records.query<IClone>()->Clone(copy.out()), S_OK);
+    ASSERT_EQ(records->CreateTable(fieldsOfStones().get()), S_OK);
+
+    const Ref<IBlobStream> memory = newMemoryStream();
+    SaveObject(copy.get(), memory.get());
+    memory->Seek(0, 0, nullptr);
+    Ref<ITable> back, target = stones();
+    ASSERT_EQ(LoadObject<IRecordSet>(memory.get())->get_Table(back.out()), S_OK);
+    const Ref<IPropertySet> attributes = newPropertySet();
+    setProperty(attributes.get(), "seen", Variant(45351.5).to(VT_DATE));
+    setProperty(attributes.get(), "status", 9);
+    Ref<ICursor> rows;
+    ASSERT_EQ(back->Search(nullptr, rows.out()), S_OK);
+    CopyRows(rows.get(), attributes.get(), target.get());
+    Ref<IRow> arrived;
+    ASSERT_EQ(target->GetRow(1, arrived.out()), S_OK);
+    EXPECT_EQ(valueAt(arrived.get(), 2), Variant("one"));
+    EXPECT_EQ(valueAt(arrived.get(), 3), Variant(1)) << "an attribute only fills what is empty";
+    EXPECT_EQ(valueAt(arrived.get(), 5).text(), Variant(45351.5).to(VT_DATE).text());
+    EXPECT_TRUE(valueAt(arrived.get(), 1).object<IPoint>());
 }
 
 }  // namespace

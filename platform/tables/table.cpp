@@ -6,17 +6,41 @@
 #include "platform/tables/gpkg.h"
 #include "platform/tables/gpkg_shape.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
 namespace vexa {
 namespace {
 
-std::string columnList(const TableSchema& schema) {
+// All columns in their order, with nothing in place of those that aren't wanted.
+std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {}) {
+    const auto column = [&](int place, const std::string& name) {
+        return std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end() ? ", " + quotedName(name) : ", NULL";
+    };
     std::string sql = quotedName(schema.idName);
-    for (const Field& field : schema.fields) sql += ", " + quotedName(field.name);
-    if (schema.shape != ShapeKind::none) sql += ", " + quotedName(schema.shapeName);
+    for (size_t i = 0; i < schema.fields.size(); ++i) sql += column(static_cast<int>(i), schema.fields[i].name);
+    if (schema.shape != ShapeKind::none) sql += column(-1, schema.shapeName);
     return sql;
+}
+
+std::vector<int> placesBeside(const TableSchema& schema, std::string_view wanted) {
+    std::vector<int> unwanted;
+    if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos) return unwanted;
+    const auto isWanted = [&](const std::string& name) {
+        for (size_t at = 0, end; at <= wanted.size(); at = end + 1) {
+            end = std::min(wanted.find(',', at), wanted.size());
+            std::string_view one = wanted.substr(at, end - at);
+            while (!one.empty() && one.front() == ' ') one.remove_prefix(1);
+            while (!one.empty() && one.back() == ' ') one.remove_suffix(1);
+            if (equalNoCase(one, name)) return true;
+        }
+        return false;
+    };
+    for (size_t i = 0; i < schema.fields.size(); ++i)
+        if (!isWanted(schema.fields[i].name)) unwanted.push_back(static_cast<int>(i));
+    if (schema.shape != ShapeKind::none && !isWanted(schema.shapeName)) unwanted.push_back(-1);
+    return unwanted;
 }
 
 void readRow(const Statement& statement, const TableSchema& schema, Row& row) {
@@ -79,7 +103,7 @@ int TableSchema::find(std::string_view name) const {
 }
 
 struct Table::Sql {
-    std::string select, insert, updateValues, updateAll, sameShape;  // each ends in the row's id
+    std::string insert, updateValues, updateAll, sameShape;
 };
 
 void Table::refresh() {
@@ -90,19 +114,20 @@ void Table::refresh() {
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
     for (const Field& field : schema_->fields) names += (names.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
     sql_ = std::make_shared<Sql>(Sql{
-        "SELECT " + columnList(*schema_) + " FROM " + table + thisRow,
         "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
         names.empty() ? "" : "UPDATE " + table + " SET " + names + thisRow,
         "UPDATE " + table + " SET " + names + (names.empty() ? "" : ", ") + shape + " = ?" + thisRow,
         "SELECT " + shape + " IS ? FROM " + table + thisRow});
 }
 
-Cursor Table::search(const Query& query) const { return rows(idsOf(query)); }
+Cursor Table::search(const Query& query) const { return rows(idsOf(query), query.fields); }
 
-Cursor Table::rows(std::vector<int64_t> ids) const {
+Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     Cursor cursor;
+    cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
-    cursor.row_ = std::make_shared<Statement>(*connection_, sql_->select);
+    cursor.row_ = std::make_shared<Statement>(*connection_, "SELECT " + columnList(*schema_, cursor.unread_) + " FROM " + quotedName(name_) +
+                                                                " WHERE " + quotedName(schema_->idName) + " = ?");
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;
@@ -170,6 +195,7 @@ void Table::addField(const Field& field) {
     if (schema_->find(field.name) >= 0) fail(E_INVALIDARG, "There is a field " + field.name + " already.");
     if (!field.nullable) fail(E_INVALIDARG, "A field that comes later must allow for rows without a value.");
     connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + quotedName(field.name) + " " + sqlType(field));
+    connection_->kept = -1;
     refresh();
 }
 void Table::addIndex(const std::string& field) {

@@ -55,6 +55,7 @@ struct Row {
 };
 
 struct Query {
+    std::string fields;                          // "NAME, HEIGHT": the others stay empty in the rows; "" or "*": all
     std::string where;
     std::string orderBy;                         // "NAME DESC, HEIGHT"
     std::optional<std::vector<int64_t>> ids;     // only these
@@ -72,6 +73,7 @@ class Cursor {
 public:
     bool next(Row& row);
     size_t size() const { return ids_.size(); }
+    const std::vector<int>& unread() const { return unread_; }  // places of the fields that stay empty; -1: the shape
 
 private:
     friend class Table;
@@ -79,6 +81,7 @@ private:
     std::shared_ptr<Statement> row_;
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
+    std::vector<int> unread_;
     size_t next_ = 0;
 };
 
@@ -88,7 +91,7 @@ public:
     const TableSchema& schema() const { return *schema_; }
 
     Cursor search(const Query& query = {}) const;
-    Cursor rows(std::vector<int64_t> ids) const;           // in this order
+    Cursor rows(std::vector<int64_t> ids, std::string_view fields = {}) const;  // in this order
     std::vector<int64_t> idsOf(const Query& query) const;
     int64_t count(const Query& query = {}) const;
     std::optional<Row> get(int64_t id) const;
@@ -119,6 +122,9 @@ public:
     enum Mode { read, write, create };  // create: made when it isn't there
     static Database open(const std::string& path, Mode mode = write);
     static Database inMemory();
+    // The one that this thread has open already, or a new one. Writing by two doors would make one wait for the other for ever.
+    static Database ofThread(const std::string& path, Mode mode = write);
+    static bool isOne(const std::string& path);  // a GeoPackage
 
     std::vector<std::string> tables() const;
     bool has(std::string_view table) const;
@@ -130,8 +136,9 @@ public:
     // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after this they
     // are sure.
     void flush();
-    // Of a database in memory whose content belongs elsewhere: `keep` writes it there at each flush that has something new.
-    void keepBy(std::function<void()> keep);
+    // For a database in memory whose content belongs elsewhere: `way` writes it there whenever `keep` finds something new.
+    void keepBy(std::function<void(const Database&)> way);
+    void keep();
 
 private:
     friend class Table;

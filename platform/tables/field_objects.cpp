@@ -1,0 +1,171 @@
+// Fields as hosts describe them.
+#include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr std::pair<vexaGeometryType, ShapeKind> shapeKinds[] = {{GeometryPoint, ShapeKind::point}, {GeometryMultipoint, ShapeKind::multipoint},
+                                                                 {GeometryPolyline, ShapeKind::line}, {GeometryPolygon, ShapeKind::polygon}};
+
+class GeometryDef final : public Object<GeometryDef, IGeometryDef, PersistedInText<GeometryDef>> {
+public:
+    static constexpr Guid clsid = classes::GeometryDef;
+    static constexpr auto className = "GeometryDef";
+    static constexpr Versions versions{1};
+    struct State {
+        vexaGeometryType geometry = GeometryPolygon;
+        bool hasZ = false;
+        Ref<ISpatialReference> reference;
+        void fields(auto& a) {
+            a("GeometryType", geometry);
+            a("HasZ", hasZ);
+            a("SpatialReference", reference, {.shared = true});
+        }
+    };
+    State state;
+
+    HRESULT get_GeometryType(vexaGeometryType* type) override { return type ? (*type = state.geometry, S_OK) : E_POINTER; }
+    HRESULT put_GeometryType(vexaGeometryType type) override { return state.geometry = type, S_OK; }
+    HRESULT get_HasZ(VARIANT_BOOL* hasZ) override { return give(hasZ, state.hasZ); }
+    HRESULT put_HasZ(VARIANT_BOOL hasZ) override { return state.hasZ = hasZ != 0, S_OK; }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, state.reference); }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override { return state.reference = Ref(reference), S_OK; }
+};
+REGISTER_CLASS(GeometryDef);
+
+class FieldObject final : public Object<FieldObject, IFieldEdit, PersistedInText<FieldObject>> {
+public:
+    static constexpr Guid clsid = classes::Field;
+    static constexpr auto className = "Field";
+    static constexpr Versions versions{1};
+    struct State {
+        std::string name, alias;
+        vexaFieldType type = FieldString;
+        int32_t length = 0;
+        bool nullable = true;
+        Ref<IGeometryDef> definition;
+        void fields(auto& a) {
+            a("Name", name);
+            a("AliasName", alias);
+            a("FieldType", type);
+            a("Length", length);
+            a("IsNullable", nullable);
+            a("GeometryDef", definition);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { state.name = bstrToUtf8(name); });
+    }
+    HRESULT get_AliasName(BSTR* name) override { return give(name, state.alias.empty() ? state.name : state.alias); }
+    HRESULT put_AliasName(BSTR name) override {
+        return guarded([&] { state.alias = bstrToUtf8(name); });
+    }
+    HRESULT get_Type(vexaFieldType* type) override { return type ? (*type = state.type, S_OK) : E_POINTER; }
+    HRESULT put_Type(vexaFieldType type) override { return state.type = type, S_OK; }
+    HRESULT get_Length(int32_t* length) override { return give(length, state.length); }
+    HRESULT put_Length(int32_t length) override { return length < 0 ? E_INVALIDARG : (state.length = length, S_OK); }
+    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return give(nullable, state.nullable); }
+    HRESULT put_IsNullable(VARIANT_BOOL nullable) override { return state.nullable = nullable != 0, S_OK; }
+    HRESULT get_GeometryDef(IGeometryDef** definition) override { return give(definition, state.definition); }
+    HRESULT putref_GeometryDef(IGeometryDef* definition) override { return state.definition = Ref(definition), S_OK; }
+};
+REGISTER_CLASS(FieldObject);
+
+class Fields final : public Object<Fields, IFieldsEdit, PersistedInText<Fields>> {
+public:
+    static constexpr Guid clsid = classes::Fields;
+    static constexpr auto className = "Fields";
+    static constexpr Versions versions{1};
+    struct State {
+        std::vector<Ref<IField>> all;
+        void fields(auto& a) { a("Fields", all); }
+    };
+    State state;
+
+    HRESULT get_FieldCount(int32_t* count) override { return give(count, state.all.size()); }
+    HRESULT get_Field(int32_t index, IField** field) override {
+        if (index < 0 || static_cast<size_t>(index) >= state.all.size()) return E_INVALIDARG;
+        return give(field, state.all[static_cast<size_t>(index)]);
+    }
+    HRESULT FindField(BSTR name, int32_t* index) override {
+        return guarded([&] {
+            const std::string wanted = bstrToUtf8(name);
+            const auto found = std::find_if(state.all.begin(), state.all.end(), [&](const Ref<IField>& field) {
+                Bstr own;
+                check(field->get_Name(own.out()));
+                return equalNoCase(own.str(), wanted);
+            });
+            return give(index, found == state.all.end() ? -1 : static_cast<int32_t>(found - state.all.begin()));
+        });
+    }
+    HRESULT AddField(IField* field) override {
+        if (!field) return E_POINTER;
+        return guarded([&] { state.all.emplace_back(field); });
+    }
+};
+REGISTER_CLASS(Fields);
+
+}  // namespace
+
+Ref<IFields> newFields(const TableSchema& schema) {
+    const Ref<Fields> fields = make<Fields>();
+    const auto add = [&](FieldObject::State state) {
+        const Ref<FieldObject> field = make<FieldObject>();
+        field->state = std::move(state);
+        fields->state.all.push_back(field);
+    };
+    add({.name = schema.idName, .type = FieldOID, .nullable = false});
+    if (schema.shape != ShapeKind::none) {
+        const Ref<GeometryDef> definition = make<GeometryDef>();
+        const auto* type = std::find_if(std::begin(shapeKinds), std::end(shapeKinds), [&](const auto& k) { return k.second == schema.shape; });
+        definition->state = {type->first, schema.hasZ, newReference(schema.reference)};
+        add({.name = schema.shapeName, .type = FieldGeometry, .definition = definition});
+    }
+    for (const Field& field : schema.fields) add({.name = field.name, .type = static_cast<vexaFieldType>(field.type), .length = field.length, .nullable = field.nullable});
+    return fields;
+}
+
+TableSchema schemaOf(IFields* fields) {
+    if (!fields) fail(E_POINTER, "A table needs fields.");
+    TableSchema schema;
+    int32_t count = 0;
+    check(fields->get_FieldCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IField> field;
+        check(fields->get_Field(i, field.out()));
+        Bstr name;
+        vexaFieldType type = FieldString;
+        int32_t length = 0;
+        VARIANT_BOOL nullable = VARIANT_TRUE;
+        check(field->get_Name(name.out())), check(field->get_Type(&type)), check(field->get_Length(&length)), check(field->get_IsNullable(&nullable));
+        if (type == FieldOID) {
+            schema.idName = name.str();
+        } else if (type == FieldGeometry) {
+            Ref<IGeometryDef> definition;
+            check(field->get_GeometryDef(definition.out()));
+            if (!definition) fail(E_INVALIDARG, "The field " + name.str() + " doesn't say what shapes it holds.");
+            vexaGeometryType geometry = GeometryNull;
+            VARIANT_BOOL hasZ = VARIANT_FALSE;
+            Ref<ISpatialReference> reference;
+            check(definition->get_GeometryType(&geometry)), check(definition->get_HasZ(&hasZ)), check(definition->get_SpatialReference(reference.out()));
+            for (const auto& [known, kind] : shapeKinds)
+                if (known == geometry) schema.shape = kind;
+            if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "A table can't hold shapes of this kind.");
+            schema.shapeName = name.str();
+            schema.hasZ = hasZ != 0;
+            schema.reference = systemOf(reference.get());
+        } else {
+            schema.fields.push_back({name.str(), static_cast<FieldType>(type), length, nullable != 0});
+        }
+    }
+    return schema;
+}
+
+}  // namespace vexa

@@ -1,0 +1,242 @@
+#include "platform/tables/row_objects.h"
+
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+
+namespace vexa {
+
+RowHome::RowHome(const Table& table, const Ref<IFeatureWorkspace>& workspace, const Ref<ISpatialReference>& output)
+    : table(table), workspace(workspace), output(output) {
+    if (table.schema().shape != ShapeKind::none) reference = newReference(table.schema().reference);
+}
+
+RowObject::RowObject(std::shared_ptr<const RowHome> home) : home_(std::move(home)) {
+    row_.values.resize(table().schema().fields.size());
+    put_.resize(row_.values.size() + 1);
+}
+
+void* RowObject::answer(const Guid& id) { return id == IFeature::iid && table().schema().shape == ShapeKind::none ? nullptr : Object::answer(id); }
+
+size_t RowObject::placeOf(int32_t field) const {
+    const int32_t place = field - 1 - (table().schema().shape != ShapeKind::none);
+    if (place < 0 || static_cast<size_t>(place) >= row_.values.size()) fail(E_INVALIDARG, "There is no field " + std::to_string(field) + ".");
+    return static_cast<size_t>(place);
+}
+
+HRESULT RowObject::get_Value(int32_t field, VARIANT* value) {
+    if (!value) return E_POINTER;
+    *value = {};
+    return guarded([&] {
+        if (field == 0) {
+            *value = Variant(row_.id).detach();
+        } else if (isShape(field)) {
+            Ref<IGeometry> shape;
+            check(get_Shape(shape.out()));
+            if (shape) *value = Variant(shape).detach();
+        } else {
+            const size_t place = placeOf(field);
+            *value = variantOf(row_.values[place], table().schema().fields[place].type).detach();
+        }
+    });
+}
+HRESULT RowObject::put_Value(int32_t field, VARIANT value) {
+    return guarded([&] {
+        const Variant given(value);
+        if (field == 0) fail(E_INVALIDARG, "The id of a row can't be set.");
+        if (isShape(field)) return putref_Shape(given.object<IGeometry>().get());
+        const size_t place = placeOf(field);
+        row_.values[place] = valueOf(given);
+        put_[place] = true;
+        return S_OK;
+    });
+}
+HRESULT RowObject::get_Fields(IFields** fields) {
+    return guarded([&] { return give(fields, newFields(table().schema())); });
+}
+HRESULT RowObject::get_Table(ITable** out) {
+    return guarded([&] { return give(out, newTable(table(), home_->workspace)); });
+}
+
+HRESULT RowObject::get_Shape(IGeometry** out) {
+    return guarded([&] {
+        if (row_.shape.kind == ShapeKind::none) return give(out, Ref<IGeometry>());
+        const Ref<IGeometry> shape = newGeometry(row_.shape, home_->reference.get());
+        if (home_->output) check(shape->Project(home_->output.get()));
+        return give(out, shape);
+    });
+}
+HRESULT RowObject::putref_Shape(IGeometry* geometry) {
+    return guarded([&] {
+        const TableSchema& schema = table().schema();
+        if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "The table " + table().name() + " holds no shapes.");
+        Shape given = geometry ? shapeIn(geometry, home_->reference.get()) : Shape();
+        if (given.kind != ShapeKind::none && given.kind != schema.shape) fail(E_INVALIDARG, "The table " + table().name() + " holds shapes of another kind.");
+        row_.shape = std::move(given);
+        put_.back() = true;
+    });
+}
+
+HRESULT RowObject::Store() {
+    return guarded([&] {
+        Table own = table();
+        if (row_.id == 0) row_.id = insertInto(own);
+        else update(own);
+        own.database().keep();
+    });
+}
+HRESULT RowObject::Delete() {
+    return guarded([&] {
+        Table own = table();
+        own.remove(row_.id);
+        own.database().keep();
+    });
+}
+
+bool RowObject::fill(Cursor& cursor) {
+    if (!cursor.next(row_)) return false;
+    std::fill(put_.begin(), put_.end(), false);
+    unread_ = cursor.unread();
+    return true;
+}
+
+void RowObject::checkTable(const Table& other) const {
+    if (other.name() != table().name() || other.schema().fields != table().schema().fields) fail(E_INVALIDARG, "The row belongs to another table.");
+}
+
+int64_t RowObject::insertInto(Table& target) const {
+    checkTable(target);
+    Row fresh = row_;
+    fresh.id = 0;
+    return target.insert(fresh);
+}
+
+void RowObject::update(Table& target) {
+    checkTable(target);
+    if (unread_.empty()) return target.update(row_);
+    // What the search left out must not be emptied by it.
+    std::optional<Row> whole = target.get(row_.id);
+    if (!whole) fail(E_FAIL, "There is no row " + std::to_string(row_.id) + " in " + target.name() + ".");
+    giveValues(*whole);
+    target.update(*whole);
+}
+
+void RowObject::giveValues(Row& other) const {
+    if (other.values.size() != row_.values.size()) fail(E_INVALIDARG, "The row belongs to another table.");
+    for (size_t i = 0; i < row_.values.size(); ++i)
+        if (put_[i]) other.values[i] = row_.values[i];
+    if (put_.back()) other.shape = row_.shape;
+}
+
+namespace {
+
+class CursorObject final : public Object<CursorObject, ICursor> {
+public:
+    CursorObject(std::shared_ptr<const RowHome> home, Cursor rows, bool changes) : home_(std::move(home)), table_(home_->table), rows_(std::move(rows)), changes_(changes) {}
+
+    HRESULT FindField(BSTR name, int32_t* index) override {
+        return guarded([&] { return newFields(table_.schema())->FindField(name, index); });
+    }
+    HRESULT get_Fields(IFields** fields) override {
+        return guarded([&] { return give(fields, newFields(table_.schema())); });
+    }
+    HRESULT NextRow(IRow** row) override {
+        if (!row) return E_POINTER;
+        *row = nullptr;
+        return guarded([&] {
+            if (!row_ || row_->references() > 1) row_ = make<RowObject>(home_);
+            if (!row_->fill(rows_)) return S_FALSE;
+            check(row_->get_OID(&last_));
+            return give(row, row_);
+        });
+    }
+    HRESULT UpdateRow(IRow* row) override {
+        return change(row, [&](RowObject& given) { given.update(table_); });
+    }
+    HRESULT DeleteRow() override {
+        if (!changes_) return E_READ_ONLY_CURSOR;
+        return guarded([&] {
+            if (last_ == 0) fail(E_UNEXPECTED, "There is no row to delete yet.");
+            table_.remove(last_);
+        });
+    }
+    HRESULT InsertRow(IRow* row, int64_t* id) override {
+        return change(row, [&](RowObject& given) {
+            const int64_t made = given.insertInto(table_);
+            if (id) *id = made;
+        });
+    }
+    HRESULT Flush() override {
+        if (!changes_) return E_READ_ONLY_CURSOR;
+        return guarded([&] { table_.database().flush(); });
+    }
+
+private:
+    template<class Change>
+    HRESULT change(IRow* row, Change&& work) {
+        if (!row) return E_POINTER;
+        if (!changes_) return E_READ_ONLY_CURSOR;
+        return guarded([&] {
+            const auto given = implementation<RowObject>(row);
+            if (!given) fail(E_INVALIDARG, "The row belongs to another table.");
+            work(*given);
+        });
+    }
+
+    const std::shared_ptr<const RowHome> home_;
+    Table table_;
+    Cursor rows_;
+    const bool changes_;
+    Ref<RowObject> row_;
+    int64_t last_ = 0;
+};
+
+}  // namespace
+
+Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool changes) {
+    return make<CursorObject>(std::move(home), std::move(rows), changes);
+}
+
+Variant variantOf(const Value& value, FieldType type) {
+    if (const auto* text = std::get_if<std::string>(&value)) {
+        double days;
+        return type == FieldType::date && readDate(*text, days) ? Variant(days).to(VT_DATE) : Variant(*text);
+    }
+    if (const auto* bytes = std::get_if<Blob>(&value)) {
+        const Ref<IBlobStream> blob = newMemoryStream();
+        check(blob->SetBuffer(bytes->data(), static_cast<uint32_t>(bytes->size())));
+        return blob;
+    }
+    if (isNull(value)) return {};
+    const Variant number = value.index() == 1 ? Variant(std::get<int64_t>(value)) : Variant(std::get<double>(value));
+    switch (type) {
+        case FieldType::smallInteger: return number.to(VT_I2);
+        case FieldType::integer: return number.to(VT_I4);
+        case FieldType::single: return number.to(VT_R4);
+        case FieldType::real: return number.to(VT_R8);
+        case FieldType::date: return number.to(VT_DATE);
+        default: return number;
+    }
+}
+
+Value valueOf(const Variant& value) {
+    if (value.empty()) return {};
+    if (value.isArray()) return value.list<uint8_t>();
+    if (value.type() == VT_UNKNOWN) {
+        const auto blob = value.object<IBlobStream>();
+        if (!blob) fail(DISP_E_TYPEMISMATCH, "An object that is no blob can't be a value of a table.");
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(blob->GetBuffer(&bytes, &count));
+        return Blob(bytes, bytes + count);
+    }
+    switch (value.type()) {
+        case VT_BSTR: return value.text();
+        case VT_BOOL: return int64_t{value.as<bool>()};
+        case VT_R4:
+        case VT_R8:
+        case VT_DATE: return value.as<double>();
+        default: return value.as<int64_t>();
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,56 @@
+// Rows and cursors as hosts hold them.
+#pragma once
+
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/tables/objects.h"
+
+namespace vexa {
+
+// What all rows of a table or a cursor share.
+struct RowHome {
+    RowHome(const Table& table, const Ref<IFeatureWorkspace>& workspace, const Ref<ISpatialReference>& output = {});
+    Table table;
+    Ref<IFeatureWorkspace> workspace;
+    Ref<ISpatialReference> reference, output;  // of the table; in which shapes are given, if another
+};
+
+class RowObject final : public Object<RowObject, IFeature> {
+public:
+    static constexpr Guid clsid{"7A566981-C114-11D2-8A28-006097AFF44E"};
+    static constexpr auto className = "Row";
+    explicit RowObject(std::shared_ptr<const RowHome> home);
+
+    HRESULT get_Value(int32_t field, VARIANT* value) override;
+    HRESULT put_Value(int32_t field, VARIANT value) override;
+    HRESULT get_Fields(IFields** fields) override;
+    HRESULT get_OID(int64_t* id) override { return give(id, row_.id); }
+    HRESULT get_Table(ITable** table) override;
+    HRESULT Store() override;
+    HRESULT Delete() override;
+    HRESULT get_Shape(IGeometry** shape) override;
+    HRESULT putref_Shape(IGeometry* shape) override;
+
+    bool fill(Cursor& cursor);         // with the next row; false at the end
+    int64_t insertInto(Table& table) const;
+    void update(Table& table);
+    void giveValues(Row& other) const; // those that were put in
+
+protected:
+    void* answer(const Guid& id) override;
+
+private:
+    bool isShape(int32_t field) const { return field == 1 && table().schema().shape != ShapeKind::none; }
+    size_t placeOf(int32_t field) const;
+    const Table& table() const { return home_->table; }
+    void checkTable(const Table& other) const;
+
+    const std::shared_ptr<const RowHome> home_;
+    Row row_;
+    std::vector<char> put_;       // for each field, and the shape at the end, whether it was put in
+    std::vector<int> unread_;
+};
+
+Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool changes);
+
+}  // namespace vexa

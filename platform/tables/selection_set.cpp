@@ -1,0 +1,53 @@
+// Selected rows of any table, also of one that a host brings: the ids are kept here, the table does the searching.
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/tables/objects.h"
+
+namespace vexa {
+namespace {
+
+class SelectionSet final : public Object<SelectionSet, ISelectionSet, ISelectionSetInit> {
+public:
+    static constexpr Guid clsid = classes::SelectionSet;
+    static constexpr auto className = "SelectionSet";
+
+    HRESULT Init(ITable* table, IQueryFilter* filter) override {
+        if (!table) return E_POINTER;
+        return guarded([&] {
+            ids_ = newFIDSet(idsOf(table, filter));
+            table_ = Ref(table);
+        });
+    }
+    HRESULT get_Target(ITable** table) override { return give(table, table_); }
+    HRESULT get_Count(int64_t* count) override { return ids_ ? ids_->get_Count(count) : E_PENDING; }
+    HRESULT get_IDs(IFIDSet** ids) override { return ids_ ? give(ids, ids_) : E_PENDING; }
+    HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
+        if (!table_) return E_PENDING;
+        return guarded([&] { return table_->Search(filterWithin(filter, idsOf(ids_.get())).get(), cursor); });
+    }
+    HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
+        if (!table_) return E_PENDING;
+        return guarded([&] {
+            const Ref<SelectionSet> made = make<SelectionSet>();
+            check(made->Init(table_.get(), filterWithin(filter, idsOf(ids_.get())).get()));
+            return give(selection, made);
+        });
+    }
+
+private:
+    Ref<ITable> table_;
+    Ref<IFIDSet> ids_;
+};
+REGISTER_CLASS(SelectionSet);
+
+}  // namespace
+
+std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter) {
+    Ref<ICursor> rows;
+    check(table->Search(filter, rows.out()));
+    std::vector<int64_t> ids;
+    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) check(row->get_OID(&ids.emplace_back()));
+    return ids;
+}
+
+}  // namespace vexa

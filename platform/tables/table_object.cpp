@@ -1,0 +1,180 @@
+// A table of a database as hosts hold it.
+#include <vexa/dataset.h>
+#include <vexa/raster.h>
+
+#include "platform/com/activation.h"
+#include "platform/geometry/objects.h"
+#include "platform/tables/row_objects.h"
+
+namespace vexa {
+namespace {
+
+enum : vexaDatasetType { DatasetFeatureClass = 5, DatasetTable = 10 };
+
+class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IGeoDataset> {
+public:
+    static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
+    static constexpr auto className = "Table";
+    TableObject(const Table& table, const Ref<IFeatureWorkspace>& workspace) : home_(std::make_shared<RowHome>(table, workspace)) {}
+
+    HRESULT FindField(BSTR name, int32_t* index) override {
+        return guarded([&] { return newFields(table().schema())->FindField(name, index); });
+    }
+    HRESULT get_Fields(IFields** fields) override {
+        return guarded([&] { return give(fields, newFields(table().schema())); });
+    }
+    HRESULT get_OIDFieldName(BSTR* name) override { return give(name, table().schema().idName); }
+    HRESULT AddField(IField* field) override {
+        if (!field) return E_POINTER;
+        return guarded([&] {
+            const auto one = create<IFieldsEdit>(classes::Fields);
+            check(one->AddField(field));
+            const TableSchema added = schemaOf(one.get());
+            if (added.fields.empty()) fail(E_INVALIDARG, "Only fields with plain values can be added.");
+            Table changed = table();
+            changed.addField(added.fields.front());
+            home_ = std::make_shared<RowHome>(changed, home_->workspace);
+            changed.database().keep();
+        });
+    }
+    HRESULT AddIndex(BSTR field) override {
+        return guarded([&] { Table(table()).addIndex(bstrToUtf8(field)); });
+    }
+    HRESULT CreateRowBuffer(IRow** row) override {
+        return guarded([&] { return give(row, make<RowObject>(home_)); });
+    }
+    HRESULT GetRow(int64_t id, IRow** row) override {
+        if (!row) return E_POINTER;
+        *row = nullptr;
+        return guarded([&] {
+            Cursor rows = table().rows({id});
+            const Ref<RowObject> made = make<RowObject>(home_);
+            if (!made->fill(rows)) fail(E_FAIL, "There is no row " + std::to_string(id) + " in " + table().name() + ".");
+            return give(row, made);
+        });
+    }
+    HRESULT GetRows(VARIANT ids, ICursor** cursor) override {
+        return guarded([&] { return give(cursor, newCursor(home_, table().rows(Variant(ids).list<int64_t>()), false)); });
+    }
+    HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
+        return guarded([&] { return give(count, table().count(queryOf(filter, table().schema()))); });
+    }
+    HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
+        return guarded([&] {
+            std::shared_ptr<const RowHome> home = home_;
+            Ref<ISpatialReference> output;
+            if (filter) check(filter->get_OutputSpatialReference(Bstr(table().schema().shapeName), output.out()));
+            if (output) home = std::make_shared<RowHome>(table(), home_->workspace, output);
+            return give(cursor, newCursor(home, table().search(queryOf(filter, table().schema())), false));
+        });
+    }
+    HRESULT Update(IQueryFilter* filter, ICursor** cursor) override {
+        return guarded([&] { return give(cursor, newCursor(home_, table().search(queryOf(filter, table().schema())), true)); });
+    }
+    HRESULT Insert(ICursor** cursor) override {
+        return guarded([&] { return give(cursor, newCursor(home_, table().rows({}), true)); });
+    }
+    HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) override {
+        if (!values) return E_POINTER;
+        return guarded([&] {
+            const auto given = implementation<RowObject>(values);
+            if (!given) fail(E_INVALIDARG, "The row belongs to another table.");
+            Table changed = table();
+            Transaction all(changed.database());
+            Cursor rows = changed.rows(changed.idsOf(queryOf(filter, changed.schema())));
+            for (Row row; rows.next(row);) {
+                given->giveValues(row);
+                changed.update(row);
+            }
+            all.commit();
+            changed.database().keep();
+        });
+    }
+    HRESULT DeleteSearchedRows(IQueryFilter* filter) override {
+        return guarded([&] {
+            Table changed = table();
+            changed.remove(queryOf(filter, changed.schema()));
+            changed.database().keep();
+        });
+    }
+    HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
+        return guarded([&] {
+            const auto made = create<ISelectionSetInit>(classes::SelectionSet);
+            check(made->Init(this, filter));
+            return give(selection, made.query<ISelectionSet>());
+        });
+    }
+
+    HRESULT get_ShapeType(vexaGeometryType* type) override {
+        if (!type) return E_POINTER;
+        return guarded([&] {
+            Ref<IField> field;
+            Ref<IGeometryDef> definition;
+            check(newFields(table().schema())->get_Field(1, field.out()));
+            check(field->get_GeometryDef(definition.out()));
+            return definition->get_GeometryType(type);
+        });
+    }
+    HRESULT get_ShapeFieldName(BSTR* name) override { return give(name, table().schema().shapeName); }
+
+    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, home_->reference); }
+    HRESULT get_Extent(IEnvelope** extent) override {
+        return guarded([&] { return give(extent, newEnvelope(table().extent(), home_->reference.get())); });
+    }
+
+    HRESULT get_Name(BSTR* name) override { return give(name, table().name()); }
+    HRESULT get_FullName(IName**) override { return E_NOTIMPL; }
+    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
+    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, hasShapes() ? DatasetFeatureClass : DatasetTable); }
+    HRESULT get_Category(BSTR* category) override { return give(category, hasShapes() ? "Feature Class" : "Table"); }
+    HRESULT get_Subsets(IEnumDataset** subsets) override { return give(subsets, Ref<IEnumDataset>()); }
+    HRESULT get_Workspace(IWorkspace** workspace) override {
+        return guarded([&] { return give(workspace, home().query<IWorkspace>()); });
+    }
+    HRESULT get_PropertySet(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
+        if (!copy) return E_POINTER;
+        *copy = nullptr;
+        return guarded([&] {
+            const auto workspace = queryAs<IFeatureWorkspace>(target);
+            if (!workspace) fail(E_INVALIDARG, "The workspace holds no tables.");
+            Ref<ITable> made;
+            Ref<ICursor> rows;
+            check(workspace->CreateTable(name, newFields(table().schema()).get(), made.out()));
+            check(Search(nullptr, rows.out()));
+            CopyRows(rows.get(), nullptr, made.get());
+            return give(copy, made.query<IDataset>());
+        });
+    }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT Delete() override {
+        return guarded([&] { return home()->DeleteTable(Bstr(table().name())); });
+    }
+    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+
+    const Table& table() const { return home_->table; }
+
+protected:
+    void* answer(const Guid& id) override {
+        return (id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes() ? nullptr : Object::answer(id);
+    }
+
+private:
+    bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
+    Ref<IFeatureWorkspace> home() const { return home_->workspace ? home_->workspace : newWorkspace(table().database()); }
+    std::shared_ptr<const RowHome> home_;
+};
+
+}  // namespace
+
+Table tableOf(ITable* table) {
+    const auto behind = implementation<TableObject>(table);
+    if (!behind) fail(table ? E_INVALIDARG : E_POINTER, "A table of a database is needed.");
+    return behind->table();
+}
+Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& workspace) { return make<TableObject>(table, workspace); }
+
+}  // namespace vexa

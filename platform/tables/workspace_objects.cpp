@@ -1,0 +1,181 @@
+// Workspaces that hold tables: a GeoPackage, a folder of dBASE files, or memory.
+#include <vexa/dataset.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/core/containers.h"
+#include "platform/core/enumerator.h"
+#include "platform/core/file.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+// What both kinds share: they differ in how tables are listed, opened, made and deleted.
+class BasicWorkspace : public IFeatureWorkspace, public IWorkspace {
+public:
+    using Interfaces = Answers<IFeatureWorkspace, IWorkspace>;
+
+    HRESULT OpenTable(BSTR name, ITable** table) override {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        return guarded([&] { return give(table, newTable(open(bstrToUtf8(name)), self())); });
+    }
+    HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) override {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        return guarded([&] { return give(table, newTable(make(bstrToUtf8(name), schemaOf(fields)), self())); });
+    }
+    HRESULT DeleteTable(BSTR name) override {
+        return guarded([&] { drop(bstrToUtf8(name)); });
+    }
+
+    HRESULT get_ConnectionProperties(IPropertySet** properties) override {
+        return guarded([&] {
+            const Ref<IPropertySet> made = newPropertySet();
+            setProperty(made.get(), "DATABASE", path());
+            return give(properties, made);
+        });
+    }
+    HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, Ref<IWorkspaceFactory>()); }
+    HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
+        return guarded([&] {
+            std::vector<Ref<IDataset>> found;
+            for (const std::string& name : names()) {
+                const Ref<IDataset> dataset = newTable(open(name), self()).query<IDataset>();
+                vexaDatasetType own = 0;
+                check(dataset->get_Type(&own));
+                if (type == DatasetAny || type == own) found.push_back(dataset);
+            }
+            return give(datasets, enumerate<IEnumDataset>(std::move(found)));
+        });
+    }
+    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName**) override { return E_NOTIMPL; }
+    HRESULT get_PathName(BSTR* out) override { return give(out, path()); }
+    HRESULT get_Type(int32_t* type) override { return give(type, IsFolder() ? 0 : 1); }
+    HRESULT IsDirectory(VARIANT_BOOL* is) override { return give(is, IsFolder()); }
+    HRESULT Exists(VARIANT_BOOL* exists) override { return give(exists, true); }
+    HRESULT ExecuteSQL(BSTR) override { return E_NOTIMPL; }
+
+protected:
+    virtual Ref<IFeatureWorkspace> self() { return Ref<IFeatureWorkspace>(this); }
+    virtual std::string path() const = 0;
+    virtual bool IsFolder() const = 0;
+    virtual std::vector<std::string> names() const = 0;
+    virtual Table open(const std::string& name) = 0;
+    virtual Table make(const std::string& name, const TableSchema& schema) = 0;
+    virtual void drop(const std::string& name) = 0;
+};
+
+class DatabaseWorkspace final : public Object<DatabaseWorkspace, BasicWorkspace> {
+public:
+    explicit DatabaseWorkspace(const Database& base) : base_(base) {}
+    HRESULT StartTransaction() override {
+        return guarded([&] { open_.push_back(std::make_unique<Transaction>(base_)); });
+    }
+    HRESULT CommitTransaction() override { return end(true); }
+    HRESULT AbortTransaction() override { return end(false); }
+
+protected:
+    std::string path() const override { return base_.path(); }
+    bool IsFolder() const override { return false; }
+    std::vector<std::string> names() const override { return base_.tables(); }
+    Table open(const std::string& name) override { return base_.table(name); }
+    Table make(const std::string& name, const TableSchema& schema) override { return base_.createTable(name, schema); }
+    void drop(const std::string& name) override { base_.dropTable(name); }
+
+private:
+    HRESULT end(bool keep) {
+        return guarded([&] {
+            if (open_.empty()) fail(E_UNEXPECTED, "There is no transaction to end.");
+            const auto last = std::move(open_.back());
+            open_.pop_back();
+            if (keep) last->commit();
+        });
+    }
+    Database base_;
+    std::vector<std::unique_ptr<Transaction>> open_;
+};
+
+class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
+public:
+    explicit FolderWorkspace(const std::string& folder) : folder_(folder) {}
+    // Each file is written whole, by itself: several can't change together.
+    HRESULT StartTransaction() override { return E_NOTIMPL; }
+    HRESULT CommitTransaction() override { return E_NOTIMPL; }
+    HRESULT AbortTransaction() override { return E_NOTIMPL; }
+
+protected:
+    std::string path() const override { return folder_; }
+    bool IsFolder() const override { return true; }
+    std::vector<std::string> names() const override {
+        std::vector<std::string> found;
+        for (const auto& entry : std::filesystem::directory_iterator(folder_))
+            if (equalNoCase(entry.path().extension().string(), ".dbf")) found.push_back(entry.path().stem().string());
+        std::sort(found.begin(), found.end());
+        return found;
+    }
+    Table open(const std::string& name) override { return openDbf(fileOf(name)); }
+    Table make(const std::string& name, const TableSchema& schema) override {
+        if (fileExists(fileOf(name))) fail(E_INVALIDARG, "There is a table " + name + " already.");
+        if (schema.shape != ShapeKind::none) fail(E_INVALIDARG, "A dBASE table holds no shapes.");
+        writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
+        return open(name);
+    }
+    void drop(const std::string& name) override { removeDbf(fileOf(name)); }
+
+private:
+    std::string fileOf(const std::string& name) const {
+        if (name.empty() || name.find_first_of("/\\") != std::string::npos) fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
+        const bool whole = name.size() > 4 && equalNoCase(name.substr(name.size() - 4), ".dbf");
+        return (std::filesystem::path(folder_) / (whole ? name : name + ".dbf")).string();
+    }
+    std::string folder_;
+};
+
+class TableWorkspaceFactory final : public Object<TableWorkspaceFactory, ITableWorkspaceFactory, IWorkspaceFactory> {
+public:
+    static constexpr Guid clsid = classes::TableWorkspaceFactory;
+    static constexpr auto className = "TableWorkspaceFactory";
+    HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) override {
+        if (!workspace) return E_POINTER;
+        *workspace = nullptr;
+        return guarded([&] {
+            const std::string name = bstrToUtf8(path);
+            std::error_code none;
+            return give(workspace, name.empty()                              ? newWorkspace(Database::inMemory())
+                                   : std::filesystem::is_directory(name, none) ? newFolderWorkspace(name)
+                                                                             : newWorkspace(Database::ofThread(name, create ? Database::create : Database::write)));
+        });
+    }
+    HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
+        if (!workspace) return E_POINTER;
+        *workspace = nullptr;
+        return guarded([&] {
+            Ref<IFeatureWorkspace> opened;
+            check(Open(path, VARIANT_FALSE, opened.out()));
+            return give(workspace, opened.query<IWorkspace>());
+        });
+    }
+    HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) override {
+        return guarded([&] { return OpenFromFile(Bstr(property(properties, "DATABASE").text()), window, workspace); });
+    }
+    HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
+        return guarded([&] {
+            const std::string name = bstrToUtf8(path);
+            std::error_code none;
+            return give(is, std::filesystem::is_directory(name, none) || Database::isOne(name));
+        });
+    }
+};
+REGISTER_CLASS(TableWorkspaceFactory);
+
+}  // namespace
+
+Ref<IFeatureWorkspace> newWorkspace(const Database& base) { return make<DatabaseWorkspace>(base); }
+Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder) { return make<FolderWorkspace>(folder); }
+
+}  // namespace vexa
