@@ -5,6 +5,7 @@
 #include "platform/com/object.h"
 #include "platform/tables/objects.h"
 
+#pragma GCC visibility push(hidden)
 namespace vexa {
 
 // What all rows of a table or a cursor share.
@@ -54,3 +55,4 @@ private:
 Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool changes);
 
 }  // namespace vexa
+#pragma GCC visibility pop

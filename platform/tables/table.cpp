@@ -43,12 +43,23 @@ std::vector<int> placesBeside(const TableSchema& schema, std::string_view wanted
     return unwanted;
 }
 
-void readRow(const Statement& statement, const TableSchema& schema, Row& row) {
-    const int count = static_cast<int>(schema.fields.size());
-    row.id = statement.integer(0);
+void readRow(const Statement& statement, int column, const TableSchema& schema, Row& row) {
+    row.id = statement.integer(column);
     row.values.resize(schema.fields.size());
-    for (int i = 0; i < count; ++i) row.values[static_cast<size_t>(i)] = statement.value(i + 1);
-    row.shape = schema.shape != ShapeKind::none ? unpackShape(statement.bytes(count + 1)) : Shape{};
+    for (Value& value : row.values) value = statement.value(++column);
+    row.shape = schema.shape != ShapeKind::none ? unpackShape(statement.bytes(++column)) : Shape{};
+}
+
+constexpr size_t mostAhead = 4096, mostAheadBytes = 4 << 20;
+constexpr int64_t gone = std::numeric_limits<int64_t>::min();  // in place of the id of a row that isn't there
+
+size_t sizeOf(const Row& row) {
+    size_t bytes = row.shape.points.size() * sizeof(Coord);
+    for (const Value& value : row.values) {
+        if (const auto* text = std::get_if<std::string>(&value)) bytes += text->size();
+        else if (const auto* blob = std::get_if<Blob>(&value)) bytes += blob->size();
+    }
+    return bytes;
 }
 
 [[noreturn]] void refuse(const Value& value, const Field& field) {
@@ -120,7 +131,20 @@ void Table::refresh() {
         "SELECT " + shape + " IS ? FROM " + table + thisRow});
 }
 
-Cursor Table::search(const Query& query) const { return rows(idsOf(query), query.fields); }
+Cursor Table::search(const Query& query) const {
+    if (!query.orderBy.empty()) return rows(idsOf(query), query.fields);  // sorting whole rows would take memory
+    Cursor cursor = rows({}, query.fields);
+    size_t bytes = 0;
+    find(query, columnList(*schema_, cursor.unread_), [&](const Statement& row, int first) {
+        cursor.ids_.push_back(row.integer(first));
+        if (cursor.many_ >= mostAhead || bytes >= mostAheadBytes) return;
+        readRow(row, first, *schema_, cursor.ahead_.emplace_back());
+        bytes += sizeOf(cursor.ahead_.back());
+        ++cursor.many_;
+    });
+    cursor.changes_ = connection_->changes();
+    return cursor;
+}
 
 Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     Cursor cursor;
@@ -135,13 +159,40 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
 
 bool Cursor::next(Row& row) {
     while (next_ < ids_.size()) {
-        row_->bind(1, ids_[next_++]);
-        const bool found = row_->next();  // else it has gone since the search
-        if (found) readRow(*row_, *schema_, row);
-        row_->restart();  // an open statement would keep others from changing the table
-        if (found) return true;
+        const bool changed = changes_ != connection_->changes();
+        if (changed || used_ >= many_) readAhead(step_ = changed ? 1 : std::min(step_ * 4, mostAhead));
+        ++next_;
+        Row& found = ahead_[used_++];
+        if (found.id == gone) continue;  // it has gone since the search
+        std::swap(row, found);        // so that both keep their memory
+        return true;
     }
     return false;
+}
+
+void Cursor::readAhead(size_t most) {
+    most = std::min(most, ids_.size() - next_);
+    const bool lock = connection_->transactions.empty() && sqlite3_get_autocommit(connection_->handle());
+    if (lock) connection_->run("BEGIN");
+    changes_ = connection_->changes();
+    used_ = many_ = 0;
+    try {
+        for (size_t bytes = 0; many_ < most && bytes < mostAheadBytes; ++many_) {
+            if (many_ == ahead_.size()) ahead_.emplace_back();
+            Row& row = ahead_[many_];
+            row_->bind(1, ids_[next_ + many_]);
+            if (row_->next()) readRow(*row_, 0, *schema_, row);
+            else row.id = gone;
+            bytes += sizeOf(row);
+            row_->restart();  // an open statement would keep others from changing the table
+        }
+    } catch (...) {
+        row_->restart();
+        many_ = 0;
+        if (lock) sqlite3_exec(connection_->handle(), "ROLLBACK", nullptr, nullptr, nullptr);
+        throw;
+    }
+    if (lock) connection_->run("COMMIT");
 }
 
 std::optional<Row> Table::get(int64_t id) const {
@@ -175,7 +226,7 @@ void Table::update(const Row& row) {
         if (newShape) values.push_back(std::move(shape));
     }
     if (isThere && !values.empty()) {
-        values.push_back(row.id);
+        values.emplace_back(row.id);
         connection_->run(newShape ? sql_->updateAll : sql_->updateValues, values);
         isThere = sqlite3_changes(connection_->handle()) > 0;
     }

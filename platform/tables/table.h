@@ -77,12 +77,17 @@ public:
 
 private:
     friend class Table;
+    void readAhead(size_t most);
     std::shared_ptr<Connection> connection_;
     std::shared_ptr<Statement> row_;
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
     std::vector<int> unread_;
     size_t next_ = 0;
+    // Rows from here on that were read together: each by itself would lock the file anew. A change makes them old.
+    std::vector<Row> ahead_;
+    size_t used_ = 0, many_ = 0, step_ = 2;
+    int64_t changes_ = 0;
 };
 
 class Table {
@@ -111,6 +116,8 @@ private:
     friend class Database;
     struct Sql;
     void refresh();
+    // Calls `found` on each row that fits; the columns asked for begin at `first`.
+    void find(const Query& query, const std::string& columns, const std::function<void(const Statement& row, int first)>& found) const;
     std::shared_ptr<Connection> connection_;
     std::shared_ptr<const Sql> sql_;
     std::string name_;

@@ -84,18 +84,18 @@ private:
 
 }  // namespace
 
-std::vector<int64_t> Table::idsOf(const Query& query) const {
+void Table::find(const Query& query, const std::string& columns, const std::function<void(const Statement&, int)>& found) const {
     const TableSchema& schema = *schema_;
     const std::string id = quotedName(schema.idName);
     std::optional<ShapeTest> test;
     if (query.area) {
         if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "The table " + name_ + " has no shapes to look for.");
-        if (query.area->isEmpty()) return {};
+        if (query.area->isEmpty()) return;
         test.emplace(query);
     }
     std::vector<Value> values;
     const Clause clause(query.where);
-    std::string sql = "SELECT " + id + (test ? ", " + quotedName(schema.shapeName) : "") + " FROM " + quotedName(name_) + " WHERE ";
+    std::string sql = "SELECT " + (test ? quotedName(schema.shapeName) + ", " : "") + columns + " FROM " + quotedName(name_) + " WHERE ";
     sql += clause.toSql([&](size_t column) {
         const std::string& name = columnName(schema, clause.columns()[column]);
         const int field = schema.find(name);
@@ -116,9 +116,13 @@ std::vector<int64_t> Table::idsOf(const Query& query) const {
     }
     sql += orderSql(query.orderBy, schema);
 
-    std::vector<int64_t> ids;
     for (Statement rows(*connection_, sql, values); rows.next();)
-        if (!test || test->fits(rows.bytes(1))) ids.push_back(rows.integer(0));
+        if (!test || test->fits(rows.bytes(0))) found(rows, test ? 1 : 0);
+}
+
+std::vector<int64_t> Table::idsOf(const Query& query) const {
+    std::vector<int64_t> ids;
+    find(query, quotedName(schema_->idName), [&](const Statement& row, int first) { ids.push_back(row.integer(first)); });
     return ids;
 }
 
