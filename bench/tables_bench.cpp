@@ -1,4 +1,4 @@
-// Tables in a GeoPackage beside OGR's: the same file, the same rectangles, every row read with its values and its shape.
+// Tables in a GeoPackage beside OGR: the same file, the same rectangles, every row read with its values and its shape.
 #include "platform/tables/table.h"
 
 #include <ogrsf_frmts.h>
@@ -34,17 +34,20 @@ Box2 cell(int i) {
 void write(const std::string& path) {
     std::filesystem::remove(path);
     Database base = Database::open(path, Database::create);
-    Table table = base.createTable("cells", {.fields = {{"name", FieldType::text}, {"height", FieldType::real}, {"kind", FieldType::integer}},
-                                             .shape = ShapeKind::polygon,
-                                             .reference = SpatialReference::fromCode(32633)});
+    Table table = base.createTable(
+        "cells", {.fields = {{"name", FieldType::text}, {"height", FieldType::real}, {"kind", FieldType::integer}},
+                  .shape = ShapeKind::polygon,
+                  .reference = SpatialReference::fromCode(32633)});
     Transaction all(base);
-    for (int i = 0; i < rowCount; ++i) table.insert({0, {"cell " + std::to_string(i), i * 0.5, int64_t{i % 7}}, polygonOf(cell(i))});
+    for (int i = 0; i < rowCount; ++i)
+        table.insert({0, {"cell " + std::to_string(i), i * 0.5, int64_t{i % 7}}, polygonOf(cell(i))});
     all.commit();
 }
 
 void writeWithOgr(const std::string& path) {
     std::filesystem::remove(path);
-    GDALDataset* base = GetGDALDriverManager()->GetDriverByName("GPKG")->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    GDALDataset* base = GetGDALDriverManager()->GetDriverByName("GPKG")->Create(path.c_str(), 0, 0, 0, GDT_Unknown,
+                                                                                nullptr);
     OGRSpatialReference reference;
     reference.importFromEPSG(32633);
     OGRLayer* layer = base->CreateLayer("cells", &reference, wkbMultiPolygon);
@@ -74,8 +77,10 @@ void writeWithOgr(const std::string& path) {
 
 int main() {
     GDALAllRegister();
-    const std::string path = std::filesystem::temp_directory_path() / "vexa-bench-tables.gpkg", other = path + ".ogr.gpkg";
-    std::printf("%d rows written: %.2f s, OGR %.2f s\n", rowCount, best(3, [&] { write(path); }), best(3, [&] { writeWithOgr(other); }));
+    const std::string path = std::filesystem::temp_directory_path() / "vexa-bench-tables.gpkg",
+                      other = path + ".ogr.gpkg";
+    std::printf("%d rows written: %.2f s, OGR %.2f s\n", rowCount, best(3, [&] { write(path); }),
+                best(3, [&] { writeWithOgr(other); }));
 
     const Database base = Database::open(path, Database::read);
     const Table table = base.table("cells");
@@ -95,7 +100,8 @@ int main() {
             sums[0] = 0, found[0] = 0;
             for (const Box2& box : boxes) {
                 Cursor rows = table.search({.area = polygonOf(box)});
-                for (Row row; rows.next(row); ++found[0]) sums[0] += std::get<double>(row.values[1]) + row.shape.points[0].x;
+                for (Row row; rows.next(row); ++found[0])
+                    sums[0] += std::get<double>(row.values[1]) + row.shape.points[0].x;
             }
         });
         const double theirs = best(5, [&] {
@@ -103,24 +109,26 @@ int main() {
             for (const Box2& box : boxes) {
                 layer->SetSpatialFilterRect(box.xMin, box.yMin, box.xMax, box.yMax);
                 for (const auto& feature : *layer) {
-                    const OGRPoint* first = nullptr;
-                    OGRPoint point;
-                    feature->GetGeometryRef()->toMultiPolygon()->getGeometryRef(0)->getExteriorRing()->getPoint(0, &point);
-                    first = &point;
-                    sums[1] += feature->GetFieldAsDouble(1) + first->getX();
+                    OGRPoint first;
+                    const OGRPolygon* polygon = feature->GetGeometryRef()->toMultiPolygon()->getGeometryRef(0);
+                    polygon->getExteriorRing()->getPoint(0, &first);
+                    sums[1] += feature->GetFieldAsDouble(1) + first.getX();
                     ++found[1];
                 }
             }
         });
-        std::printf("%zu rectangles of %g m, %zu rows each: %.1f us, OGR %.1f us%s\n", boxes.size(), side, found[0] / boxes.size(), own / static_cast<double>(boxes.size()) * 1e6,
-                    theirs / static_cast<double>(boxes.size()) * 1e6, found[0] == found[1] && sums[0] == sums[1] ? "" : "  THE ROWS DIFFER");
+        std::printf("%zu rectangles of %g m, %zu rows each: %.1f us, OGR %.1f us%s\n", boxes.size(), side,
+                    found[0] / boxes.size(), own / static_cast<double>(boxes.size()) * 1e6,
+                    theirs / static_cast<double>(boxes.size()) * 1e6,
+                    found[0] == found[1] && sums[0] == sums[1] ? "" : "  THE ROWS DIFFER");
     }
     const auto clause = [&](const char* where, const char* what) {
         int64_t found[2] = {};
         const double own = best(5, [&] { found[0] = table.count({.where = where}); });
         layer->SetSpatialFilter(nullptr);
         const double theirs = best(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
-        std::printf("%s: %.1f ms, OGR %.1f ms%s\n", what, own * 1e3, theirs * 1e3, found[0] == found[1] ? "" : "  THE COUNTS DIFFER");
+        std::printf("%s: %.1f ms, OGR %.1f ms%s\n", what, own * 1e3, theirs * 1e3,
+                    found[0] == found[1] ? "" : "  THE COUNTS DIFFER");
     };
     clause("kind = 3 AND name LIKE '%99'", "rows counted by a clause");
     GDALClose(ogr);

@@ -1,4 +1,5 @@
-// Tables of rows, with or without shapes: workspaces that hold them, filters that choose among them, cursors that walk them.
+// Tables of rows, with or without shapes: workspaces that hold them, filters that choose among them, cursors that walk
+// them.
 #pragma once
 
 #include <vexa/containers.h>
@@ -6,8 +7,19 @@
 
 namespace vexa {
 
-enum vexaFieldType : int32_t { FieldSmallInteger = 0, FieldInteger = 1, FieldSingle = 2, FieldDouble = 3, FieldString = 4, FieldDate = 5, FieldOID = 6,
-                               FieldGeometry = 7, FieldBlob = 8, FieldGUID = 10, FieldBigInteger = 13 };
+enum vexaFieldType : int32_t {
+    FieldSmallInteger = 0,
+    FieldInteger = 1,
+    FieldSingle = 2,
+    FieldDouble = 3,
+    FieldString = 4,
+    FieldDate = 5,
+    FieldOID = 6,
+    FieldGeometry = 7,
+    FieldBlob = 8,
+    FieldGUID = 10,
+    FieldBigInteger = 13,
+};
 
 // What a field of shapes holds.
 struct IGeometryDef : IUnknown {
@@ -54,8 +66,8 @@ struct IFieldsEdit : IFields {
 
 struct ITable;
 
-// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry; fields that
-// have no value are empty.
+// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry;
+// fields that have no value are empty.
 struct IRow : IUnknown {
     static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
@@ -92,7 +104,8 @@ struct IQueryFilter : IUnknown {
     virtual HRESULT put_SubFields(BSTR names) = 0;  // "NAME, HEIGHT": a search reads only these; "*": all
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
-    virtual HRESULT get_OutputSpatialReference(BSTR field, ISpatialReference** reference) = 0;  // in which a search gives the shapes; null: as they are
+    // In which a search gives the shapes; null: as they are.
+    virtual HRESULT get_OutputSpatialReference(BSTR field, ISpatialReference** reference) = 0;
     virtual HRESULT putref_OutputSpatialReference(BSTR field, ISpatialReference* reference) = 0;
 };
 struct IQueryFilterDefinition : IUnknown {
@@ -107,8 +120,18 @@ struct IIDFilter : IUnknown {
     virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;  // only rows with these ids; null: all
 };
 
-enum vexaSpatialRelation : int32_t { SpatialNone = 0, SpatialIntersects = 1, SpatialEnvelopeIntersects = 2, SpatialIndexIntersects = 3, SpatialTouches = 4,
-                                     SpatialOverlaps = 5, SpatialCrosses = 6, SpatialWithin = 7, SpatialContains = 8, SpatialRelation = 9 };
+enum vexaSpatialRelation : int32_t {
+    SpatialNone = 0,
+    SpatialIntersects = 1,
+    SpatialEnvelopeIntersects = 2,
+    SpatialIndexIntersects = 3,
+    SpatialTouches = 4,
+    SpatialOverlaps = 5,
+    SpatialCrosses = 6,
+    SpatialWithin = 7,
+    SpatialContains = 8,
+    SpatialRelation = 9,  // by nine characters
+};
 struct ISpatialFilter : IQueryFilter {
     using Base = IQueryFilter;
     static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
@@ -168,7 +191,7 @@ struct ITable : IUnknown {
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
     virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;  // rows may be changed and deleted through it
     virtual HRESULT Insert(ICursor** cursor) = 0;
-    virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) = 0;  // gives them the values that were put into the buffer
+    virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) = 0;  // with what was put into the buffer
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
@@ -183,7 +206,7 @@ struct IFeatureClass : ITable {
 struct IFeatureWorkspace : IUnknown {
     static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
     virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;
-    virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;  // with a field of shapes: a feature class
+    virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;  // shapes make it a feature class
     virtual HRESULT DeleteTable(BSTR name) = 0;
     virtual HRESULT StartTransaction() = 0;
     virtual HRESULT CommitTransaction() = 0;
@@ -191,8 +214,8 @@ struct IFeatureWorkspace : IUnknown {
 };
 struct ITableWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F0A95170-96A8-48DF-BC60-DA9C5638E1C8"};
-    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are dBASE files; an empty path:
-    // one in memory. The workspace answers IWorkspace, too.
+    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are dBASE files; an
+    // empty path: one in memory. The workspace answers IWorkspace, too.
     virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
 };
 

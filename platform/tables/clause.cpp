@@ -72,7 +72,11 @@ Clause::Type Clause::typeOf(int index) const {
     const Node& node = nodes_[static_cast<size_t>(index)];
     switch (node.op) {
         case Op::column: return types_[node.column];
-        case Op::literal: return node.isDate ? Type::date : isNumber(node.value) ? Type::number : isNull(node.value) ? Type::unknown : Type::text;
+        case Op::literal:
+            return node.isDate            ? Type::date
+                   : isNumber(node.value) ? Type::number
+                   : isNull(node.value)   ? Type::unknown
+                                          : Type::text;
         case Op::negate:
         case Op::plus:
         case Op::minus:
@@ -115,7 +119,9 @@ void Clause::settleTypes() {
                 for (size_t i = 0; i < node.parts.size() && type == Type::unknown; ++i) type = typeOf(node.parts[i]);
         }
         for (const int part : node.parts)
-            if (const Node& column = nodes_[static_cast<size_t>(part)]; column.op == Op::column && types_[column.column] == Type::unknown) types_[column.column] = type;
+            if (const Node& column = nodes_[static_cast<size_t>(part)];
+                column.op == Op::column && types_[column.column] == Type::unknown)
+                types_[column.column] = type;
     }
 }
 
@@ -130,7 +136,8 @@ Value Clause::compare(Op op, int a, int b, const Columns& row) const {
     Value x = evaluate(a, row), y = evaluate(b, row);
     if (isNull(x) || isNull(y)) return {};
     // A column decides how a number meets a text: one of numbers reads the text, one of texts writes the number.
-    const bool ofColumnX = nodes_[static_cast<size_t>(a)].op == Op::column, ofColumnY = nodes_[static_cast<size_t>(b)].op == Op::column;
+    const bool ofColumnX = nodes_[static_cast<size_t>(a)].op == Op::column,
+               ofColumnY = nodes_[static_cast<size_t>(b)].op == Op::column;
     const auto adapt = [](Value& number, Value& text, bool numberRules, bool textRules) {
         if (!isNumber(number) || text.index() != 3) return;
         double read;
@@ -180,14 +187,16 @@ Value Clause::evaluate(int index, const Columns& row) const {
         }
         case Op::between:
         case Op::notBetween: {
-            const Value low = compare(Op::greaterOrEqual, node.parts[0], node.parts[1], row), high = compare(Op::lessOrEqual, node.parts[0], node.parts[2], row);
+            const Value low = compare(Op::greaterOrEqual, node.parts[0], node.parts[1], row),
+                        high = compare(Op::lessOrEqual, node.parts[0], node.parts[2], row);
             const bool outside = (!isNull(low) && numberOf(low) == 0) || (!isNull(high) && numberOf(high) == 0);
             const Value inside = outside ? truth(false) : isNull(low) || isNull(high) ? Value() : truth(true);
             return node.op == Op::between ? inside : inverted(inside);
         }
         case Op::like:
         case Op::notLike: {
-            const Value text = part(0), pattern = part(1), escape = node.parts.size() > 2 ? part(2) : Value(std::string());
+            const Value text = part(0), pattern = part(1),
+                        escape = node.parts.size() > 2 ? part(2) : Value(std::string());
             if (isNull(text) || isNull(pattern) || isNull(escape)) return {};
             const std::string sign = textOf(escape);
             if (sign.size() > 1) fail(E_INVALID_CLAUSE, "ESCAPE takes a single character.");
@@ -214,7 +223,8 @@ Value Clause::evaluate(int index, const Columns& row) const {
         case Op::negate: {
             const Value value = part(0);
             if (isNull(value)) return {};
-            if (const auto* whole = std::get_if<int64_t>(&value); whole && *whole != INT64_MIN) return node.op == Op::negate || *whole < 0 ? -*whole : *whole;
+            if (const auto* whole = std::get_if<int64_t>(&value); whole && *whole != INT64_MIN)
+                return node.op == Op::negate || *whole < 0 ? -*whole : *whole;
             const double number = numberOf(value);
             return node.op == Op::negate ? -number : std::fabs(number);
         }
@@ -237,11 +247,15 @@ Value Clause::evaluate(int index, const Columns& row) const {
             if (whole(a, x) && whole(b, y)) {
                 if (node.op == Op::divide || node.op == Op::modulo) {
                     if (y == 0) return {};
-                    if (y == -1) return node.op == Op::modulo ? Value(int64_t{0}) : x == INT64_MIN ? Value(-static_cast<double>(x)) : Value(-x);
+                    if (y == -1)
+                        return node.op == Op::modulo ? Value(int64_t{0})
+                               : x == INT64_MIN      ? Value(-static_cast<double>(x))
+                                                     : Value(-x);
                     return node.op == Op::divide ? x / y : x % y;
                 }
-                const bool over = node.op == Op::plus ? __builtin_add_overflow(x, y, &result) : node.op == Op::minus ? __builtin_sub_overflow(x, y, &result)
-                                                                                                                   : __builtin_mul_overflow(x, y, &result);
+                const bool over = node.op == Op::plus    ? __builtin_add_overflow(x, y, &result)
+                                  : node.op == Op::minus ? __builtin_sub_overflow(x, y, &result)
+                                                         : __builtin_mul_overflow(x, y, &result);
                 if (!over) return result;
             }
             const double p = numberOf(a), q = numberOf(b);
@@ -264,12 +278,15 @@ std::string Clause::toSql(const std::function<std::string(size_t)>& name, std::v
     return sql;
 }
 
-void Clause::write(int index, std::string& sql, const std::function<std::string(size_t)>& name, std::vector<Value>& values) const {
+void Clause::write(int index, std::string& sql, const std::function<std::string(size_t)>& name,
+                   std::vector<Value>& values) const {
     const Node& node = nodes_[static_cast<size_t>(index)];
     const auto part = [&](size_t i) { write(node.parts[i], sql, name, values); };
     const auto infix = [&](const char* sign) { sql += '(', part(0), sql += sign, part(1), sql += ')'; };
     const auto function = [&](const char* word) { sql += word, sql += '(', part(0), sql += ')'; };
-    const auto inverted = [&](Op op) { return op == Op::notIn || op == Op::notBetween || op == Op::notLike ? " NOT " : " "; };
+    const auto inverted = [&](Op op) {
+        return op == Op::notIn || op == Op::notBetween || op == Op::notLike ? " NOT " : " ";
+    };
     switch (node.op) {
         case Op::literal: sql += '?', values.push_back(node.value); return;
         case Op::column: sql += name(node.column); return;
@@ -297,7 +314,8 @@ void Clause::write(int index, std::string& sql, const std::function<std::string(
         case Op::length: return function("LENGTH");
         case Op::between:
         case Op::notBetween:
-            sql += '(', part(0), sql += inverted(node.op), sql += "BETWEEN ", part(1), sql += " AND ", part(2), sql += ')';
+            sql += '(', part(0), sql += inverted(node.op), sql += "BETWEEN ", part(1), sql += " AND ", part(2),
+                sql += ')';
             return;
         case Op::like:
         case Op::notLike:

@@ -1,9 +1,10 @@
-// Where clauses: read once, then asked of each row. They come from people and files, so they never become part of an SQL text;
-// `toSql` writes a clause anew, with names that were checked and values apart.
+// Where clauses: read once, then asked of each row. They come from people and files, so they never become part of an
+// SQL text; `toSql` writes a clause anew, with names that were checked and values apart.
 //
-// What they may say is what SQL says: comparisons, AND, OR, NOT, IS [NOT] NULL, [NOT] IN (...), [NOT] BETWEEN, [NOT] LIKE with
-// ESCAPE, arithmetic, ||, DATE '2024-02-29', and the functions UPPER, LOWER, ABS and LENGTH. Names stand plain, in "quotes" or in
-// [brackets]; letter case in them doesn't matter. What nobody knows (NULL) makes a comparison neither true nor false.
+// What they may say is what SQL says: comparisons, AND, OR, NOT, IS [NOT] NULL, [NOT] IN (...), [NOT] BETWEEN, [NOT]
+// LIKE with ESCAPE, arithmetic, ||, DATE '2024-02-29', and the functions UPPER, LOWER, ABS and LENGTH. Names stand
+// plain, in "quotes" or in [brackets]; letter case in them doesn't matter. What nobody knows (NULL) makes a comparison
+// neither true nor false.
 #pragma once
 
 #include "platform/tables/value.h"
@@ -33,9 +34,38 @@ public:
 
 private:
     friend class ClauseParser;
-    enum class Op { literal, column, negate, plus, minus, times, divide, modulo, join, equal, unequal, less, lessOrEqual, greater,
-                    greaterOrEqual, isNull, isNotNull, in, notIn, between, notBetween, like, notLike, logicalNot, logicalAnd, logicalOr,
-                    upper, lower, abs, length };
+    enum class Op {
+        literal,
+        column,
+        negate,
+        plus,
+        minus,
+        times,
+        divide,
+        modulo,
+        join,
+        equal,
+        unequal,
+        less,
+        lessOrEqual,
+        greater,
+        greaterOrEqual,
+        isNull,
+        isNotNull,
+        in,
+        notIn,
+        between,
+        notBetween,
+        like,
+        notLike,
+        logicalNot,
+        logicalAnd,
+        logicalOr,
+        upper,
+        lower,
+        abs,
+        length
+    };
     struct Node {
         Op op;
         Value value;             // of a literal
@@ -48,7 +78,8 @@ private:
     Value compare(Op op, int a, int b, const Columns& row) const;
     Type typeOf(int node) const;
     void settleTypes();
-    void write(int node, std::string& sql, const std::function<std::string(size_t)>& name, std::vector<Value>& values) const;
+    void write(int node, std::string& sql, const std::function<std::string(size_t)>& name,
+               std::vector<Value>& values) const;
 
     std::vector<Node> nodes_;
     std::vector<std::string> columns_;

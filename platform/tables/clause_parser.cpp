@@ -24,7 +24,8 @@ private:
     enum class Kind { end, word, quotedName, text, number, symbol };
 
     [[noreturn]] void complain(const std::string& what) const {
-        fail(E_INVALID_CLAUSE, "The clause can't be read at character " + std::to_string(start_ + 1) + ": " + what + ".");
+        fail(E_INVALID_CLAUSE,
+             "The clause can't be read at character " + std::to_string(start_ + 1) + ": " + what + ".");
     }
 
     void advance() {
@@ -34,11 +35,17 @@ private:
         kind_ = Kind::end;
         if (at_ >= text_.size()) return;
         const char c = text_[at_];
-        if (c == '\'' || c == '"' || c == '[' || c == '`') return quoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
-        const auto isName = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '.' || c == '$' || (c & 0x80); };
-        if (std::isdigit(static_cast<unsigned char>(c)) || (c == '.' && at_ + 1 < text_.size() && std::isdigit(static_cast<unsigned char>(text_[at_ + 1])))) {
+        if (c == '\'' || c == '"' || c == '[' || c == '`')
+            return quoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
+        const auto isName = [](char c) {
+            return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '.' || c == '$' || (c & 0x80);
+        };
+        if (std::isdigit(static_cast<unsigned char>(c)) ||
+            (c == '.' && at_ + 1 < text_.size() && std::isdigit(static_cast<unsigned char>(text_[at_ + 1])))) {
             kind_ = Kind::number;
-            while (at_ < text_.size() && (isName(text_[at_]) || ((text_[at_] == '+' || text_[at_] == '-') && (text_[at_ - 1] | 32) == 'e'))) ++at_;
+            while (at_ < text_.size() &&
+                   (isName(text_[at_]) || ((text_[at_] == '+' || text_[at_] == '-') && (text_[at_ - 1] | 32) == 'e')))
+                ++at_;
         } else if (isName(c)) {
             kind_ = Kind::word;
             while (at_ < text_.size() && isName(text_[at_])) ++at_;
@@ -77,11 +84,13 @@ private:
         clause_.nodes_.push_back({.op = op, .value = std::move(value), .parts = std::move(parts), .height = height});
         return static_cast<int>(clause_.nodes_.size()) - 1;
     }
-    // Thousands of conditions in a row are common ("ID = 1 OR ID = 2 ..."): they are paired off, so that they don't nest.
+    // Thousands of conditions in a row are common ("ID = 1 OR ID = 2 ..."): they are paired off, so that they don't
+    // nest.
     int joined(Op op, std::vector<int> conditions) {
         while (conditions.size() > 1) {
             std::vector<int> pairs;
-            for (size_t i = 0; i + 1 < conditions.size(); i += 2) pairs.push_back(add(op, {conditions[i], conditions[i + 1]}));
+            for (size_t i = 0; i + 1 < conditions.size(); i += 2)
+                pairs.push_back(add(op, {conditions[i], conditions[i + 1]}));
             if (conditions.size() % 2 == 1) pairs.push_back(conditions.back());
             conditions = std::move(pairs);
         }
@@ -133,9 +142,11 @@ private:
             } else if (isNot) {
                 complain("IN, BETWEEN or LIKE is missing");
             } else {
-                constexpr std::pair<const char*, Op> symbols[] = {{"=", Op::equal}, {"==", Op::equal}, {"<>", Op::unequal}, {"!=", Op::unequal},
-                                                                  {"<", Op::less}, {"<=", Op::lessOrEqual}, {">", Op::greater}, {">=", Op::greaterOrEqual}};
-                const auto* found = std::find_if(std::begin(symbols), std::end(symbols), [&](const auto& s) { return isSymbol(s.first); });
+                constexpr std::pair<const char*, Op> symbols[] = {
+                    {"=", Op::equal}, {"==", Op::equal},       {"<>", Op::unequal}, {"!=", Op::unequal},
+                    {"<", Op::less},  {"<=", Op::lessOrEqual}, {">", Op::greater},  {">=", Op::greaterOrEqual}};
+                const auto* found = std::find_if(std::begin(symbols), std::end(symbols),
+                                                 [&](const auto& s) { return isSymbol(s.first); });
                 if (found == std::end(symbols)) return left;
                 advance();
                 left = add(found->second, {left, sum()});
@@ -217,7 +228,8 @@ private:
             }
         }
         auto& columns = clause_.columns_;
-        const auto known = std::find_if(columns.begin(), columns.end(), [&](const std::string& name) { return equalNoCase(name, token); });
+        const auto known = std::find_if(columns.begin(), columns.end(),
+                                        [&](const std::string& name) { return equalNoCase(name, token); });
         const auto column = static_cast<size_t>(known - columns.begin());
         if (known == columns.end()) columns.push_back(token);
         const int node = add(Op::column, {});

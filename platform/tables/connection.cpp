@@ -19,7 +19,11 @@ void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
         const Box2 box = packedExtent({bytes, static_cast<size_t>(sqlite3_value_bytes(arguments[0]))});
         if (side == isEmpty) sqlite3_result_int(context, box.isEmpty());
         else if (box.isEmpty()) sqlite3_result_null(context);
-        else sqlite3_result_double(context, side == xMin ? box.xMin : side == xMax ? box.xMax : side == yMin ? box.yMin : box.yMax);
+        else
+            sqlite3_result_double(context, side == xMin   ? box.xMin
+                                           : side == xMax ? box.xMax
+                                           : side == yMin ? box.yMin
+                                                          : box.yMax);
     } catch (const std::exception& problem) {
         sqlite3_result_error(context, problem.what(), -1);
     }
@@ -39,7 +43,8 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB at most, where 2 are usual
     const auto add = [&](const char* name, auto function) {
-        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr, function, nullptr, nullptr);
+        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
+                                function, nullptr, nullptr);
     };
     add("ST_MinX", &extentFunction<xMin>);
     add("ST_MaxX", &extentFunction<xMax>);
@@ -56,7 +61,9 @@ Connection::~Connection() {
 void Connection::complain() const {
     const int code = sqlite3_extended_errcode(handle_);
     const int kind = code & 0xFF;
-    const HRESULT result = kind == SQLITE_FULL ? STG_E_MEDIUMFULL : kind == SQLITE_READONLY || kind == SQLITE_PERM ? STG_E_ACCESSDENIED : E_FAIL;
+    const HRESULT result = kind == SQLITE_FULL                              ? STG_E_MEDIUMFULL
+                           : kind == SQLITE_READONLY || kind == SQLITE_PERM ? STG_E_ACCESSDENIED
+                                                                            : E_FAIL;
     fail(result, "The database " + path + " answers: " + sqlite3_errmsg(handle_) + ".");
 }
 
@@ -72,11 +79,13 @@ Statement::Statement(Connection& connection, const std::string& sql) : connectio
     if (const auto found = connection.idle_.find(sql); found != connection.idle_.end()) {
         statement_ = found->second;
         connection.idle_.erase(found);
-    } else if (sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_, nullptr) != SQLITE_OK) {
+    } else if (sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_,
+                                  nullptr) != SQLITE_OK) {
         connection.complain();
     }
 }
-Statement::Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values) : Statement(connection, sql) {
+Statement::Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values)
+    : Statement(connection, sql) {
     for (size_t i = 0; i < values.size(); ++i) bind(static_cast<int>(i) + 1, values[i]);
 }
 
@@ -95,8 +104,11 @@ void Statement::bind(int place, const Value& value) {
     int result = SQLITE_OK;
     if (const auto* whole = std::get_if<int64_t>(&value)) result = sqlite3_bind_int64(statement_, place, *whole);
     else if (const auto* real = std::get_if<double>(&value)) result = sqlite3_bind_double(statement_, place, *real);
-    else if (const auto* text = std::get_if<std::string>(&value)) result = sqlite3_bind_text64(statement_, place, text->data(), text->size(), SQLITE_TRANSIENT, SQLITE_UTF8);
-    else if (const auto* blob = std::get_if<Blob>(&value)) result = blob->empty() ? sqlite3_bind_zeroblob(statement_, place, 0) : sqlite3_bind_blob64(statement_, place, blob->data(), blob->size(), SQLITE_TRANSIENT);
+    else if (const auto* text = std::get_if<std::string>(&value))
+        result = sqlite3_bind_text64(statement_, place, text->data(), text->size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+    else if (const auto* blob = std::get_if<Blob>(&value))
+        result = blob->empty() ? sqlite3_bind_zeroblob(statement_, place, 0)
+                               : sqlite3_bind_blob64(statement_, place, blob->data(), blob->size(), SQLITE_TRANSIENT);
     else result = sqlite3_bind_null(statement_, place);
     if (result != SQLITE_OK) connection_.complain();
 }

@@ -1,4 +1,5 @@
-// SQLite as the tables use it: statements that free themselves, values bound and read by type, errors raised with their text.
+// SQLite as the tables use it: statements that free themselves, values bound and read by type, errors raised with their
+// text.
 #pragma once
 
 #include "platform/tables/value.h"

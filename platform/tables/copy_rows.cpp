@@ -12,7 +12,8 @@ public:
     explicit Together(ITable* table) {
         const auto dataset = queryAs<IDataset>(table);
         Ref<IWorkspace> workspace;
-        if (dataset && succeeded(dataset->get_Workspace(workspace.out()))) workspace_ = workspace.query<IFeatureWorkspace>();
+        if (dataset && succeeded(dataset->get_Workspace(workspace.out())))
+            workspace_ = workspace.query<IFeatureWorkspace>();
         if (workspace_ && failed(workspace_->StartTransaction())) workspace_ = nullptr;
     }
     ~Together() {

@@ -12,12 +12,13 @@
 namespace vexa {
 namespace {
 
-// Readers go on reading while one writes, and a killed writer leaves the old state or the new. The last to close puts the file
-// back into the plain mode, in which it can be read from where nothing can be written.
+// Readers go on reading while one writes, and a killed writer leaves the old state or the new. The last to close puts
+// the file back into the plain mode, in which it can be read from where nothing can be written.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     std::shared_ptr<Connection> connection(new Connection(path, flags), [](Connection* last) {
         sqlite3_busy_timeout(last->handle(), 0);
-        sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);  // refused while others are there
+        sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
+                     nullptr);  // refused while others are there
         delete last;
     });
     connection->runScript("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
@@ -50,7 +51,8 @@ Database Database::inMemory() {
 }
 
 Database Database::ofThread(const std::string& path, Mode mode) {
-    thread_local std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>> open;  // a forked process must not use what its parent opened
+    thread_local std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>
+        open;  // a forked process must not use what its parent opened
     const std::pair key{std::filesystem::weakly_canonical(path).string() + (mode == read ? "?" : ""), getpid()};
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;
@@ -72,7 +74,9 @@ const std::string& Database::path() const { return connection_->path; }
 
 void Database::flush() {
     keep();
-    if (connection_->transactions.empty() && sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) != SQLITE_OK)
+    if (connection_->transactions.empty() &&
+        sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) !=
+            SQLITE_OK)
         connection_->complain();
 }
 void Database::keepBy(std::function<void(const Database&)> way) {
@@ -87,7 +91,10 @@ void Database::keep() {
 
 std::vector<std::string> Database::tables() const {
     std::vector<std::string> names;
-    for (Statement all(*connection_, "SELECT table_name FROM gpkg_contents WHERE data_type IN ('features', 'attributes') ORDER BY table_name"); all.next();)
+    for (Statement all(
+             *connection_,
+             "SELECT table_name FROM gpkg_contents WHERE data_type IN ('features', 'attributes') ORDER BY table_name");
+         all.next();)
         names.push_back(all.text(0));
     return names;
 }
@@ -110,8 +117,11 @@ Table Database::table(std::string_view name) const {
 }
 
 Table Database::createTable(const std::string& name, const TableSchema& schema) {
-    const auto begins = [&](std::string_view word) { return equalNoCase(std::string_view(name).substr(0, word.size()), word); };
-    if (name.empty() || name.size() > 200 || begins("gpkg_") || begins("sqlite_") || begins("rtree_")) fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
+    const auto begins = [&](std::string_view word) {
+        return equalNoCase(std::string_view(name).substr(0, word.size()), word);
+    };
+    if (name.empty() || name.size() > 200 || begins("gpkg_") || begins("sqlite_") || begins("rtree_"))
+        fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
     if (has(name)) fail(E_INVALIDARG, "There is a table " + name + " already.");
     Transaction all(*this);
     createPackageTable(*connection_, name, schema);
@@ -135,7 +145,8 @@ Transaction::Transaction(const Database& database) : connection_(database.connec
 
 void Transaction::commit() {
     auto& running = connection_->transactions;
-    if (running.empty() || running.back() != this) fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
+    if (running.empty() || running.back() != this)
+        fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
     const size_t level = running.size() - 1;
     if (level == 0) connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
     else connection_->run("RELEASE part" + std::to_string(level));
@@ -150,7 +161,8 @@ Transaction::~Transaction() {
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
-    const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL" : "ROLLBACK TO " + part + "; RELEASE " + part;
+    const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL"
+                                        : "ROLLBACK TO " + part + "; RELEASE " + part;
     sqlite3_exec(connection_->handle(), sql.c_str(), nullptr, nullptr, nullptr);
 }
 

@@ -33,7 +33,8 @@ std::string codePageOf(const std::string& path, uint8_t mark) {
     std::string name;
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
-        if (!name.empty() && name.find_first_not_of("0123456789") == std::string::npos) name.insert(0, name.size() > 4 ? "" : "CP");
+        if (!name.empty() && name.find_first_not_of("0123456789") == std::string::npos)
+            name.insert(0, name.size() > 4 ? "" : "CP");
         if (equalNoCase(name, "UTF8") || name == "65001") return utf8;
         if (!name.empty()) return name;
     }
@@ -53,16 +54,19 @@ public:
     Recoder(const std::string& from, const std::string& to) : plain_(equalNoCase(from, to)) {
         if (plain_) return;
         handle_ = iconv_open(to.c_str(), from.c_str());
-        if (handle_ == reinterpret_cast<iconv_t>(-1)) fail(E_FAIL, "The code page " + (to == utf8 ? from : to) + " is unknown.");
+        if (handle_ == reinterpret_cast<iconv_t>(-1))
+            fail(E_FAIL, "The code page " + (to == utf8 ? from : to) + " is unknown.");
     }
     ~Recoder() { if (!plain_) iconv_close(handle_); }
     Recoder(const Recoder&) = delete;
-    bool convert(std::string& text) const {  // false, and the text as it was, when it has letters that the other page lacks
+    bool convert(
+        std::string& text) const {  // false, and the text as it was, when it has letters that the other page lacks
         if (plain_) return true;
         std::string out(text.size() * 4 + 4, 0);
         char *in = text.data(), *to = out.data();
         size_t left = text.size(), room = out.size();
-        if (iconv(handle_, &in, &left, &to, &room) != 0) return iconv(handle_, nullptr, nullptr, nullptr, nullptr), false;
+        if (iconv(handle_, &in, &left, &to, &room) != 0)
+            return iconv(handle_, nullptr, nullptr, nullptr, nullptr), false;
         out.resize(out.size() - room);
         text = std::move(out);
         return true;
@@ -83,7 +87,9 @@ Field fieldOf(const Column& column) {
         case 'N':
         case 'F':
             if (column.decimals > 0 || column.type == 'F' || column.width > 18) return {column.name, FieldType::real};
-            return {column.name, column.width < 5 ? FieldType::smallInteger : column.width < 10 ? FieldType::integer : FieldType::bigInteger};
+            return {column.name, column.width < 5    ? FieldType::smallInteger
+                                 : column.width < 10 ? FieldType::integer
+                                                     : FieldType::bigInteger};
         case 'L': return {column.name, FieldType::smallInteger};
         case 'D': return {column.name, FieldType::date};
         default: return {column.name, FieldType::text, column.width};
@@ -106,7 +112,8 @@ Value valueOf(const Column& column, const std::string& cell, const Recoder& toUt
     }
     int64_t whole;
     double real;
-    if (column.decimals == 0 && readInteger(cell, whole)) return column.type == 'F' || column.width > 18 ? Value(static_cast<double>(whole)) : Value(whole);
+    if (column.decimals == 0 && readInteger(cell, whole))
+        return column.type == 'F' || column.width > 18 ? Value(static_cast<double>(whole)) : Value(whole);
     return readNumber(cell, real) ? Value(real) : Value();  // blanks and asterisks say nothing
 }
 
@@ -144,7 +151,8 @@ std::string cellOf(const Column& column, const Value& value, const Field& field,
         cell = numberText(number);  // the shortest that reads back the same; it always fits
     } else {
         cell = textOf(value);
-        if (const auto* real = std::get_if<double>(&value); real && column.type == 'N') cell = numberText(static_cast<int64_t>(std::llround(*real)));
+        if (const auto* real = std::get_if<double>(&value); real && column.type == 'N')
+            cell = numberText(static_cast<int64_t>(std::llround(*real)));
     }
     if (!fromUtf8.convert(cell)) fail(E_FAIL, "The text \"" + cell + "\" has letters that the file's code page lacks.");
     const auto width = static_cast<size_t>(column.width);
@@ -154,7 +162,8 @@ std::string cellOf(const Column& column, const Value& value, const Field& field,
         while (cut > 0 && (cell[cut] & 0xC0) == 0x80) --cut;  // never inside a character
         cell.resize(cut);
     }
-    return column.type == 'C' || column.type == 'D' ? cell + std::string(width - cell.size(), ' ') : std::string(width - cell.size(), ' ') + cell;
+    return column.type == 'C' || column.type == 'D' ? cell + std::string(width - cell.size(), ' ')
+                                                    : std::string(width - cell.size(), ' ') + cell;
 }
 
 }  // namespace
@@ -174,7 +183,8 @@ Table readDbf(const std::string& path) {
     std::vector<Column> columns;
     size_t total = 1;
     for (size_t at = 32; at + 32 <= head && bytes[at] != '\r'; at += 32) {
-        Column column{trimmed(std::string(bytes.data() + at, strnlen(bytes.data() + at, 11))), bytes[at + 11], static_cast<uint8_t>(bytes[at + 16]), static_cast<uint8_t>(bytes[at + 17])};
+        Column column{trimmed(std::string(bytes.data() + at, strnlen(bytes.data() + at, 11))), bytes[at + 11],
+                      static_cast<uint8_t>(bytes[at + 16]), static_cast<uint8_t>(bytes[at + 17])};
         if (column.type == 'C') column.width += column.decimals * 256, column.decimals = 0;
         if (column.width == 0) damaged();
         total += static_cast<size_t>(column.width);
@@ -191,7 +201,8 @@ Table readDbf(const std::string& path) {
         if (field.type == FieldType::bigInteger && column.width < 12) {
             const auto fits = [&](size_t row) {
                 int64_t whole = 0;
-                readInteger(std::string_view(bytes).substr(start + row * width, static_cast<size_t>(column.width)), whole);
+                readInteger(std::string_view(bytes).substr(start + row * width, static_cast<size_t>(column.width)),
+                            whole);
                 return whole == static_cast<int32_t>(whole);
             };
             size_t row = 0;
@@ -199,7 +210,9 @@ Table readDbf(const std::string& path) {
             if (row == count) field.type = FieldType::integer;
         }
         start += static_cast<size_t>(column.width);
-        for (int n = 1; schema.find(field.name) >= 0 || field.name.empty() || equalNoCase(field.name, schema.idName); ++n) field.name = column.name + "_" + std::to_string(n);
+        for (int n = 1; schema.find(field.name) >= 0 || field.name.empty() || equalNoCase(field.name, schema.idName);
+             ++n)
+            field.name = column.name + "_" + std::to_string(n);
         schema.fields.push_back(field);
     }
     Database base = Database::inMemory();
@@ -224,11 +237,13 @@ Table readDbf(const std::string& path) {
 
 namespace {
 
-std::string fileBytes(const Table& table, const std::vector<Column>& columns, const std::string& codePage, uint8_t mark) {
+std::string fileBytes(const Table& table, const std::vector<Column>& columns, const std::string& codePage,
+                      uint8_t mark) {
     size_t width = 1;
     for (const Column& column : columns) width += static_cast<size_t>(column.width);
     const size_t head = 33 + 32 * columns.size();
-    if (width > 65535 || head > 65535 || columns.empty()) fail(E_INVALIDARG, "The table is too wide for dBASE, or has no fields.");
+    if (width > 65535 || head > 65535 || columns.empty())
+        fail(E_INVALIDARG, "The table is too wide for dBASE, or has no fields.");
 
     std::string bytes(head, 0);
     const auto put = [&](size_t at, size_t value, size_t size) { std::memcpy(bytes.data() + at, &value, size); };
@@ -236,7 +251,8 @@ std::string fileBytes(const Table& table, const std::vector<Column>& columns, co
     std::tm day{};
     gmtime_r(&now, &day);
     bytes[0] = 3;
-    bytes[1] = static_cast<char>(day.tm_year), bytes[2] = static_cast<char>(day.tm_mon + 1), bytes[3] = static_cast<char>(day.tm_mday);
+    bytes[1] = static_cast<char>(day.tm_year), bytes[2] = static_cast<char>(day.tm_mon + 1),
+    bytes[3] = static_cast<char>(day.tm_mday);
     put(8, head, 2), put(10, width, 2), put(29, mark, 1);
     for (size_t i = 0; i < columns.size(); ++i) {
         const size_t at = 32 + 32 * i;
@@ -250,7 +266,8 @@ std::string fileBytes(const Table& table, const std::vector<Column>& columns, co
     Cursor rows = table.search();
     for (Row row; rows.next(row); ++count) {
         bytes += ' ';
-        for (size_t i = 0; i < columns.size(); ++i) bytes += cellOf(columns[i], row.values[i], table.schema().fields[i], fromUtf8);
+        for (size_t i = 0; i < columns.size(); ++i)
+            bytes += cellOf(columns[i], row.values[i], table.schema().fields[i], fromUtf8);
     }
     if (count > UINT32_MAX) fail(E_INVALIDARG, "The table has too many rows for dBASE.");
     put(4, count, 4);

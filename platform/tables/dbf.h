@@ -1,5 +1,5 @@
-// dBASE files, the attribute tables that stand beside rasters. They are read whole into a table in memory and written whole,
-// beside the old file first: they are small, and the format can't be changed in place without danger.
+// dBASE files, the attribute tables that stand beside rasters. They are read whole into a table in memory and written
+// whole, beside the old file first: they are small, and the format can't be changed in place without danger.
 //
 // Field names have at most 10 characters there: longer ones are cut and kept apart by a number. A new file's texts
 // are UTF-8 (a .cpg file says so); one that is there keeps its code page as long as that has all the letters.

@@ -13,16 +13,24 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     char pattern[] = "/tmp/vexa-dbf-XXXXXX";
     const std::string folder = mkdtemp(pattern), path = folder + "/ground.vat.dbf";
     Database base = Database::inMemory();
-    Table table = base.createTable("t", {.fields = {{"Value", FieldType::integer}, {"Count", FieldType::real}, {"A name that is long", FieldType::text, 12},
-                                                    {"A name that is longer", FieldType::text}, {"Day", FieldType::date}, {"Big", FieldType::bigInteger}}});
-    table.insert({0, {int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29"), int64_t{123456789012345}}, {}});
+    Table table = base.createTable("t", {.fields = {{"Value", FieldType::integer},
+                                                    {"Count", FieldType::real},
+                                                    {"A name that is long", FieldType::text, 12},
+                                                    {"A name that is longer", FieldType::text},
+                                                    {"Day", FieldType::date},
+                                                    {"Big", FieldType::bigInteger}}});
+    table.insert({0,
+                  {int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29"),
+                   int64_t{123456789012345}},
+                  {}});
     table.insert({0, {int64_t{7}, 1e300, std::string("elf Zeichen\xC3\xBC"), Value(), Value(), Value()}, {}});
     writeDbf(path, table);
 
     const Table back = readDbf(path);
     EXPECT_EQ(back.schema().fields[3].name, "A name t_1");
     Row one = *back.get(1), two = *back.get(2);
-    EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"), std::string("2024-02-29T00:00:00.000Z"), int64_t{123456789012345}}));
+    EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"),
+                                              std::string("2024-02-29T00:00:00.000Z"), int64_t{123456789012345}}));
     EXPECT_EQ(two.values[1], Value(1e300));
     EXPECT_EQ(two.values[2], Value("elf Zeichen")) << "cut before the character that doesn't fit";
     EXPECT_TRUE(isNull(two.values[3]) && isNull(two.values[4]) && isNull(two.values[5]));

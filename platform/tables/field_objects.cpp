@@ -8,8 +8,10 @@
 namespace vexa {
 namespace {
 
-constexpr std::pair<vexaGeometryType, ShapeKind> shapeKinds[] = {{GeometryPoint, ShapeKind::point}, {GeometryMultipoint, ShapeKind::multipoint},
-                                                                 {GeometryPolyline, ShapeKind::line}, {GeometryPolygon, ShapeKind::polygon}};
+constexpr std::pair<vexaGeometryType, ShapeKind> shapeKinds[] = {{GeometryPoint, ShapeKind::point},
+                                                                 {GeometryMultipoint, ShapeKind::multipoint},
+                                                                 {GeometryPolyline, ShapeKind::line},
+                                                                 {GeometryPolygon, ShapeKind::polygon}};
 
 class GeometryDef final : public Object<GeometryDef, IGeometryDef, PersistedInText<GeometryDef>> {
 public:
@@ -28,12 +30,16 @@ public:
     };
     State state;
 
-    HRESULT get_GeometryType(vexaGeometryType* type) override { return type ? (*type = state.geometry, S_OK) : E_POINTER; }
+    HRESULT get_GeometryType(vexaGeometryType* type) override {
+        return type ? (*type = state.geometry, S_OK) : E_POINTER;
+    }
     HRESULT put_GeometryType(vexaGeometryType type) override { return state.geometry = type, S_OK; }
     HRESULT get_HasZ(VARIANT_BOOL* hasZ) override { return give(hasZ, state.hasZ); }
     HRESULT put_HasZ(VARIANT_BOOL hasZ) override { return state.hasZ = hasZ != 0, S_OK; }
     HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, state.reference); }
-    HRESULT putref_SpatialReference(ISpatialReference* reference) override { return state.reference = Ref(reference), S_OK; }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        return state.reference = Ref(reference), S_OK;
+    }
 };
 REGISTER_CLASS(GeometryDef);
 
@@ -124,11 +130,16 @@ Ref<IFields> newFields(const TableSchema& schema) {
     add({.name = schema.idName, .type = FieldOID, .nullable = false});
     if (schema.shape != ShapeKind::none) {
         const Ref<GeometryDef> definition = make<GeometryDef>();
-        const auto* type = std::find_if(std::begin(shapeKinds), std::end(shapeKinds), [&](const auto& k) { return k.second == schema.shape; });
+        const auto* type = std::find_if(std::begin(shapeKinds), std::end(shapeKinds),
+                                        [&](const auto& k) { return k.second == schema.shape; });
         definition->state = {type->first, schema.hasZ, newReference(schema.reference)};
         add({.name = schema.shapeName, .type = FieldGeometry, .definition = definition});
     }
-    for (const Field& field : schema.fields) add({.name = field.name, .type = static_cast<vexaFieldType>(field.type), .length = field.length, .nullable = field.nullable});
+    for (const Field& field : schema.fields)
+        add({.name = field.name,
+             .type = static_cast<vexaFieldType>(field.type),
+             .length = field.length,
+             .nullable = field.nullable});
     return fields;
 }
 
@@ -144,7 +155,8 @@ TableSchema schemaOf(IFields* fields) {
         vexaFieldType type = FieldString;
         int32_t length = 0;
         VARIANT_BOOL nullable = VARIANT_TRUE;
-        check(field->get_Name(name.out())), check(field->get_Type(&type)), check(field->get_Length(&length)), check(field->get_IsNullable(&nullable));
+        check(field->get_Name(name.out())), check(field->get_Type(&type)), check(field->get_Length(&length)),
+            check(field->get_IsNullable(&nullable));
         if (type == FieldOID) {
             schema.idName = name.str();
         } else if (type == FieldGeometry) {
@@ -154,7 +166,8 @@ TableSchema schemaOf(IFields* fields) {
             vexaGeometryType geometry = GeometryNull;
             VARIANT_BOOL hasZ = VARIANT_FALSE;
             Ref<ISpatialReference> reference;
-            check(definition->get_GeometryType(&geometry)), check(definition->get_HasZ(&hasZ)), check(definition->get_SpatialReference(reference.out()));
+            check(definition->get_GeometryType(&geometry)), check(definition->get_HasZ(&hasZ)),
+                check(definition->get_SpatialReference(reference.out()));
             for (const auto& [known, kind] : shapeKinds)
                 if (known == geometry) schema.shape = kind;
             if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "A table can't hold shapes of this kind.");

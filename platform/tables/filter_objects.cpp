@@ -30,14 +30,17 @@ public:
         std::vector<int64_t> ids;  // each once, rising
         void fields(auto& a) { a("IDs", ids); }
         void check() const {
-            if (std::adjacent_find(ids.begin(), ids.end(), std::greater_equal<>()) != ids.end()) fail(E_FAIL, "The stored ids are damaged.");
+            if (std::adjacent_find(ids.begin(), ids.end(), std::greater_equal<>()) != ids.end())
+                fail(E_FAIL, "The stored ids are damaged.");
         }
     };
     State state;
 
     HRESULT Add(int64_t id) override {
         return guarded([&] {
-            if (const auto place = std::lower_bound(state.ids.begin(), state.ids.end(), id); place == state.ids.end() || *place != id) state.ids.insert(place, id);
+            if (const auto place = std::lower_bound(state.ids.begin(), state.ids.end(), id);
+                place == state.ids.end() || *place != id)
+                state.ids.insert(place, id);
         });
     }
     HRESULT Remove(int64_t id) override {
@@ -46,7 +49,9 @@ public:
         state.ids.erase(place);
         return S_OK;
     }
-    HRESULT Find(int64_t id, VARIANT_BOOL* found) override { return give(found, std::binary_search(state.ids.begin(), state.ids.end(), id)); }
+    HRESULT Find(int64_t id, VARIANT_BOOL* found) override {
+        return give(found, std::binary_search(state.ids.begin(), state.ids.end(), id));
+    }
     HRESULT get_Count(int64_t* count) override { return give(count, state.ids.size()); }
     HRESULT AddList(VARIANT ids) override {
         return guarded([&] {
@@ -122,8 +127,12 @@ struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInTe
     HRESULT put_SubFields(BSTR names) override { return take(names, state.subFields); }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, state.where); }
     HRESULT put_WhereClause(BSTR clause) override { return take(clause, state.where); }
-    HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) override { return give(reference, state.output); }
-    HRESULT putref_OutputSpatialReference(BSTR, ISpatialReference* reference) override { return state.output = Ref(reference), S_OK; }
+    HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) override {
+        return give(reference, state.output);
+    }
+    HRESULT putref_OutputSpatialReference(BSTR, ISpatialReference* reference) override {
+        return state.output = Ref(reference), S_OK;
+    }
     HRESULT get_PostfixClause(BSTR* clause) override { return give(clause, state.postfix); }
     HRESULT put_PostfixClause(BSTR clause) override { return take(clause, state.postfix); }
     HRESULT get_FIDSet(IFIDSet** ids) override { return give(ids, state.ids); }
@@ -148,7 +157,9 @@ public:
     static constexpr auto className = "SpatialFilter";
     HRESULT get_Geometry(IGeometry** shape) override { return give(shape, state.shape); }
     HRESULT putref_Geometry(IGeometry* shape) override { return state.shape = Ref(shape), S_OK; }
-    HRESULT get_SpatialRel(vexaSpatialRelation* relation) override { return relation ? (*relation = state.relation, S_OK) : E_POINTER; }
+    HRESULT get_SpatialRel(vexaSpatialRelation* relation) override {
+        return relation ? (*relation = state.relation, S_OK) : E_POINTER;
+    }
     HRESULT put_SpatialRel(vexaSpatialRelation relation) override {
         if (relation < SpatialNone || relation > SpatialRelation) return E_INVALIDARG;
         return state.relation = relation, S_OK;
@@ -166,7 +177,8 @@ FilterState stateOf(IQueryFilter* filter) {
     check(filter->get_SubFields(text.out())), state.subFields = text.str();
     check(filter->get_WhereClause(text.out())), state.where = text.str();
     check(filter->get_OutputSpatialReference(nullptr, state.output.out()));
-    if (const auto definition = queryAs<IQueryFilterDefinition>(filter)) check(definition->get_PostfixClause(text.out())), state.postfix = text.str();
+    if (const auto definition = queryAs<IQueryFilterDefinition>(filter))
+        check(definition->get_PostfixClause(text.out())), state.postfix = text.str();
     if (const auto ids = queryAs<IIDFilter>(filter)) check(ids->get_FIDSet(state.ids.out()));
     if (const auto spatial = queryAs<ISpatialFilter>(filter)) {
         check(spatial->get_Geometry(state.shape.out())), check(spatial->get_SpatialRel(&state.relation));
@@ -229,7 +241,9 @@ Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
     if (one.ids && two.ids) made->state.ids = newFIDSet(common(idsOf(one.ids.get()), idsOf(two.ids.get())));
     else made->state.ids = one.ids ? one.ids : two.ids;
     made->state.postfix = one.postfix.empty() ? two.postfix : one.postfix;
-    made->state.where = one.where.empty() ? two.where : two.where.empty() ? one.where : "(" + one.where + ") AND (" + two.where + ")";
+    made->state.where = one.where.empty()   ? two.where
+                        : two.where.empty() ? one.where
+                                            : "(" + one.where + ") AND (" + two.where + ")";
     return made;
 }
 

@@ -11,15 +11,24 @@ struct TypeName {
     const char* sql;
 };
 // The first name of a type is written, all are read.
-constexpr TypeName typeNames[] = {
-    {FieldType::smallInteger, "SMALLINT"}, {FieldType::integer, "MEDIUMINT"}, {FieldType::bigInteger, "INTEGER"}, {FieldType::single, "FLOAT"},
-    {FieldType::real, "DOUBLE"}, {FieldType::text, "TEXT"}, {FieldType::date, "DATETIME"}, {FieldType::blob, "BLOB"}, {FieldType::guid, "TEXT(38)"},
-    {FieldType::bigInteger, "INT"}, {FieldType::smallInteger, "TINYINT"}, {FieldType::smallInteger, "BOOLEAN"}, {FieldType::real, "REAL"},
-    {FieldType::date, "DATE"}};
+constexpr TypeName typeNames[] = {{FieldType::smallInteger, "SMALLINT"},
+                                  {FieldType::integer, "MEDIUMINT"},
+                                  {FieldType::bigInteger, "INTEGER"},
+                                  {FieldType::single, "FLOAT"},
+                                  {FieldType::real, "DOUBLE"},
+                                  {FieldType::text, "TEXT"},
+                                  {FieldType::date, "DATETIME"},
+                                  {FieldType::blob, "BLOB"},
+                                  {FieldType::guid, "TEXT(38)"},
+                                  {FieldType::bigInteger, "INT"},
+                                  {FieldType::smallInteger, "TINYINT"},
+                                  {FieldType::smallInteger, "BOOLEAN"},
+                                  {FieldType::real, "REAL"},
+                                  {FieldType::date, "DATE"}};
 
 constexpr std::pair<ShapeKind, const char*> shapeNames[] = {
-    {ShapeKind::point, "POINT"}, {ShapeKind::multipoint, "MULTIPOINT"}, {ShapeKind::line, "MULTILINESTRING"}, {ShapeKind::polygon, "MULTIPOLYGON"},
-    {ShapeKind::line, "LINESTRING"}, {ShapeKind::polygon, "POLYGON"}};
+    {ShapeKind::point, "POINT"},          {ShapeKind::multipoint, "MULTIPOINT"}, {ShapeKind::line, "MULTILINESTRING"},
+    {ShapeKind::polygon, "MULTIPOLYGON"}, {ShapeKind::line, "LINESTRING"},       {ShapeKind::polygon, "POLYGON"}};
 
 constexpr const char* packageTables = R"(
 PRAGMA application_id = 1196444487;
@@ -31,12 +40,14 @@ INSERT INTO gpkg_spatial_ref_sys VALUES
     ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', 'undefined geographic coordinate reference system'),
     ('WGS 84 geodetic', 4326, 'EPSG', 4326, 'GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,298.257223563,AUTHORITY["EPSG","7030"]],AUTHORITY["EPSG","6326"]],PRIMEM["Greenwich",0,AUTHORITY["EPSG","8901"]],UNIT["degree",0.0174532925199433,AUTHORITY["EPSG","9122"]],AUTHORITY["EPSG","4326"]]',
      'longitude and latitude on the WGS 84 spheroid');
-CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT NOT NULL, identifier TEXT UNIQUE, description TEXT DEFAULT '',
-    last_change DATETIME NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')), min_x DOUBLE, min_y DOUBLE, max_x DOUBLE, max_y DOUBLE,
+CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT NOT NULL, identifier TEXT UNIQUE,
+    description TEXT DEFAULT '', last_change DATETIME NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')),
+    min_x DOUBLE, min_y DOUBLE, max_x DOUBLE, max_y DOUBLE,
     srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
-CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, geometry_type_name TEXT NOT NULL,
-    srs_id INTEGER NOT NULL, z TINYINT NOT NULL, m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name),
-    CONSTRAINT uk_gc_table_name UNIQUE (table_name), CONSTRAINT fk_gc_tn FOREIGN KEY (table_name) REFERENCES gpkg_contents(table_name),
+CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,
+    geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL, m TINYINT NOT NULL,
+    CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name), CONSTRAINT uk_gc_table_name UNIQUE (table_name),
+    CONSTRAINT fk_gc_tn FOREIGN KEY (table_name) REFERENCES gpkg_contents(table_name),
     CONSTRAINT fk_gc_srs FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
 CREATE TABLE gpkg_extensions (table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, definition TEXT NOT NULL,
     scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name));
@@ -51,16 +62,22 @@ Field fieldOf(const std::string& name, const std::string& type, bool nullable) {
             field.type = known.type;
             break;
         }
-    if (field.type == FieldType::text && bare.size() < type.size()) field.length = std::atoi(type.c_str() + bare.size() + 1);
+    if (field.type == FieldType::text && bare.size() < type.size())
+        field.length = std::atoi(type.c_str() + bare.size() + 1);
     return field;
 }
 
 int32_t referenceId(Connection& base, const SpatialReference& reference) {
     if (!reference.isKnown()) return -1;
-    const int64_t code = reference.verticalCode() ? 0 : reference.code();  // a code alone would lose the meaning of the heights
+    const int64_t code = reference.verticalCode()
+                             ? 0
+                             : reference.code();  // a code alone would lose the meaning of the heights
     const std::string text = code ? reference.prjText() : reference.text();
-    Statement known(base, code ? "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE organization <> 'NONE' AND organization_coordsys_id = ?"
-                               : "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?", {code ? Value(code) : Value(text)});
+    Statement known(
+        base,
+        code ? "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE organization <> 'NONE' AND organization_coordsys_id = ?"
+             : "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?",
+        {code ? Value(code) : Value(text)});
     if (known.next()) return static_cast<int32_t>(known.integer(0));
     int64_t id = code;
     if (!code) {
@@ -75,27 +92,40 @@ int32_t referenceId(Connection& base, const SpatialReference& reference) {
 
 SpatialReference referenceOf(Connection& base, int64_t id) {
     if (id <= 0) return {};
-    Statement row(base, "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {id});
+    Statement row(
+        base, "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
+        {id});
     if (!row.next()) return {};
-    return equalNoCase(row.text(0), "NONE") ? SpatialReference::fromText(row.text(2)) : SpatialReference::fromCode(static_cast<int>(row.integer(1)));
+    return equalNoCase(row.text(0), "NONE") ? SpatialReference::fromText(row.text(2))
+                                            : SpatialReference::fromCode(static_cast<int>(row.integer(1)));
 }
 
 // Keeps the index in step with the table, whichever program writes to it.
 void addSpatialIndex(Connection& base, const std::string& table, const TableSchema& schema) {
-    const std::string index = quotedName(indexName(table, schema)), t = quotedName(table), c = quotedName(schema.shapeName), i = quotedName(schema.idName);
+    const std::string index = quotedName(indexName(table, schema)), t = quotedName(table),
+                      c = quotedName(schema.shapeName), i = quotedName(schema.idName);
     const auto trigger = [&](const char* name, const std::string& rest) {
         base.run("CREATE TRIGGER " + quotedName(indexName(table, schema) + "_" + name) + " AFTER " + rest + "; END");
     };
-    const std::string there = "(NEW." + c + " NOT NULL AND NOT ST_IsEmpty(NEW." + c + "))", gone = "(NEW." + c + " ISNULL OR ST_IsEmpty(NEW." + c + "))";
-    const std::string put = "INSERT OR REPLACE INTO " + index + " VALUES (NEW." + i + ", ST_MinX(NEW." + c + "), ST_MaxX(NEW." + c + "), ST_MinY(NEW." + c + "), ST_MaxY(NEW." + c + "))";
+    const std::string there = "(NEW." + c + " NOT NULL AND NOT ST_IsEmpty(NEW." + c + "))",
+                      gone = "(NEW." + c + " ISNULL OR ST_IsEmpty(NEW." + c + "))";
+    const std::string put = "INSERT OR REPLACE INTO " + index + " VALUES (NEW." + i + ", ST_MinX(NEW." + c +
+                            "), ST_MaxX(NEW." + c + "), ST_MinY(NEW." + c + "), ST_MaxY(NEW." + c + "))";
     base.run("CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy)");
     trigger("insert", "INSERT ON " + t + " WHEN " + there + " BEGIN " + put);
-    trigger("update1", "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + there + " BEGIN " + put);
-    trigger("update2", "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + gone + " BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
-    trigger("update3", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + there + " BEGIN DELETE FROM " + index + " WHERE id = OLD." + i + "; " + put);
-    trigger("update4", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + gone + " BEGIN DELETE FROM " + index + " WHERE id IN (OLD." + i + ", NEW." + i + ")");
-    trigger("delete", "DELETE ON " + t + " WHEN OLD." + c + " NOT NULL BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
-    base.run("INSERT INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')", {table, schema.shapeName});
+    trigger("update1",
+            "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + there + " BEGIN " + put);
+    trigger("update2", "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + gone +
+                           " BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
+    trigger("update3", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + there + " BEGIN DELETE FROM " +
+                           index + " WHERE id = OLD." + i + "; " + put);
+    trigger("update4", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + gone + " BEGIN DELETE FROM " +
+                           index + " WHERE id IN (OLD." + i + ", NEW." + i + ")");
+    trigger("delete",
+            "DELETE ON " + t + " WHEN OLD." + c + " NOT NULL BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
+    base.run(
+        "INSERT INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')",
+        {table, schema.shapeName});
 }
 
 bool hasTable(Connection& base, const std::string& name) {
@@ -106,11 +136,14 @@ bool hasTable(Connection& base, const std::string& name) {
 
 void makePackage(Connection& base) {
     if (hasTable(base, "gpkg_contents")) return;
-    if (Statement(base, "SELECT 1 FROM sqlite_master").next()) fail(E_FAIL, base.path + " is a database of another kind.");
+    if (Statement(base, "SELECT 1 FROM sqlite_master").next())
+        fail(E_FAIL, base.path + " is a database of another kind.");
     base.runScript(packageTables);
 }
 
-std::string indexName(const std::string& table, const TableSchema& schema) { return "rtree_" + table + "_" + schema.shapeName; }
+std::string indexName(const std::string& table, const TableSchema& schema) {
+    return "rtree_" + table + "_" + schema.shapeName;
+}
 
 std::string sqlType(const Field& field) {
     if (field.type == FieldType::text && field.length > 0) return "TEXT(" + std::to_string(field.length) + ")";
@@ -123,7 +156,9 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     auto schema = std::make_shared<TableSchema>();
     schema->idName.clear();
     schema->shapeName.clear();
-    Statement shapes(base, "SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?", {table});
+    Statement shapes(
+        base, "SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?",
+        {table});
     if (shapes.next()) {
         schema->shapeName = shapes.text(0);
         for (const auto& [kind, name] : shapeNames)
@@ -137,32 +172,37 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();) {
         const std::string name = columns.text(1);
         if (columns.integer(5) == 1) schema->idName = name;
-        else if (name != schema->shapeName) schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
+        else if (name != schema->shapeName)
+            schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
     }
     if (schema->idName.empty()) schema->idName = "rowid";
     return schema;
 }
 
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema) {
-    std::string sql = "CREATE TABLE " + quotedName(name) + " (" + quotedName(schema.idName) + " INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL";
+    std::string sql = "CREATE TABLE " + quotedName(name) + " (" + quotedName(schema.idName) +
+                      " INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL";
     const char* shapeType = nullptr;
     for (const auto& [kind, text] : shapeNames)
         if (!shapeType && kind == schema.shape) shapeType = text;
     if (shapeType) sql += ", " + quotedName(schema.shapeName) + " " + shapeType;
-    for (const Field& field : schema.fields) sql += ", " + quotedName(field.name) + " " + sqlType(field) + (field.nullable ? "" : " NOT NULL");
+    for (const Field& field : schema.fields)
+        sql += ", " + quotedName(field.name) + " " + sqlType(field) + (field.nullable ? "" : " NOT NULL");
     base.run(sql + ")");
     const int64_t reference = shapeType ? referenceId(base, schema.reference) : 0;
     base.run("INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES (?, ?, ?, ?)",
              {name, std::string(shapeType ? "features" : "attributes"), name, shapeType ? Value(reference) : Value()});
     if (!shapeType) return;
-    base.run("INSERT INTO gpkg_geometry_columns VALUES (?, ?, ?, ?, ?, 0)", {name, schema.shapeName, std::string(shapeType), reference, int64_t{schema.hasZ}});
+    base.run("INSERT INTO gpkg_geometry_columns VALUES (?, ?, ?, ?, ?, 0)",
+             {name, schema.shapeName, std::string(shapeType), reference, int64_t{schema.hasZ}});
     addSpatialIndex(base, name, schema);
 }
 
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema) {
     if (schema.indexed) base.run("DROP TABLE " + quotedName(indexName(name, schema)));
     base.run("DROP TABLE " + quotedName(name));
-    for (const char* list : {"gpkg_extensions", "gpkg_geometry_columns", "gpkg_contents"}) base.run(std::string("DELETE FROM ") + list + " WHERE table_name = ?", {name});
+    for (const char* list : {"gpkg_extensions", "gpkg_geometry_columns", "gpkg_contents"})
+        base.run(std::string("DELETE FROM ") + list + " WHERE table_name = ?", {name});
 }
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// What makes a database a GeoPackage: the tables that describe the others, the types of columns, references and spatial indexes.
+// What makes a database a GeoPackage: the tables that describe the others, the types of columns, references and spatial
+// indexes.
 #pragma once
 
 #include "platform/tables/connection.h"

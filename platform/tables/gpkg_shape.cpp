@@ -13,7 +13,8 @@ enum Flags : uint8_t { littleEndian = 1, withExtent = 2, emptyShape = 0x10 };
 size_t headSize(std::span<const uint8_t> bytes) {
     constexpr size_t extents[] = {0, 32, 48, 48, 64};
     const size_t kind = bytes.size() < 8 ? 5 : (bytes[3] >> 1) & 7u;
-    if (kind > 4 || bytes[0] != 'G' || bytes[1] != 'P' || bytes.size() < 8 + extents[kind]) fail(E_FAIL, "A stored shape is damaged.");
+    if (kind > 4 || bytes[0] != 'G' || bytes[1] != 'P' || bytes.size() < 8 + extents[kind])
+        fail(E_FAIL, "A stored shape is damaged.");
     return 8 + extents[kind];
 }
 
@@ -23,8 +24,11 @@ Value packShape(const Shape& shape, int32_t reference) {
     if (shape.kind == ShapeKind::none) return {};
     const Box2 box = extentOf(shape);
     const double extent[] = {box.xMin, box.xMax, box.yMin, box.yMax};
-    Blob bytes{'G', 'P', 0, static_cast<uint8_t>(box.isEmpty() ? littleEndian | emptyShape : littleEndian | withExtent)};
-    const auto add = [&](const void* data, size_t size) { bytes.insert(bytes.end(), static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size); };
+    Blob bytes{'G', 'P', 0,
+               static_cast<uint8_t>(box.isEmpty() ? littleEndian | emptyShape : littleEndian | withExtent)};
+    const auto add = [&](const void* data, size_t size) {
+        bytes.insert(bytes.end(), static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
+    };
     add(&reference, 4);
     if (!box.isEmpty()) add(extent, sizeof extent);
     const std::vector<uint8_t> wkb = toWkb(shape);

@@ -23,17 +23,20 @@ Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its ta
 
 // What a filter asks, with its shape in the reference of the table; a null filter asks for all rows.
 Query queryOf(IQueryFilter* filter, const TableSchema& schema);
-Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy = {}, std::string_view subFields = "*");
-// Both clauses, in brackets, and the ids that both have; the shape of the first that has one. A missing filter asks for nothing.
+Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderBy = {},
+                                 std::string_view subFields = "*");
+// Both clauses, in brackets, and the ids that both have; the shape of the first that has one. A missing filter asks for
+// nothing.
 Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
-Ref<IQueryFilter> filterWithin(IQueryFilter* filter, const std::vector<int64_t>& ids);  // the same, but only among these rows
+Ref<IQueryFilter> filterWithin(IQueryFilter* filter,
+                               const std::vector<int64_t>& ids);  // the same, but only among these rows
 
 Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids);
 std::vector<int64_t> idsOf(IFIDSet* ids);  // in rising order
 std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter);
 
-// Adds the rows of a cursor to a table, values by the names of their fields. An attribute of the same name fills a field that the
-// rows lack or leave empty.
+// Adds the rows of a cursor to a table, values by the names of their fields. An attribute of the same name fills a
+// field that the rows lack or leave empty.
 void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table);
 
 int32_t fieldIndex(ITable* table, std::string_view name);  // -1 when there is none

@@ -30,13 +30,16 @@ Ref<IFields> fieldsOfStones() {
     definition->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
     const auto shape = field("Shape", FieldGeometry);
     shape->putref_GeometryDef(definition.get());
-    for (const auto& one : {field("OID", FieldOID), shape, field("Name", FieldString), field("Status", FieldInteger), field("Data", FieldBlob), field("Seen", FieldDate)}) fields->AddField(one.get());
+    for (const auto& one : {field("OID", FieldOID), shape, field("Name", FieldString), field("Status", FieldInteger),
+                            field("Data", FieldBlob), field("Seen", FieldDate)})
+        fields->AddField(one.get());
     return fields;
 }
 
 Ref<IFeatureWorkspace> workspaceAt(const std::string& path) {
     Ref<IFeatureWorkspace> workspace;
-    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(Bstr(path), VARIANT_TRUE, workspace.out()));
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)
+              ->Open(Bstr(path), VARIANT_TRUE, workspace.out()));
     return workspace;
 }
 
@@ -84,7 +87,8 @@ TEST(TableObjects, TakeGiveAndFind) {
     ASSERT_EQ(table->RowCount(near.get(), &count), S_OK);
     EXPECT_EQ(count, 3);
 
-    // Each update takes its row out of the selection; the filter changes meanwhile. What the search leaves out stays in the table.
+    // Each update takes its row out of the selection; the filter changes meanwhile. What the search leaves out stays in
+    // the table.
     Ref<ICursor> update;
     const Ref<IQueryFilter> filter = newQueryFilter("Status = 0", "ORDER BY Name DESC", "Name, Status");
     ASSERT_EQ(table->Update(filter.get(), update.out()), S_OK);
@@ -130,7 +134,9 @@ class ByLength final : public Object<ByLength, ITableSortCallBack> {
 public:
     HRESULT Compare(VARIANT a, VARIANT b, int32_t, int32_t place, int32_t* result) override {
         asked[place]++;
-        *result = place == 0 ? static_cast<int32_t>(Variant(b).text().size()) - static_cast<int32_t>(Variant(a).text().size()) : Variant(a).as<int32_t>() - Variant(b).as<int32_t>();
+        *result = place == 0
+                      ? static_cast<int32_t>(Variant(b).text().size()) - static_cast<int32_t>(Variant(a).text().size())
+                      : Variant(a).as<int32_t>() - Variant(b).as<int32_t>();
         return S_OK;
     }
     int asked[2] = {};
@@ -138,7 +144,8 @@ public:
 
 TEST(TableObjects, SortAndSelect) {
     const Ref<ITable> table = stones();
-    for (const auto& [name, status] : {std::pair{"aa", 2}, {"b", 1}, {"cc", 1}, {"dddd", 5}}) ASSERT_EQ(stone(table.get(), name, status)->Store(), S_OK);
+    for (const auto& [name, status] : {std::pair{"aa", 2}, {"b", 1}, {"cc", 1}, {"dddd", 5}})
+        ASSERT_EQ(stone(table.get(), name, status)->Store(), S_OK);
     const auto sort = create<ITableSort>(classes::TableSort);
     sort->putref_Table(table.get());
     sort->put_Fields(Bstr("name, Status"));
@@ -179,7 +186,8 @@ TEST(TableObjects, AreSharedWithinAThread) {
         const Ref<IFeatureWorkspace> workspace = workspaceAt(path);
         Ref<ITable> again;
         ASSERT_EQ(workspace->StartTransaction(), S_OK);
-        ASSERT_EQ(stone(table.get(), "by the other door", 1)->Store(), S_OK) << "waits for ever where each door has its own lock";
+        ASSERT_EQ(stone(table.get(), "by the other door", 1)->Store(), S_OK)
+            << "waits for ever where each door has its own lock";
         ASSERT_EQ(workspace->AbortTransaction(), S_OK);
         ASSERT_EQ(workspace->OpenTable(Bstr("stones"), again.out()), S_OK);
         int64_t count = -1;
@@ -233,7 +241,8 @@ TEST(TableObjects, FiltersPersistAndCombine) {
     checkPersisted(filter);
     checkPersisted(newQueryFilter("A = 'b'", "ORDER BY A"));
     checkPersisted(fieldsOfStones());
-    const Ref<IQueryFilter> both = CombineQueryFilters(newQueryFilter("A = 1 OR B = 2").get(), newQueryFilter("C = 3").get());
+    const Ref<IQueryFilter> both = CombineQueryFilters(newQueryFilter("A = 1 OR B = 2").get(),
+                                                       newQueryFilter("C = 3").get());
     Bstr clause;
     both->get_WhereClause(clause.out());
     EXPECT_EQ(clause.str(), "(A = 1 OR B = 2) AND (C = 3)");

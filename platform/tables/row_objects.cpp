@@ -15,11 +15,14 @@ RowObject::RowObject(std::shared_ptr<const RowHome> home) : home_(std::move(home
     put_.resize(row_.values.size() + 1);
 }
 
-void* RowObject::answer(const Guid& id) { return id == IFeature::iid && table().schema().shape == ShapeKind::none ? nullptr : Object::answer(id); }
+void* RowObject::answer(const Guid& id) {
+    return id == IFeature::iid && table().schema().shape == ShapeKind::none ? nullptr : Object::answer(id);
+}
 
 size_t RowObject::placeOf(int32_t field) const {
     const int32_t place = field - 1 - (table().schema().shape != ShapeKind::none);
-    if (place < 0 || static_cast<size_t>(place) >= row_.values.size()) fail(E_INVALIDARG, "There is no field " + std::to_string(field) + ".");
+    if (place < 0 || static_cast<size_t>(place) >= row_.values.size())
+        fail(E_INVALIDARG, "There is no field " + std::to_string(field) + ".");
     return static_cast<size_t>(place);
 }
 
@@ -70,7 +73,8 @@ HRESULT RowObject::putref_Shape(IGeometry* geometry) {
         const TableSchema& schema = table().schema();
         if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "The table " + table().name() + " holds no shapes.");
         Shape given = geometry ? shapeIn(geometry, home_->reference.get()) : Shape();
-        if (given.kind != ShapeKind::none && given.kind != schema.shape) fail(E_INVALIDARG, "The table " + table().name() + " holds shapes of another kind.");
+        if (given.kind != ShapeKind::none && given.kind != schema.shape)
+            fail(E_INVALIDARG, "The table " + table().name() + " holds shapes of another kind.");
         row_.shape = std::move(given);
         put_.back() = true;
     });
@@ -100,7 +104,8 @@ bool RowObject::fill(Cursor& cursor) {
 }
 
 void RowObject::checkTable(const Table& other) const {
-    if (other.name() != table().name() || other.schema().fields != table().schema().fields) fail(E_INVALIDARG, "The row belongs to another table.");
+    if (other.name() != table().name() || other.schema().fields != table().schema().fields)
+        fail(E_INVALIDARG, "The row belongs to another table.");
 }
 
 int64_t RowObject::insertInto(Table& target) const {
@@ -131,7 +136,8 @@ namespace {
 
 class CursorObject final : public Object<CursorObject, ICursor> {
 public:
-    CursorObject(std::shared_ptr<const RowHome> home, Cursor rows, bool changes) : home_(std::move(home)), table_(home_->table), rows_(std::move(rows)), changes_(changes) {}
+    CursorObject(std::shared_ptr<const RowHome> home, Cursor rows, bool changes)
+        : home_(std::move(home)), table_(home_->table), rows_(std::move(rows)), changes_(changes) {}
 
     HRESULT FindField(BSTR name, int32_t* index) override {
         return guarded([&] { return newFields(table_.schema())->FindField(name, index); });

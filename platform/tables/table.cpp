@@ -16,7 +16,8 @@ namespace {
 // All columns in their order, with nothing in place of those that aren't wanted.
 std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {}) {
     const auto column = [&](int place, const std::string& name) {
-        return std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end() ? ", " + quotedName(name) : ", NULL";
+        return std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end() ? ", " + quotedName(name)
+                                                                                    : ", NULL";
     };
     std::string sql = quotedName(schema.idName);
     for (size_t i = 0; i < schema.fields.size(); ++i) sql += column(static_cast<int>(i), schema.fields[i].name);
@@ -26,7 +27,8 @@ std::string columnList(const TableSchema& schema, const std::vector<int>& unwant
 
 std::vector<int> placesBeside(const TableSchema& schema, std::string_view wanted) {
     std::vector<int> unwanted;
-    if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos) return unwanted;
+    if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos)
+        return unwanted;
     const auto isWanted = [&](const std::string& name) {
         for (size_t at = 0, end; at <= wanted.size(); at = end + 1) {
             end = std::min(wanted.find(',', at), wanted.size());
@@ -63,7 +65,8 @@ size_t sizeOf(const Row& row) {
 }
 
 [[noreturn]] void refuse(const Value& value, const Field& field) {
-    fail(E_INVALIDARG, "The field " + field.name + " can't hold " + (value.index() == 4 ? "bytes" : "\"" + textOf(value) + "\"") + ".");
+    fail(E_INVALIDARG, "The field " + field.name + " can't hold " +
+                           (value.index() == 4 ? "bytes" : "\"" + textOf(value) + "\"") + ".");
 }
 
 Value wholeNumber(const Value& value, const Field& field) {
@@ -75,8 +78,13 @@ Value wholeNumber(const Value& value, const Field& field) {
         if (!(std::fabs(real) < 9.2e18)) refuse(value, field);
         whole = std::llround(real);
     } else refuse(value, field);
-    const auto within = [&](auto type) { return whole >= std::numeric_limits<decltype(type)>::min() && whole <= std::numeric_limits<decltype(type)>::max(); };
-    if ((field.type == FieldType::smallInteger && !within(int16_t{})) || (field.type == FieldType::integer && !within(int32_t{}))) refuse(value, field);
+    const auto within = [&](auto type) {
+        return whole >= std::numeric_limits<decltype(type)>::min() &&
+               whole <= std::numeric_limits<decltype(type)>::max();
+    };
+    if ((field.type == FieldType::smallInteger && !within(int16_t{})) ||
+        (field.type == FieldType::integer && !within(int32_t{})))
+        refuse(value, field);
     return whole;
 }
 
@@ -101,7 +109,10 @@ Value fitted(const Value& value, const Field& field) {
             if (value.index() != 3 || !readDate(std::get<std::string>(value), number)) refuse(value, field);
             return dateText(number);
         case FieldType::blob: return value.index() == 4 ? value : (refuse(value, field), value);
-        default: return value.index() == 3 ? value : value.index() == 4 ? (refuse(value, field), value) : Value(textOf(value));
+        default:
+            return value.index() == 3   ? value
+                   : value.index() == 4 ? (refuse(value, field), value)
+                                        : Value(textOf(value));
     }
 }
 
@@ -120,7 +131,8 @@ struct Table::Sql {
 void Table::refresh() {
     schema_ = readSchema(*connection_, name_);
     const bool hasShape = schema_->shape != ShapeKind::none;
-    const std::string table = quotedName(name_), thisRow = " WHERE " + quotedName(schema_->idName) + " = ?", shape = quotedName(schema_->shapeName);
+    const std::string table = quotedName(name_), thisRow = " WHERE " + quotedName(schema_->idName) + " = ?",
+                      shape = quotedName(schema_->shapeName);
     std::string places = "?", names;
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
     for (const Field& field : schema_->fields) names += (names.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
@@ -150,8 +162,9 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     Cursor cursor;
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
-    cursor.row_ = std::make_shared<Statement>(*connection_, "SELECT " + columnList(*schema_, cursor.unread_) + " FROM " + quotedName(name_) +
-                                                                " WHERE " + quotedName(schema_->idName) + " = ?");
+    cursor.row_ = std::make_shared<Statement>(*connection_, "SELECT " + columnList(*schema_, cursor.unread_) +
+                                                                " FROM " + quotedName(name_) + " WHERE " +
+                                                                quotedName(schema_->idName) + " = ?");
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;
@@ -202,7 +215,8 @@ std::optional<Row> Table::get(int64_t id) const {
 
 int64_t Table::insert(const Row& row) {
     const std::vector<Field>& fields = schema_->fields;
-    if (row.values.size() != fields.size()) fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
+    if (row.values.size() != fields.size())
+        fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
     Statement statement(*connection_, sql_->insert);
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
@@ -214,7 +228,8 @@ int64_t Table::insert(const Row& row) {
 
 void Table::update(const Row& row) {
     const std::vector<Field>& fields = schema_->fields;
-    if (row.values.size() != fields.size()) fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
+    if (row.values.size() != fields.size())
+        fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
     std::vector<Value> values;
     for (size_t i = 0; i < fields.size(); ++i) values.push_back(fitted(row.values[i], fields[i]));
     bool isThere = true, newShape = false;
@@ -245,7 +260,8 @@ void Table::remove(const Query& query) {
 void Table::addField(const Field& field) {
     if (schema_->find(field.name) >= 0) fail(E_INVALIDARG, "There is a field " + field.name + " already.");
     if (!field.nullable) fail(E_INVALIDARG, "A field that comes later must allow for rows without a value.");
-    connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + quotedName(field.name) + " " + sqlType(field));
+    connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + quotedName(field.name) + " " +
+                     sqlType(field));
     connection_->kept = -1;
     refresh();
 }
@@ -253,7 +269,8 @@ void Table::addIndex(const std::string& field) {
     const int found = schema_->find(field);
     if (found < 0) fail(E_INVALIDARG, "There is no field " + field + " to index.");
     const std::string& name = schema_->fields[static_cast<size_t>(found)].name;
-    connection_->run("CREATE INDEX IF NOT EXISTS " + quotedName("index_" + name_ + "_" + name) + " ON " + quotedName(name_) + " (" + quotedName(name) + ")");
+    connection_->run("CREATE INDEX IF NOT EXISTS " + quotedName("index_" + name_ + "_" + name) + " ON " +
+                     quotedName(name_) + " (" + quotedName(name) + ")");
 }
 
 Database Table::database() const {

@@ -1,4 +1,5 @@
-// Tables of rows with an id, values and perhaps a shape, in GeoPackages (which any geographic program reads) or in memory.
+// Tables of rows with an id, values and perhaps a shape, in GeoPackages (which any geographic program reads) or in
+// memory.
 //
 //     Database base = Database::open(path, Database::create);
 //     Table table = base.createTable("Places", schema);
@@ -7,11 +8,12 @@
 //     change.commit();                        // without this nothing stays
 //     for (Cursor rows = table.search({.where = "Height > 10"}); rows.next(row);) ...
 //
-// A cursor settles at its start which rows it gives, so rows may be changed, removed and added while it runs: it gives each as it
-// is then, and passes over those that are gone. What goes wrong is raised; false from `next` means the end and nothing else.
+// A cursor settles at its start which rows it gives, so rows may be changed, removed and added while it runs: it gives
+// each as it is then, and passes over those that are gone. What goes wrong is raised; false from `next` means the end
+// and nothing else.
 //
-// Several processes may read while one writes; writers wait for each other. A database and what comes from it belong to one
-// thread at a time: another thread opens the file anew.
+// Several processes may read while one writes; writers wait for each other. A database and what comes from it belong to
+// one thread at a time: another thread opens the file anew.
 #pragma once
 
 #include "platform/geometry/shape_algebra.h"
@@ -24,8 +26,19 @@
 
 namespace vexa {
 
-enum class FieldType : int32_t { smallInteger = 0, integer = 1, single = 2, real = 3, text = 4, date = 5, id = 6, shape = 7, blob = 8,
-                                 guid = 10, bigInteger = 13 };
+enum class FieldType : int32_t {
+    smallInteger = 0,
+    integer = 1,
+    single = 2,
+    real = 3,
+    text = 4,
+    date = 5,
+    id = 6,
+    shape = 7,
+    blob = 8,
+    guid = 10,
+    bigInteger = 13
+};
 
 struct Field {
     std::string name;
@@ -117,7 +130,8 @@ private:
     struct Sql;
     void refresh();
     // Calls `found` on each row that fits; the columns asked for begin at `first`.
-    void find(const Query& query, const std::string& columns, const std::function<void(const Statement& row, int first)>& found) const;
+    void find(const Query& query, const std::string& columns,
+              const std::function<void(const Statement& row, int first)>& found) const;
     std::shared_ptr<Connection> connection_;
     std::shared_ptr<const Sql> sql_;
     std::string name_;
@@ -129,7 +143,8 @@ public:
     enum Mode { read, write, create };  // create: made when it isn't there
     static Database open(const std::string& path, Mode mode = write);
     static Database inMemory();
-    // The one that this thread has open already, or a new one. Writing by two doors would make one wait for the other for ever.
+    // The one that this thread has open already, or a new one. Writing by two doors would make one wait for the other
+    // for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
     static bool isOne(const std::string& path);  // a GeoPackage
 
@@ -140,10 +155,11 @@ public:
     void dropTable(const std::string& name);
     const std::string& path() const;
 
-    // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after this they
-    // are sure.
+    // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after
+    // this they are sure.
     void flush();
-    // For a database in memory whose content belongs elsewhere: `way` writes it there whenever `keep` finds something new.
+    // For a database in memory whose content belongs elsewhere: `way` writes it there whenever `keep` finds something
+    // new.
     void keepBy(std::function<void(const Database&)> way);
     void keep();
 
@@ -153,8 +169,8 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
-// Changes between its making and `commit` are kept together or not at all, and are sure when `commit` returns. One inside another
-// is a part of it, and ends before it.
+// Changes between its making and `commit` are kept together or not at all, and are sure when `commit` returns. One
+// inside another is a part of it, and ends before it.
 class Transaction {
 public:
     explicit Transaction(const Database& database);

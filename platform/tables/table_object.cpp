@@ -15,7 +15,8 @@ class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IG
 public:
     static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
     static constexpr auto className = "Table";
-    TableObject(const Table& table, const Ref<IFeatureWorkspace>& workspace) : home_(std::make_shared<RowHome>(table, workspace)) {}
+    TableObject(const Table& table, const Ref<IFeatureWorkspace>& workspace)
+        : home_(std::make_shared<RowHome>(table, workspace)) {}
 
     HRESULT FindField(BSTR name, int32_t* index) override {
         return guarded([&] { return newFields(table().schema())->FindField(name, index); });
@@ -49,12 +50,14 @@ public:
         return guarded([&] {
             Cursor rows = table().rows({id});
             const Ref<RowObject> made = make<RowObject>(home_);
-            if (!made->fill(rows)) fail(E_FAIL, "There is no row " + std::to_string(id) + " in " + table().name() + ".");
+            if (!made->fill(rows))
+                fail(E_FAIL, "There is no row " + std::to_string(id) + " in " + table().name() + ".");
             return give(row, made);
         });
     }
     HRESULT GetRows(VARIANT ids, ICursor** cursor) override {
-        return guarded([&] { return give(cursor, newCursor(home_, table().rows(Variant(ids).list<int64_t>()), false)); });
+        return guarded(
+            [&] { return give(cursor, newCursor(home_, table().rows(Variant(ids).list<int64_t>()), false)); });
     }
     HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
         return guarded([&] { return give(count, table().count(queryOf(filter, table().schema()))); });
@@ -69,7 +72,8 @@ public:
         });
     }
     HRESULT Update(IQueryFilter* filter, ICursor** cursor) override {
-        return guarded([&] { return give(cursor, newCursor(home_, table().search(queryOf(filter, table().schema())), true)); });
+        return guarded(
+            [&] { return give(cursor, newCursor(home_, table().search(queryOf(filter, table().schema())), true)); });
     }
     HRESULT Insert(ICursor** cursor) override {
         return guarded([&] { return give(cursor, newCursor(home_, table().rows({}), true)); });
@@ -126,7 +130,9 @@ public:
     HRESULT get_FullName(IName**) override { return E_NOTIMPL; }
     HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
     HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_Type(vexaDatasetType* type) override { return give(type, hasShapes() ? DatasetFeatureClass : DatasetTable); }
+    HRESULT get_Type(vexaDatasetType* type) override {
+        return give(type, hasShapes() ? DatasetFeatureClass : DatasetTable);
+    }
     HRESULT get_Category(BSTR* category) override { return give(category, hasShapes() ? "Feature Class" : "Table"); }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return give(subsets, Ref<IEnumDataset>()); }
     HRESULT get_Workspace(IWorkspace** workspace) override {
@@ -164,7 +170,9 @@ protected:
 
 private:
     bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
-    Ref<IFeatureWorkspace> home() const { return home_->workspace ? home_->workspace : newWorkspace(table().database()); }
+    Ref<IFeatureWorkspace> home() const {
+        return home_->workspace ? home_->workspace : newWorkspace(table().database());
+    }
     std::shared_ptr<const RowHome> home_;
 };
 
@@ -175,6 +183,8 @@ Table tableOf(ITable* table) {
     if (!behind) fail(table ? E_INVALIDARG : E_POINTER, "A table of a database is needed.");
     return behind->table();
 }
-Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& workspace) { return make<TableObject>(table, workspace); }
+Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& workspace) {
+    return make<TableObject>(table, workspace);
+}
 
 }  // namespace vexa

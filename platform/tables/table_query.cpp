@@ -23,8 +23,11 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
     const auto word = [&] {
         while (!order.empty() && std::isspace(static_cast<unsigned char>(order[0]))) order.remove_prefix(1);
         size_t end = 0;
-        if (!order.empty() && (order[0] == '"' || order[0] == '[')) end = std::min(order.size(), order.find(order[0] == '"' ? '"' : ']', 1) + 1);
-        else while (end < order.size() && !std::isspace(static_cast<unsigned char>(order[end])) && order[end] != ',') ++end;
+        if (!order.empty() && (order[0] == '"' || order[0] == '['))
+            end = std::min(order.size(), order.find(order[0] == '"' ? '"' : ']', 1) + 1);
+        else
+            while (end < order.size() && !std::isspace(static_cast<unsigned char>(order[end])) && order[end] != ',')
+                ++end;
         std::string_view found = order.substr(0, end);
         order.remove_prefix(end);
         if (found.size() > 1 && (found[0] == '"' || found[0] == '[')) found = found.substr(1, found.size() - 2);
@@ -36,7 +39,8 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
         sql += (sql.empty() ? " ORDER BY " : ", ") + quotedName(columnName(schema, name));
         const std::string way = word();
         if (equalNoCase(way, "DESC")) sql += " DESC";
-        else if (!way.empty() && !equalNoCase(way, "ASC")) fail(E_INVALID_CLAUSE, "The order can't be read at " + way + ".");
+        else if (!way.empty() && !equalNoCase(way, "ASC"))
+            fail(E_INVALID_CLAUSE, "The order can't be read at " + way + ".");
         while (!order.empty() && std::isspace(static_cast<unsigned char>(order[0]))) order.remove_prefix(1);
         if (order.empty()) break;
         if (order[0] != ',') fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
@@ -47,7 +51,9 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
     return sql;
 }
 
-bool isRectangle(const Shape& shape) { return shape.kind == ShapeKind::polygon && shape.points == polygonOf(extentOf(shape)).points; }
+bool isRectangle(const Shape& shape) {
+    return shape.kind == ShapeKind::polygon && shape.points == polygonOf(extentOf(shape)).points;
+}
 
 bool inside(const Box2& inner, const Box2& outer) {
     return inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax;
@@ -56,16 +62,21 @@ bool inside(const Box2& inner, const Box2& outer) {
 // Asks the shapes of rows whether they fit. Most are settled by their extent, which is read without the shape.
 class ShapeTest {
 public:
-    explicit ShapeTest(const Query& query) : query_(query), area_(*query.area), box_(extentOf(area_)), rectangle_(isRectangle(area_)) {
-        if (apart() && (query.relation == Relation::intersects || query.relation == Relation::contains)) prepared_.emplace(area_);
+    explicit ShapeTest(const Query& query)
+        : query_(query), area_(*query.area), box_(extentOf(area_)), rectangle_(isRectangle(area_)) {
+        if (apart() && (query.relation == Relation::intersects || query.relation == Relation::contains))
+            prepared_.emplace(area_);
     }
-    bool apart() const { return query_.matrix.empty() && query_.relation != Relation::disjoint; }  // what lies apart never fits
+    bool apart() const {
+        return query_.matrix.empty() && query_.relation != Relation::disjoint;
+    }  // what lies apart never fits
 
     bool fits(std::span<const uint8_t> packed) const {
         const Box2 box = packedExtent(packed);
         if (apart()) {
             if (box.isEmpty() || !box.touches(box_)) return false;
-            if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && inside(box, box_))) return true;
+            if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && inside(box, box_)))
+                return true;
         }
         const Shape shape = unpackShape(packed);
         if (!query_.matrix.empty()) return related(area_, query_.matrix, shape);
@@ -84,7 +95,8 @@ private:
 
 }  // namespace
 
-void Table::find(const Query& query, const std::string& columns, const std::function<void(const Statement&, int)>& found) const {
+void Table::find(const Query& query, const std::string& columns,
+                 const std::function<void(const Statement&, int)>& found) const {
     const TableSchema& schema = *schema_;
     const std::string id = quotedName(schema.idName);
     std::optional<ShapeTest> test;
@@ -95,12 +107,14 @@ void Table::find(const Query& query, const std::string& columns, const std::func
     }
     std::vector<Value> values;
     const Clause clause(query.where);
-    std::string sql = "SELECT " + (test ? quotedName(schema.shapeName) + ", " : "") + columns + " FROM " + quotedName(name_) + " WHERE ";
+    std::string sql = "SELECT " + (test ? quotedName(schema.shapeName) + ", " : "") + columns + " FROM " +
+                      quotedName(name_) + " WHERE ";
     sql += clause.toSql([&](size_t column) {
         const std::string& name = columnName(schema, clause.columns()[column]);
         const int field = schema.find(name);
         const bool isDate = field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
-        return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")" : quotedName(name);  // other programs write them in other lengths
+        return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
+                      : quotedName(name);  // other programs write them in other lengths
     }, values);
     if (query.ids) {
         std::string list = "[";
@@ -111,7 +125,8 @@ void Table::find(const Query& query, const std::string& columns, const std::func
     }
     if (test && schema.indexed && test->apart()) {
         const Box2& box = test->box();
-        sql += " AND " + id + " IN (SELECT id FROM " + quotedName(indexName(name_, schema)) + " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?)";
+        sql += " AND " + id + " IN (SELECT id FROM " + quotedName(indexName(name_, schema)) +
+               " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?)";
         values.insert(values.end(), {box.xMin, box.xMax, box.yMin, box.yMax});
     }
     sql += orderSql(query.orderBy, schema);
@@ -122,7 +137,8 @@ void Table::find(const Query& query, const std::string& columns, const std::func
 
 std::vector<int64_t> Table::idsOf(const Query& query) const {
     std::vector<int64_t> ids;
-    find(query, quotedName(schema_->idName), [&](const Statement& row, int first) { ids.push_back(row.integer(first)); });
+    find(query, quotedName(schema_->idName),
+         [&](const Statement& row, int first) { ids.push_back(row.integer(first)); });
     return ids;
 }
 
@@ -136,8 +152,10 @@ int64_t Table::count(const Query& query) const {
 Box2 Table::extent() const {
     const TableSchema& schema = *schema_;
     if (schema.shape == ShapeKind::none) return {};
-    const std::string table = quotedName(name_), index = quotedName(indexName(name_, schema)), shape = quotedName(schema.shapeName);
-    // The index keeps rounded numbers: it tells which rows can be the outermost, and their shapes tell how far they reach.
+    const std::string table = quotedName(name_), index = quotedName(indexName(name_, schema)),
+                      shape = quotedName(schema.shapeName);
+    // The index keeps rounded numbers: it tells which rows can be the outermost, and their shapes tell how far they
+    // reach.
     const auto outermost = [&](const char* side, const char* column, bool least) {
         const char* pick = least ? "min" : "max";
         std::string sql = std::string("SELECT ") + pick + "(" + side + "(" + shape + ")) FROM " + table;
@@ -147,14 +165,16 @@ Box2 Table::extent() const {
             rounded.next();
             if (isNull(rounded.value(0))) return std::nan("");
             const double edge = numberOf(rounded.value(0)), slack = std::fabs(edge) * 1e-6 + 1e-30;
-            sql += " WHERE " + quotedName(schema.idName) + " IN (SELECT id FROM " + index + " WHERE " + column + (least ? " <= ?)" : " >= ?)");
+            sql += " WHERE " + quotedName(schema.idName) + " IN (SELECT id FROM " + index + " WHERE " + column +
+                   (least ? " <= ?)" : " >= ?)");
             values.emplace_back(std::in_place_type<double>, least ? edge + slack : edge - slack);
         }
         Statement exact(*connection_, sql, values);
         exact.next();
         return isNull(exact.value(0)) ? std::nan("") : numberOf(exact.value(0));
     };
-    return {outermost("ST_MinX", "minx", true), outermost("ST_MinY", "miny", true), outermost("ST_MaxX", "maxx", false), outermost("ST_MaxY", "maxy", false)};
+    return {outermost("ST_MinX", "minx", true), outermost("ST_MinY", "miny", true), outermost("ST_MaxX", "maxx", false),
+            outermost("ST_MaxY", "maxy", false)};
 }
 
 }  // namespace vexa

@@ -63,7 +63,8 @@ public:
         if (!table_) return E_PENDING;
         return guarded([&] {
             for (Key& key : keys_)
-                if ((key.field = fieldIndex(table_.get(), key.name)) < 0) fail(E_NO_SUCH_FIELD, "There is no field " + key.name + " to sort by.");
+                if ((key.field = fieldIndex(table_.get(), key.name)) < 0)
+                    fail(E_NO_SUCH_FIELD, "There is no field " + key.name + " to sort by.");
             struct Line {
                 Ref<IRow> row;
                 std::vector<Variant> keys;
@@ -76,10 +77,12 @@ public:
                 for (const Key& key : keys_) check(row->get_Value(key.field, line.keys.emplace_back().out()));
                 lines.push_back(std::move(line));
             }
-            // Merging never trusts the caller's order to be one: a call-back that contradicts itself gives some order, not a crash.
+            // Merging never trusts the caller's order to be one: a call-back that contradicts itself gives some order,
+            // not a crash.
             std::stable_sort(lines.begin(), lines.end(), [&](const Line& a, const Line& b) {
                 for (size_t i = 0; i < keys_.size(); ++i)
-                    if (const int order = compare(a.keys[i], b.keys[i], i); order != 0) return keys_[i].ascending ? order < 0 : order > 0;
+                    if (const int order = compare(a.keys[i], b.keys[i], i); order != 0)
+                        return keys_[i].ascending ? order < 0 : order > 0;
                 return false;
             });
             sorted_.emplace();
@@ -103,7 +106,8 @@ private:
             check(callBack_->Compare(a.get(), b.get(), keys_[place].field, static_cast<int32_t>(place), &order));
             return order;
         }
-        if (a.empty() || b.empty()) return static_cast<int>(b.empty()) - static_cast<int>(a.empty());  // those without a value first
+        if (a.empty() || b.empty())
+            return static_cast<int>(b.empty()) - static_cast<int>(a.empty());  // those without a value first
         if (a.type() == VT_BSTR || b.type() == VT_BSTR) return a.text().compare(b.text());
         if (a.type() == VT_I8) {
             const int64_t x = a.as<int64_t>(), y = b.as<int64_t>();

@@ -13,13 +13,18 @@ namespace vexa {
 namespace {
 
 TableSchema places() {
-    return {.fields = {{"Name", FieldType::text, 50}, {"Height", FieldType::real}, {"Kind", FieldType::integer, 0, false}, {"Raw", FieldType::blob}},
+    return {.fields = {{"Name", FieldType::text, 50},
+                       {"Height", FieldType::real},
+                       {"Kind", FieldType::integer, 0, false},
+                       {"Raw", FieldType::blob}},
             .shape = ShapeKind::polygon,
             .reference = SpatialReference::fromCode(32633)};
 }
 Row place(int i) {
     const double x = i % 300 * 10, y = i / 300 * 10;
-    return {0, {std::string("p") + std::to_string(i), i * 0.5, int64_t{i % 7}, i % 2 ? Value(Blob{1, 2, 3}) : Value()}, polygonOf({x, y, x + 8, y + 8})};
+    return {0,
+            {std::string("p") + std::to_string(i), i * 0.5, int64_t{i % 7}, i % 2 ? Value(Blob{1, 2, 3}) : Value()},
+            polygonOf({x, y, x + 8, y + 8})};
 }
 
 // Another process; what it raises must not make it go on with the tests.
@@ -69,7 +74,8 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     ASSERT_TRUE(cursor.next(row));
     EXPECT_EQ(row.values[0], Value("p24"));
     EXPECT_EQ(row.shape, place(24).shape);
-    EXPECT_EQ(table.count({.area = polygonOf({98.5, 98.5, 99.5, 99.5}), .extentsOnly = true}), 0) << "between the shapes";
+    EXPECT_EQ(table.count({.area = polygonOf({98.5, 98.5, 99.5, 99.5}), .extentsOnly = true}), 0)
+        << "between the shapes";
     EXPECT_EQ(table.count({.area = polygonOf({0, 0, 1, 1}), .relation = Relation::disjoint}), 99999);
     EXPECT_THROW(table.search({.where = "Nothing = 1"}), Failure);
     EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
@@ -164,9 +170,13 @@ TEST_F(Tables, EndTransactionsInTheirOrder) {
 
 TEST_F(Tables, KeepExactExtentsAndDates) {
     Database base = Database::open(path, Database::create);
-    Table table = base.createTable("Shots", {.fields = {{"Taken", FieldType::date}}, .shape = ShapeKind::point, .reference = SpatialReference::fromCode(32633)});
-    for (int i = 0; i < 100; ++i) table.insert({0, {45351.0 + i * 0.25}, pointShape({412345.1 + i * 0.01, 5654321.3 + i * 0.01})});
-    EXPECT_EQ(table.extent(), (Box2{412345.1, 5654321.3, 412345.1 + 99 * 0.01, 5654321.3 + 99 * 0.01})) << "the index rounds to half a metre here";
+    Table table = base.createTable("Shots", {.fields = {{"Taken", FieldType::date}},
+                                             .shape = ShapeKind::point,
+                                             .reference = SpatialReference::fromCode(32633)});
+    for (int i = 0; i < 100; ++i)
+        table.insert({0, {45351.0 + i * 0.25}, pointShape({412345.1 + i * 0.01, 5654321.3 + i * 0.01})});
+    EXPECT_EQ(table.extent(), (Box2{412345.1, 5654321.3, 412345.1 + 99 * 0.01, 5654321.3 + 99 * 0.01}))
+        << "the index rounds to half a metre here";
     EXPECT_EQ(table.count({.area = polygonOf({412345.105, 5654321, 412345.125, 5654322}), .extentsOnly = true}), 2);
     EXPECT_EQ(table.count({.where = "Taken >= DATE '2024-03-01' AND Taken < TIMESTAMP '2024-03-01 12:00:00'"}), 2);
     EXPECT_EQ(table.count({.where = "Taken = DATE '2024-02-29'"}), 1);
@@ -219,10 +229,13 @@ TEST_F(Tables, AreReadByOtherPrograms) {
     const std::string text = answer("ogrinfo -al " + path + " Places 2>&1");
     EXPECT_NE(text.find("ID[\"EPSG\",32633]"), std::string::npos) << text;
     EXPECT_NE(text.find("Extent: (50.000000, 0.000000) - (58.000000, 8.000000)"), std::string::npos) << text;
-    EXPECT_NE(text.find("MULTIPOLYGON (((50 0,50 8,58 8,58 0,50 0),(52 2,56 2,56 6,52 6,52 2)))"), std::string::npos) << text;
+    EXPECT_NE(text.find("MULTIPOLYGON (((50 0,50 8,58 8,58 0,50 0),(52 2,56 2,56 6,52 6,52 2)))"), std::string::npos)
+        << text;
     EXPECT_EQ(answer("ogrinfo -q " + path + " 2>&1 | wc -l"), "2\n");
-    answer("ogr2ogr " + folder + "/copy.gpkg " + path + " Places 2>&1; ogr2ogr -append -unsetFid " + path + " " + folder + "/copy.gpkg Places 2>&1");
-    EXPECT_EQ(Database::open(path).table("Places").count({.area = polygonOf({51, 1, 51.5, 1.5})}), 2) << "rows of another program are in the index";
+    answer("ogr2ogr " + folder + "/copy.gpkg " + path + " Places 2>&1; ogr2ogr -append -unsetFid " + path + " " +
+           folder + "/copy.gpkg Places 2>&1");
+    EXPECT_EQ(Database::open(path).table("Places").count({.area = polygonOf({51, 1, 51.5, 1.5})}), 2)
+        << "rows of another program are in the index";
 }
 
 }  // namespace

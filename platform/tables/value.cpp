@@ -37,19 +37,22 @@ std::string dateText(double days) {
     // Before day 0 the time still counts forward: -1.25 is six in the morning of the day before.
     const double whole = std::trunc(days);
     const int64_t time = std::llround(std::fabs(days - whole) * dayLength);
-    const std::chrono::sys_days day = dayZero + std::chrono::days(static_cast<int>(whole) + static_cast<int>(time / dayLength));
+    const std::chrono::sys_days day = dayZero +
+                                      std::chrono::days(static_cast<int>(whole) + static_cast<int>(time / dayLength));
     const std::chrono::year_month_day date(day);
     const int ms = static_cast<int>(time % dayLength);
     char text[40];
-    std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                  static_cast<unsigned>(date.day()), ms / 3600000, ms / 60000 % 60, ms / 1000 % 60, ms % 1000);
+    std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", static_cast<int>(date.year()),
+                  static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), ms / 3600000, ms / 60000 % 60,
+                  ms / 1000 % 60, ms % 1000);
     return text;
 }
 
 bool readDate(const std::string& text, double& days) {
     int year, month, day, hour = 0, minute = 0, second = 0, used = 0, more = 0;
     if (std::sscanf(text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &used) != 3) return false;
-    const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)), std::chrono::day(static_cast<unsigned>(day))};
+    const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
+                                           std::chrono::day(static_cast<unsigned>(day))};
     if (!date.ok()) return false;
     const char* rest = text.c_str() + used;
     double fraction = 0;
@@ -67,7 +70,8 @@ bool readDate(const std::string& text, double& days) {
     int zone = 0, zoneMinute = 0;  // what is said in another zone's time becomes universal time
     const char sign = *rest;
     if (sign == 'Z') ++rest;
-    else if ((sign == '+' || sign == '-') && std::sscanf(rest + 1, "%2d:%2d%n", &zone, &zoneMinute, &more) == 2) rest += 1 + more;
+    else if ((sign == '+' || sign == '-') && std::sscanf(rest + 1, "%2d:%2d%n", &zone, &zoneMinute, &more) == 2)
+        rest += 1 + more;
     if (*rest) return false;
     const int offset = (zone * 60 + zoneMinute) * (sign == '-' ? -1 : 1);
     const double time = (hour * 3600 + minute * 60 + second + fraction - offset * 60) / 86400.0;

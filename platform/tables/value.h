@@ -16,8 +16,10 @@ inline bool isNumber(const Value& value) { return value.index() == 1 || value.in
 double numberOf(const Value& value);      // 0 for what is none; a text by its number
 std::string textOf(const Value& value);   // "" for nothing and for bytes
 
-// Dates are kept as texts, "2024-02-29T12:30:00.000Z", which sort as the dates do. Elsewhere they are days since 1899-12-30.
+// Dates are kept as texts, "2024-02-29T12:30:00.000Z", which sort as the dates do. Elsewhere they are days since
+// 1899-12-30.
 std::string dateText(double days);
-bool readDate(const std::string& text, double& days);  // also without a time, or with a blank before it; false when it is none
+bool readDate(const std::string& text,
+              double& days);  // also without a time, or with a blank before it; false when it is none
 
 }  // namespace vexa

@@ -40,7 +40,9 @@ public:
             return give(properties, made);
         });
     }
-    HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, Ref<IWorkspaceFactory>()); }
+    HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override {
+        return give(factory, Ref<IWorkspaceFactory>());
+    }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
         return guarded([&] {
             std::vector<Ref<IDataset>> found;
@@ -129,7 +131,8 @@ protected:
 
 private:
     std::string fileOf(const std::string& name) const {
-        if (name.empty() || name.find_first_of("/\\") != std::string::npos) fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
+        if (name.empty() || name.find_first_of("/\\") != std::string::npos)
+            fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
         const bool whole = name.size() > 4 && equalNoCase(name.substr(name.size() - 4), ".dbf");
         return (std::filesystem::path(folder_) / (whole ? name : name + ".dbf")).string();
     }
@@ -146,9 +149,11 @@ public:
         return guarded([&] {
             const std::string name = bstrToUtf8(path);
             std::error_code none;
-            return give(workspace, name.empty()                              ? newWorkspace(Database::inMemory())
-                                   : std::filesystem::is_directory(name, none) ? newFolderWorkspace(name)
-                                                                             : newWorkspace(Database::ofThread(name, create ? Database::create : Database::write)));
+            return give(workspace,
+                        name.empty() ? newWorkspace(Database::inMemory())
+                        : std::filesystem::is_directory(name, none)
+                            ? newFolderWorkspace(name)
+                            : newWorkspace(Database::ofThread(name, create ? Database::create : Database::write)));
         });
     }
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
