@@ -7,7 +7,7 @@ void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
     straight_.clear();
     around.forEachStraightWay([&](const Way& way) { straight_.push_back(way); });
     std::array<Crossing, directions> found;
-    search_.straight(straight_, found.data(), warned);
+    search_.UpdateFromOnePoint(straight_, found.data(), warned);
     for (std::size_t i = 0; i < straight_.size(); ++i)
         make(run, straight_[i], found[i]);
 
@@ -26,7 +26,7 @@ void FactorRule::searchAll(FmmRunState& run, bool& warned) {
     found_.resize(waiting_.size());
     for (std::size_t i = 0; i < waiting_.size(); i += WaySearch::most) {
         const std::size_t count = std::min<std::size_t>(WaySearch::most, waiting_.size() - i);
-        search_.across({&waiting_[i], count}, &found_[i], warned);
+        search_.UpdateFromTwoPoints({&waiting_[i], count}, &found_[i], warned);
     }
     for (std::size_t i = 0; i < waiting_.size(); ++i)
         make(run, waiting_[i], found_[i]);
@@ -35,12 +35,12 @@ void FactorRule::searchAll(FmmRunState& run, bool& warned) {
 }
 
 void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing) {
-    // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What it
-    // would save there is not to be had.
+    // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What
+    // it would save there is not to be had.
     const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
     if (crossing.value > way.above && crossing.value < tiles_.cells[way.target].value && crossing.value < capacity)
         run.improve(way.target, way.a, crossing.value,
-                    {tiles_.localDirection ? azimuthOf(search_.back(way, crossing.t)) : 0});
+                    {tiles_.localDirection ? DirectionFromVector(search_.back(way, crossing.t)) : 0});
 }
 
 }  // namespace vexa::fmm

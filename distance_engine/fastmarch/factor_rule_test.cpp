@@ -11,7 +11,8 @@ namespace {
 constexpr double pi = 3.141592653589793;
 
 /// Distances over the unit square from its centre, with one direction in all cells, and their largest error.
-double largestError(int n, double direction, const HorizontalFactor& factor, const std::function<double(double, double)>& exact) {
+double largestError(int n, double direction, const HorizontalFactor& factor,
+                    const std::function<double(double, double)>& exact) {
     DistanceCase request = marchCase(n, n, {{n / 2, n / 2}});
     request.settings.cellWidth = request.settings.cellHeight = 1.0 / (n - 1);
     request.bind(Input::horizontal, rasterOf(request.settings.raster, [=](int, int) { return direction; }));
@@ -108,7 +109,7 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
 
 TEST(FactorRule, NoCostsAreCostsOfOne) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
-        for (int vertical = 0; vertical <= 12; vertical == 3 ? vertical = 5 : vertical == 7 ? vertical = 11 : ++vertical) {
+        for (const int vertical : {0, 1, 2, 3, 5, 6, 7, 11, 12}) {
             SCOPED_TRACE(testing::Message() << horizontal << ' ' << vertical);
             DistanceCase request = marchCase(17, 15, {{8, 7}});
             const Box& raster = request.settings.raster;
@@ -130,7 +131,8 @@ TEST(FactorRule, WorksOnTheSpheroid) {
     const int n = 21;
     const double cell = 0.01, metres = 6378137 * cell / degreesPerRadian;
     DistanceCase request = marchCase(n, n, {{10, 10}});
-    request.bind(Input::vertical, rasterOf(request.settings.raster, [&](int column, int) { return 0.1 * metres * column; }));
+    const Box& raster = request.settings.raster;
+    request.bind(Input::vertical, rasterOf(raster, [&](int column, int) { return 0.1 * metres * column; }));
     request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
     request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -70, .hi = 70}, 1);
     request.settings.horizontalFactor = HfLinear{1, 180, 0.01};
@@ -142,10 +144,11 @@ TEST(FactorRule, WorksOnTheSpheroid) {
     request.settings.north = 10.5 * cell;
     request.settings.geodesic = true;
     const DistanceResults spheroid = runDistance(request);
+    const auto back = [](const DistanceResults& results) { return results.bands.at(Output::localDirection)[0]; };
     for (int i = 0; i < n * n; ++i) {
         EXPECT_NEAR(spheroid.distance()[i], plane.distance()[i], 0.01 * plane.distance()[i]) << i;
         if (i / n != 10) {  // along the middle two ways are equally good
-            EXPECT_NEAR(spheroid.bands.at(Output::localDirection)[0][i], plane.bands.at(Output::localDirection)[0][i], 3) << i;
+            EXPECT_NEAR(back(spheroid)[i], back(plane)[i], 3) << i;
         }
     }
 }

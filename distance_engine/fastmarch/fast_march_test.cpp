@@ -71,7 +71,8 @@ TEST(FastMarch, StraightFrontIsExact) {
     DistanceCase request = unitSquare(n, {});
     for (int row = 0; row < n; ++row)
         request.inputs[Input::source].valid[row * n] = 1;
-    request.bind(Input::cost, rasterOf(request.settings.raster, [&](int column, int) { return 1 + column / (n - 1.0); }));
+    const Formula cost = [](int column, int) { return 1 + column / (n - 1.0); };
+    request.bind(Input::cost, rasterOf(request.settings.raster, cost));
     EXPECT_LT(largestError(request, n, [&](int column, int) {
         const double x = column / (n - 1.0);
         return x + x * x / 2 + x / (n - 1) / 2;
@@ -177,7 +178,8 @@ TEST(FastMarch, DirectionsPointBack) {
 TEST(FastMarch, FreeGroundWarnsAndStillRises) {
     for (const bool surface : {false, true}) {
         DistanceCase request = marchCase(4, 1, {{0, 0}});
-        request.bind(Input::cost, rasterOf(request.settings.raster, [](int column, int) { return column == 2 ? -1 : 1; }));
+        const Formula cost = [](int column, int) { return column == 2 ? -1 : 1; };
+        request.bind(Input::cost, rasterOf(request.settings.raster, cost));
         if (surface)
             request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
         const DistanceResults results = runDistance(request);
@@ -200,7 +202,8 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             const std::vector<double> whole = runDistance(request).distance();
             EXPECT_EQ(whole, runDistance(request, {.width = 16, .height = 9}).distance());
             request.settings.tileWidth = request.settings.tileHeight = 8;
-            EXPECT_EQ(whole, runDistance(request, {.width = 30, .height = 43, .flushed = true, .threads = 2}).distance());
+            const BlockCut halves{.width = 30, .height = 43, .flushed = true, .threads = 2};
+            EXPECT_EQ(whole, runDistance(request, halves).distance());
         }
 }
 
@@ -233,7 +236,8 @@ TEST(FastMarch, MetresOnTheSpheroid) {
             for (int column = 0; column < n; ++column) {
                 const double exact = metresBetween(0, north - (middle + 0.5) * cell, (column - middle) * cell,
                                                    north - (row + 0.5) * cell);
-                EXPECT_NEAR(results.distance()[row * n + column], exact, 1600) << column << ' ' << row;  // a third of a cell
+                const double third = 1600;  // of a cell
+                EXPECT_NEAR(results.distance()[row * n + column], exact, third) << column << ' ' << row;
             }
     }
 }

@@ -1,8 +1,8 @@
 #pragma once
 // The front on flat ground of square cells, where all that counts is the cost of the cell it enters.
 //
-//      Q  T      A has just been taken, T is open. The front reaches T straight from A, or, when Q belongs to it too, as
-//      K  A      a line through A and Q: T's value u then solves (u - a)^2 + (u - q)^2 = (cell size x cost)^2.
+//      Q  T      A has just been taken, T is open. The front reaches T straight from A, or, when Q belongs to it too,
+//      K  A      as a line through A and Q: T's value u then solves (u - a)^2 + (u - q)^2 = (cell size x cost)^2.
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/offers.h"
@@ -41,8 +41,11 @@ public:
             // The cell K of each line's square must be open ground too, or the line would cut a corner.
             const int before = (k + 3) & 3, after = (k + 1) & 3;
             const double left = ground[before] ? corner[before] : noLine, right = ground[after] ? corner[k] : noLine;
-            const double fromLeft = lineArrival(taken.value, left, cost), fromRight = lineArrival(taken.value, right, cost);
-            Offer offer = fromRight < fromLeft ? Offer{fromRight, fromRight - right, 1} : Offer{fromLeft, fromLeft - left, -1};
+            const double fromLeft = lineArrival(taken.value, left, cost);
+            const double fromRight = lineArrival(taken.value, right, cost);
+            Offer offer{fromLeft, fromLeft - left, -1};
+            if (fromRight < fromLeft)
+                offer = {fromRight, fromRight - right, 1};
             if (!(offer.value <= taken.characteristics.capacity))
                 offer = {raisedAbove(taken.value, taken.value + cost, warned), 0, 0};
             make(run, taken, 2 * k, offer);
@@ -64,8 +67,8 @@ private:
     };
     static constexpr double noLine = closed;
 
-    /// When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as far
-    /// as results in single precision can tell.
+    /// When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as
+    /// far as results in single precision can tell.
     static double lineArrival(double a, double q, double cost) {
         const double apart = a - q, root = 2 * cost * cost - apart * apart;
         const double value = (a + q + std::sqrt(std::max(root, 0.0))) * 0.5;
@@ -81,10 +84,10 @@ private:
     /// The way back runs down the slope of the values.
     static float back(const Taken& taken, Direction d, const Offer& offer) {
         if (offer.side == 0)
-            return azimuthOf({-1.0 * columnStep[d], 1.0 * rowStep[d]});
+            return DirectionFromVector({-1.0 * columnStep[d], 1.0 * rowStep[d]});
         const Direction aside = (d + 2 * offer.side) & 7;
         const double aboveA = offer.value - taken.value;
-        return azimuthOf({columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA,
+        return DirectionFromVector({columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA,
                           rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner});
     }
 

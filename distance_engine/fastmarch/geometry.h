@@ -21,7 +21,7 @@ struct MapVector {
 };
 
 /// Degrees clockwise from north as the results store them: above 0, and 360 for north, since 0 marks a source.
-inline float azimuthOf(const MapVector& v) {
+inline float DirectionFromVector(const MapVector& v) {
     const double degrees = std::atan2(v.east, v.north) * degreesPerRadian;
     const float azimuth = static_cast<float>(degrees < 0 ? degrees + 360 : degrees);
     return azimuth > 0 ? azimuth : 360;

@@ -86,8 +86,8 @@ double LeastPrice::operator()(const Way& way, double enough) const {
     return std::max(best(), way.above);
 }
 
-/// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where they
-/// lie on both sides of that, or near it, it may be among them.
+/// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
+/// they lie on both sides of that, or near it, it may be among them.
 double LeastPrice::leastPace(double slopeA, double slopeB) {
     const double least = std::min(slopeA, slopeB), most = std::max(slopeA, slopeB);
     const double x = least >= 0 ? 3.5 * (least + 0.05) : most <= -0.05 ? -3.5 * (most + 0.05) : 0;

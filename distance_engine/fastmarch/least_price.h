@@ -2,9 +2,9 @@
 // What a way costs at the very least. Most ways that open cannot win, because another way into the same cell is better
 // already. A bound in closed form tells that for a small part of what the search for the best crossing takes.
 //
-// Along the segment the value of the front changes evenly, by q for a unit of length, and the target lies at a distance h
-// from the line of the segment. With an even cost r the best crossing lies where the way meets the line at the angle whose
-// cosine is q / r, and the target gets the value at the foot of h plus h times the root of r^2 - q^2.
+// Along the segment the value of the front changes evenly, by q for a unit of length, and the target lies at a distance
+// h from the line of the segment. With an even cost r the best crossing lies where the way meets the line at the angle
+// whose cosine is q / r, and the target gets the value at the foot of h plus h times the root of r^2 - q^2.
 
 #include "distance_engine/fastmarch/ways.h"
 
@@ -16,8 +16,8 @@ class LeastPrice {
 public:
     explicit LeastPrice(const Tiles& tiles);
 
-    /// A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`. On
-    /// the spheroid all that is known is that a way leads upwards.
+    /// A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
+    /// On the spheroid all that is known is that a way leads upwards.
     double operator()(const Way& way, double enough) const;
 
 private:

@@ -9,8 +9,8 @@
 namespace vexa::fmm {
 namespace {
 
-/// Any way over rough ground, whatever the laws and however the front lies: the search never finds a lower value. The bound
-/// must also be worth something.
+/// Any way over rough ground, whatever the laws and however the front lies: the search never finds a lower value. The
+/// bound must also be worth something.
 TEST(LeastPrice, IsNeverUndercut) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (int vertical = 0; vertical <= 12; ++vertical) {
@@ -22,8 +22,8 @@ TEST(LeastPrice, IsNeverUndercut) {
             request.bind(Input::horizontal, roughRaster(raster, 1, -60, 360));
             request.bind(Input::vertical, roughRaster(raster, 2, 0, 1));
             request.bind(Input::cost, roughRaster(raster, 3, 0.5, 2));
-            request.settings.horizontalFactor =
-                CreateHorizontalFactor({.kind = horizontal, .zero = 1.5, .cut = 150, .side = 0.5, .coefficient = -0.005});
+            request.settings.horizontalFactor = CreateHorizontalFactor(
+                {.kind = horizontal, .zero = 1.5, .cut = 150, .side = 0.5, .coefficient = -0.005});
             request.settings.verticalFactor = CreateVerticalFactor(
                 {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 70, .cosPow = 1, .secPow = 1}, 1);
             DistanceResults unused;
@@ -50,7 +50,7 @@ TEST(LeastPrice, IsNeverUndercut) {
                 const double least = leastPrice(way, impossible);
                 Crossing found;
                 bool warned = false;
-                search.across({&way, 1}, &found, warned);
+                search.UpdateFromTwoPoints({&way, 1}, &found, warned);
                 ASSERT_LE(least, found.value);
                 useful += least > std::min(tiles.cells[way.a].value, tiles.cells[way.b].value);
             }

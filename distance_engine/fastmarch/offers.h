@@ -16,7 +16,8 @@ struct Taken {
     std::uint32_t source;
     const SourceCharacteristicsEntry& characteristics;
 
-    /// Whether another cell was taken earlier and belongs to the same source: between two such cells the front is a line.
+    /// Whether another cell was taken earlier and belongs to the same source: between two such cells the front is a
+    /// line.
     bool isFrontWith(const Cell& other, CellIndex place) const {
         return other.source == source && (other.value < value || (other.value == value && place < cell)) &&
                other.value != closed;

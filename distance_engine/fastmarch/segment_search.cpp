@@ -4,8 +4,8 @@ namespace vexa::fmm {
 
 namespace {
 
-// Two segments side by side in one vector. All decisions are choices between numbers, made for both at once: there is no
-// telling which way branches would go.
+// Two segments side by side in one vector. All decisions are choices between numbers, made for both at once: there is
+// no telling which way branches would go.
 using Lanes = double __attribute__((vector_size(16)));
 using Choice = decltype(Lanes{} < Lanes{});
 

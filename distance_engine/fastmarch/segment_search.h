@@ -1,7 +1,8 @@
 #pragma once
 // Where ways cross the front between two of its cells: the cheapest point of each segment, found with 16 looks at the
 // price. Prices may jump, be infinite in places and have several low points, so the search takes no slope for granted:
-// eight even samples find the lowest stretch, four times two more points narrow it down. The answer is the best point seen.
+// eight even samples find the lowest stretch, four times two more points narrow it down. The answer is the best point
+// seen.
 //
 //     searches.start(count, t);                          // t: where to look
 //     do price = prices at t; while (searches.narrow(price, t));

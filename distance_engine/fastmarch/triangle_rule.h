@@ -1,6 +1,7 @@
 #pragma once
-// The front on a surface in space: over hills, or on the spheroid. Two taken cells A and N and an open one C that touches
-// both span a triangle, which the front crosses as a straight line. There is a closed form for its arrival at C.
+// The front on a surface in space: over hills, or on the spheroid. Two taken cells A and N and an open one C that
+// touches both span a triangle, which the front crosses as a straight line. There is a closed form for its arrival at
+// C.
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/offers.h"
@@ -16,9 +17,10 @@ struct TriangleArrival {
     double t;  // where on the way from N (0) to A (1) it came through
 };
 
-/// `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`; `rate`
-/// is the cost of a unit of length on the way to C.
-inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, double valueA, double valueN, double rate) {
+/// `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`;
+/// `rate` is the cost of a unit of length on the way to C.
+inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, double valueA, double valueN,
+                                          double rate) {
     const auto cosine = [](double product, double lengths) { return std::clamp(product / lengths, -1.0, 1.0); };
     const auto sine = [](double cosine) { return std::sqrt(1 - cosine * cosine); };
 
@@ -68,7 +70,8 @@ public:
         for (const Direction d : readingOrder) {
             if (!(open >> d & 1))
                 continue;
-            const double rate = taken.characteristics.costMultiplier * costOf(*ring[d], warned) * geometry_.lengthScale();
+            const double rate =
+                taken.characteristics.costMultiplier * costOf(*ring[d], warned) * geometry_.lengthScale();
             const Vector toHere = here - point[d];
             TriangleArrival best{notReached, 0, 1};
             Direction second = d;
@@ -95,8 +98,8 @@ public:
 private:
     static constexpr std::array<Direction, directions> readingOrder = {5, 6, 7, 4, 0, 3, 2, 1};
 
-    /// Whether the neighbours in directions d (open) and n (taken) touch each other. Where both lie on one side of the taken
-    /// cell the corner between must not be cut: then the whole square of four has to be open ground.
+    /// Whether the neighbours in directions d (open) and n (taken) touch each other. Where both lie on one side of the
+    /// taken cell the corner between must not be cut: then the whole square of four has to be open ground.
     static bool spansTriangle(const std::array<const Cell*, directions>& ring, Direction d, Direction n) {
         const int turn = (n - d) & 7;
         if (turn == 1 || turn == 7)
@@ -109,7 +112,7 @@ private:
         const auto neighbour = [&](Direction to) { return Position{a.column + columnStep[to], a.row + rowStep[to]}; };
         const Position c = neighbour(d);
         const MapVector toTaken = geometry_.offset(c, a);
-        return azimuthOf(second == d ? toTaken : between(geometry_.offset(c, neighbour(second)), toTaken, t));
+        return DirectionFromVector(second == d ? toTaken : between(geometry_.offset(c, neighbour(second)), toTaken, t));
     }
 
     CellGeometry geometry_;

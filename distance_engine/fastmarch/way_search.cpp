@@ -34,7 +34,7 @@ WaySearch::WaySearch(const Tiles& tiles) : tiles_(tiles), geometry_(tiles) {
         }, tiles.settings().verticalFactor);
 }
 
-void WaySearch::straight(std::span<const Way> ways, Crossing* found, bool& warned) {
+void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned) {
     prepare(ways, warned);
     Looks t, prices;
     std::fill_n(t.begin(), stride_, 0.0);
@@ -43,7 +43,7 @@ void WaySearch::straight(std::span<const Way> ways, Crossing* found, bool& warne
         found[i] = crossing(i, {0, prices[i]}, warned);
 }
 
-void WaySearch::across(std::span<const Way> ways, Crossing* found, bool& warned) {
+void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned) {
     prepare(ways, warned);
     Looks t, prices;
     searches_.start(stride_, t);

@@ -1,7 +1,7 @@
 #pragma once
 // What ways cost. A way crosses the front at a point of its segment and goes straight from there into an open cell; the
-// search finds the best point. Many ways are searched in step: all quantities lie side by side in arrays, so that the laws
-// of the factors run over whole arrays.
+// search finds the best point. Many ways are searched in step: all quantities lie side by side in arrays, so that the
+// laws of the factors run over whole arrays.
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/segment_search.h"
@@ -24,8 +24,8 @@ public:
     explicit WaySearch(const Tiles& tiles);
 
     /// Sets `warned` when a way is free, or so cheap that its value had to be raised above that of the front.
-    void straight(std::span<const Way> ways, Crossing* found, bool& warned);
-    void across(std::span<const Way> ways, Crossing* found, bool& warned);
+    void UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned);
+    void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned);
 
     /// From the target to the point where the way crosses the front, on the map.
     MapVector back(const Way& way, double t) const;

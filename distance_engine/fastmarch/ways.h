@@ -1,10 +1,10 @@
 #pragma once
 // The ways that open when the front takes a cell A.
 //
-//      t t t t t t       A straight way leads from A into each open neighbour. But the front is a line, and the best way
-//      . . A b . .       into a cell may cross it between two of its cells. So A forms a segment with each neighbour b that
-//      t t t t t t       also lies on the front, and offers it to the open cells t beside the line through both: a shallow
-//                        angle often beats the steep ones that touching cells allow.
+//      t t t t t t     A straight way leads from A into each open neighbour. But the front is a line, and the best
+//      . . A b . .     way into a cell may cross it between two of its cells. So A forms a segment with each neighbour
+//      t t t t t t     b that also lies on the front, and offers it to the open cells t beside the line through both:
+//                      a shallow angle often beats the steep ones that touching cells allow.
 //
 // A cell that the front touches for the first time has missed the segments that were formed before. It looks for them
 // along its eight rays, one cell aside.
@@ -85,14 +85,15 @@ private:
         return false;
     }
 
-    /// Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line, from
-    /// one of its ends outwards, until the ground is closed.
+    /// Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line,
+    /// from one of its ends outwards, until the ground is closed.
     template <class Use>
     void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
         const Direction outwards = beyondNeighbour ? d : opposite(d);
         CellIndex along = beyondNeighbour ? neighbour : here_;
         Offset fromHere = beyondNeighbour ? offsetTo(d) : Offset{};
-        // Beside a diagonal line lie the cells that share a side with it. Two of them lie between the ends of the segment.
+        // Beside a diagonal line lie the cells that share a side with it. Two of them lie between the ends of the
+        // segment.
         const int turn = isDiagonal(d) ? 3 : 2;
         const bool offeredFromOtherEnd = isDiagonal(d) && !beyondNeighbour;
         bool reachable[2] = {true, true};

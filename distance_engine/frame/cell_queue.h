@@ -1,16 +1,16 @@
 #pragma once
-// The cells that wait to be final, cheapest first; of equal ones the cell that comes first in reading order. That order is
-// complete, so results depend neither on how cells are stored nor on when they were pushed.
+// The cells that wait to be final, cheapest first; of equal ones the cell that comes first in reading order. That order
+// is complete, so results depend neither on how cells are stored nor on when they were pushed.
 //
-// A cell whose value falls while it waits is simply pushed again: what comes out with a value that the cell no longer has
-// is out of date and has to be passed over.
+// A cell whose value falls while it waits is simply pushed again: what comes out with a value that the cell no longer
+// has is out of date and has to be passed over.
 //
 // The front of a large raster has hundreds of thousands of cells, too many for a heap to be quick. So only the cheapest
 // few wait in a heap. The others lie unsorted in a row of bins by value, and what is dearer than the last bin lies on a
 // pile. When the heap is empty the next bin becomes the heap; when the bins are empty the pile is spread over them.
 //
-// Values may bunch: before a wall wait thousands of dear cells and a few cheap ones, which all fall into one bin. A heap
-// that grows large is therefore spread over a finer row of bins, which lies within the bin that it came from.
+// Values may bunch: before a wall wait thousands of dear cells and a few cheap ones, which all fall into one bin. A
+// heap that grows large is therefore spread over a finer row of bins, which lies within the bin that it came from.
 
 #include "distance_engine/frame/cells.h"
 
@@ -52,8 +52,8 @@ public:
     }
 
 private:
-    /// Values as whole numbers of the same order. With the cell behind it an entry compares like one large number, which
-    /// needs no branch; there would be no telling which way it goes.
+    /// Values as whole numbers of the same order. With the cell behind it an entry compares like one large number,
+    /// which needs no branch; there would be no telling which way it goes.
     struct Entry {
         std::uint64_t rank;
         CellIndex cell;

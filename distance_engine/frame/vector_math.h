@@ -1,6 +1,7 @@
 #pragma once
-// Exponential and arc tangent as plain arithmetic without branches: loops over them become vector instructions, and every
-// machine gets the same bits, which the C library doesn't promise. Both are right to about one unit in the last place.
+// Exponential and arc tangent as plain arithmetic without branches: loops over them become vector instructions, and
+// every machine gets the same bits, which the C library doesn't promise. Both are right to about one unit in the last
+// place.
 
 #include <bit>
 #include <cmath>
@@ -9,7 +10,8 @@
 
 /// For functions whose loops are worth compiling twice: for every machine, and for those with vectors of four numbers.
 /// (Sanitizers start too late for the choice between the two.)
-#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
+    !defined(__SANITIZE_THREAD__)
 #define VEXA_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
 #else
 #define VEXA_WIDE_VECTORS
@@ -19,14 +21,16 @@ namespace vexa::fmm {
 
 inline double exponential(double x) {
     // x = k ln 2 + r. Adding the shift rounds to a whole number, whose bits then stand at the end of the sum.
-    constexpr double shift = 0x1.8p52, log2e = 1.4426950408889634, ln2High = 0x1.62e42feep-1, ln2Low = 0x1.a39ef35793c76p-33;
+    constexpr double shift = 0x1.8p52, log2e = 1.4426950408889634;
+    constexpr double ln2High = 0x1.62e42feep-1, ln2Low = 0x1.a39ef35793c76p-33;
     const double bounded = x < 709.782712893384 ? (x > -708 ? x : -708) : 709.782712893384;
     const double shifted = bounded * log2e + shift, k = shifted - shift;
     const double r = (bounded - k * ln2High) - k * ln2Low;
     // e^r = 1 + 2 p / (q - p), p odd and q even in r, exact enough where |r| <= ln 2 / 2.
     const double z = r * r;
     const double p = r * ((1.26177193074810590878e-4 * z + 3.02994407707441961300e-2) * z + 1.0);
-    const double q = ((3.00198505138664455042e-6 * z + 2.52448340349684104192e-3) * z + 2.27265548208155028766e-1) * z + 2.0;
+    const double q =
+        ((3.00198505138664455042e-6 * z + 2.52448340349684104192e-3) * z + 2.27265548208155028766e-1) * z + 2.0;
     const double power = 1 + 2 * (p / (q - p));
     // Times 2^k, in two steps since 2^1024 is no number.
     const double half = std::bit_cast<double>((std::bit_cast<std::uint64_t>(shifted) + 1022) << 52);
@@ -44,10 +48,10 @@ inline double arcTangent(double y, double x) {
     const bool middle = low > 0.41421356237309503 * high;
     const double numerator = middle ? low - high : low, denominator = middle ? low + high : high;
     const double t = denominator > 0 ? numerator / denominator : 0, z = t * t;
-    const double p = ((((-8.750608600031904122785e-1 * z - 1.615753718733365076637e1) * z - 7.500855792314704667340e1) * z -
-                       1.228866684490136173410e2) * z - 6.485021904942025371773e1) * z;
-    const double q = ((((z + 2.485846490142306297962e1) * z + 1.650270098316988542046e2) * z + 4.328810604912902668951e2) * z +
-                      4.853903996359136964868e2) * z + 1.945506571482613964425e2;
+    const double p = ((((-8.750608600031904e-1 * z - 1.6157537187333651e1) * z - 7.500855792314705e1) * z -
+                       1.2288666844901361e2) * z - 6.485021904942025e1) * z;
+    const double q = ((((z + 2.4858464901423063e1) * z + 1.6502700983169885e2) * z + 4.3288106049129027e2) * z +
+                      4.853903996359137e2) * z + 1.945506571482614e2;
     const double small = t + t * (p / q);
     const double flat = middle ? quarterPi + small : small;
     const double upper = steep ? halfPi - flat : flat;
