@@ -224,6 +224,60 @@ struct IRasterDatasetName : IUnknown {
     static constexpr Guid iid{"BC25E11E-168B-11D2-8D25-0000F8780535"};
     virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;
 };
+struct IRasterDatasetNameImpl : IUnknown {
+    static constexpr Guid iid{"BC25E11F-168B-11D2-8D25-0000F8780535"};
+    virtual HRESULT get_Qualifier(BSTR* text) = 0;
+    virtual HRESULT put_Qualifier(BSTR text) = 0;
+    virtual HRESULT get_LegacyName(IName** name) = 0;  // the same name as an object of class RasterDatasetName83
+    virtual HRESULT put_SubsetIndex(int32_t index) = 0;
+    virtual HRESULT put_Kind(int32_t kind) = 0;  // see RasterNameKind
+    virtual HRESULT get_Kind(int32_t* kind) = 0;
+};
+enum RasterNameKind : int32_t {
+    OrdinaryRaster = -1,
+    RasterProduct = 1001,  // several rasters that were delivered together, and one of them
+    RasterProductPart = 2001,
+    MultidimensionalRaster = 3001,  // a file of variables, and one of them
+    MultidimensionalVariable = 4001,
+};
+// Answered by names of what holds several rasters.
+struct IRasterDatasetContainerName : IUnknown {
+    static constexpr Guid iid{"EDB00D1E-1E4E-4B1F-BB48-E09499137088"};
+};
+struct IRasterDatasetName83Impl : IUnknown {
+    static constexpr Guid iid{"750D0717-E146-4D82-8087-B19A5A19A956"};
+    virtual HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) = 0;
+};
+
+// What the file system says of the dataset that a name stands for. It is looked up when it is first asked for, and kept; who knows
+// it already may set it. Times, sizes and rights are those of IDatasetFileStat.
+struct IDatasetNameFileStat : IUnknown {
+    static constexpr Guid iid{"9DB4594F-DC4B-457A-AE2E-FFEA8BD8D72E"};
+    virtual HRESULT put_StatTime(int32_t which, int32_t time) = 0;
+    virtual HRESULT get_StatTime(int32_t which, int32_t* time) = 0;
+    virtual HRESULT put_StatSize(int32_t size) = 0;
+    virtual HRESULT get_StatSize(int32_t* size) = 0;
+    virtual HRESULT put_StatMode(int32_t mode) = 0;
+    virtual HRESULT get_StatMode(int32_t* mode) = 0;
+};
+struct IDatasetNameFileStat2 : IDatasetNameFileStat {
+    using Base = IDatasetNameFileStat;
+    static constexpr Guid iid{"49C5F97E-23D7-4E47-94A3-A2D300F2B50E"};
+    virtual HRESULT put_StatSize64(int64_t size) = 0;
+    virtual HRESULT get_StatSize64(int64_t* size) = 0;
+    virtual HRESULT Refresh() = 0;
+};
+struct IDatasetNameFileStat3 : IDatasetNameFileStat2 {
+    using Base = IDatasetNameFileStat2;
+    static constexpr Guid iid{"C37C50B3-9E94-41BE-85E3-39937C4736D8"};
+    virtual HRESULT put_StatTime64(int32_t which, int64_t time) = 0;
+    virtual HRESULT get_StatTime64(int32_t which, int64_t* time) = 0;
+};
+struct IDatasetNameFileSize : IUnknown {
+    static constexpr Guid iid{"62AE7F20-59E5-44AF-8DBA-FA4DA33B6AF7"};
+    virtual HRESULT get_FileSize(int64_t* size) = 0;
+};
+
 struct IRasterBandName : IUnknown {
     static constexpr Guid iid{"BC25E121-168B-11D2-8D25-0000F8780535"};
     virtual HRESULT get_RasterDatasetName(IDatasetName** name) = 0;
@@ -241,12 +295,29 @@ struct IRasterBandCollectionName : IUnknown {
     virtual HRESULT putref_BandIDs(ILongArray* bands) = 0;
 };
 
+// The names of all bands of a collection, one after the other. Class RasterBandNames.
+struct IRasterBandNames : IUnknown {
+    static constexpr Guid iid{"1ACF6D8F-1B35-4360-88E3-F9EA2BCF512E"};
+    virtual HRESULT SetBandCollection(IRasterBandCollection* bands) = 0;
+};
+
+// Names of datasets, or the datasets themselves, one after the other. Class EnumRasterDataset, which is an IEnumDatasetName and an
+// IEnumDataset too.
+struct IEnumRasterDatasetImpl : IUnknown {
+    static constexpr Guid iid{"C8BD1616-13DD-4C85-BA26-F787F84D4C77"};
+    virtual HRESULT LoadList(BSTR path) = 0;  // a dataset, or a text with the path of one in each line
+    virtual HRESULT AddNames(IStringArray* names) = 0;  // parts of products
+};
+
 namespace classes {
+inline constexpr Guid EnumRasterDataset{"D32864BE-1FC2-4E9F-82F8-F01589697999"};
 inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
 inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
 inline constexpr Guid RasterDatasetName{"75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"};
+inline constexpr Guid RasterDatasetName83{"76360E01-EC46-11D1-8D21-0000F8780535"};
 inline constexpr Guid RasterBandCollectionName{"710FC1B5-A118-445B-98D4-EF7D56E18A88"};
 inline constexpr Guid RasterBandName{"BC25E113-168B-11D2-8D25-0000F8780535"};
+inline constexpr Guid RasterBandNames{"92C9131C-DBD1-4A0C-B7A1-D2985E958C06"};
 inline constexpr Guid RasterWorkspace{"AAE25032-35FB-11D2-B1F2-00C04F8EDEFF"};
 inline constexpr Guid RasterStorageDef{"82ABC602-67F9-4042-BEE1-645B0139FD70"};
 }  // namespace classes

@@ -1,0 +1,119 @@
+#include "dataset/dataset_entries.h"
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fnmatch.h>
+#include <optional>
+
+namespace vexa {
+namespace {
+
+// No deliveries of sensors are known yet: their files are rasters like others.
+bool isProduct(const std::string&) { return false; }
+std::vector<DatasetEntry> partsOfContainer(IDatasetName*) { return {}; }
+
+bool isFolder(const std::string& path) {
+    std::error_code none;
+    return std::filesystem::is_directory(path, none);
+}
+
+std::vector<std::string> namesInFolder(const std::string& folder, std::string_view pattern) {
+    const std::string wanted(pattern == "*.*" ? "" : pattern);  // which hosts say for all, with or without a dot
+    std::vector<std::string> names;
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, none)) {
+        const std::string name = entry.path().filename().string();
+        if (!name.starts_with('.') && (wanted.empty() || fnmatch(wanted.c_str(), name.c_str(), 0) == 0)) names.push_back(name);
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::optional<EntryKind> rasterKind(const std::string& path) {
+    if (isProduct(path)) return EntryKind::product;
+    return IsRasterFile(path) ? std::optional(EntryKind::raster) : std::nullopt;
+}
+
+std::optional<EntryKind> kindOf(const std::string& path, vexaDatasetType type) {
+    const bool isMosaic = IsMosaicDataset(path) && !isFolder(path);
+    if (type != DatasetMosaic) {
+        if (isFolder(path) && IsVEXACacheDataset(path)) return EntryKind::cache;
+        if (const auto kind = rasterKind(path)) return kind;
+    }
+    return isMosaic && type != DatasetRaster ? std::optional(EntryKind::mosaic) : std::nullopt;
+}
+
+}  // namespace
+
+std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names, vexaDatasetType type) {
+    std::vector<DatasetEntry> entries;
+    RasterStatusHelper status;
+    for (const std::string& name : names) {
+        if (status.IsCancelled()) break;
+        const std::string own = splitPath(name).name;
+        if (const auto kind = kindOf(joinPath(folder, own), type)) entries.push_back({*kind, own});
+    }
+    return entries;
+}
+
+std::vector<DatasetEntry> datasetsOfFolder(const std::string& folder, vexaDatasetType type, std::string_view pattern) {
+    return datasetsAmong(folder, namesInFolder(folder, pattern), type);
+}
+
+std::vector<std::string> pathsInFolder(const std::string& folder, std::string_view pattern) {
+    std::vector<std::string> paths;
+    for (const std::string& name : namesInFolder(folder, pattern)) {
+        const std::string path = joinPath(folder, name);
+        paths.push_back(isFolder(path) ? joinPath(path, "") : path);
+    }
+    return paths;
+}
+
+std::vector<DatasetEntry> datasetsOfList(const std::string& path) {
+    std::vector<std::string> paths{path};
+    std::string text;
+    if (!IsMosaicDataset(path) && !IsRasterFile(path) && !isFolder(path) && readFileIfThere(path, text)) paths = splitList(text, "\r\n");
+    std::vector<DatasetEntry> entries;
+    for (const std::string& one : paths) {
+        if (one.size() < 2) continue;
+        if (IsMosaicDataset(one)) entries.push_back({EntryKind::mosaic, one});
+        else if (isFolder(one) && IsVEXACacheDataset(one)) entries.push_back({EntryKind::cache, one});
+        else if (const auto kind = rasterKind(one)) entries.push_back({*kind, one});
+    }
+    return entries;
+}
+
+std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
+    if (!dataset) fail(E_POINTER);
+    if (queryAs<IRasterDatasetContainerName>(dataset)) return partsOfContainer(dataset);
+    const auto name = queryAs<IName>(dataset);
+    Ref<IUnknown> opened;
+    Bstr text;
+    if (!name) fail(E_FAIL, "The name can't be opened.");
+    check(name->Open(opened.out()));
+    check(dataset->get_Name(text.out()));
+    const auto bands = opened.query<IRasterBandCollection>();
+    if (!bands) fail(E_FAIL, "The dataset has no bands.");
+    int32_t count = 0;
+    check(bands->get_Count(&count));
+    std::vector<DatasetEntry> entries;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        Bstr own;
+        check(bands->Item(i, band.out()));
+        check(band->get_BandName(own.out()));
+        entries.push_back({EntryKind::band, text.str() + "\\" + own.str()});
+    }
+    return entries;
+}
+
+}  // namespace vexa
