@@ -1,7 +1,7 @@
 #include <vexa/formats.h>
 
 #include "dataset/format_catalog.h"
-#include "platform/com/attach.h"
+#include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/raster_writer.h"
@@ -9,8 +9,6 @@
 
 namespace vexa {
 namespace {
-
-const Attached attached;
 
 void writeRaster(const std::string& path, std::string_view format) {
     RasterShape shape;

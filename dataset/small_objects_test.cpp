@@ -2,15 +2,13 @@
 #include <vexa/dataset.h>
 #include <vexa/memoizer.h>
 
-#include "platform/com/attach.h"
+#include "platform/com/activation.h"
 #include "platform/com/variant.h"
 
 #include <gtest/gtest.h>
 
 namespace vexa {
 namespace {
-
-const Attached attached;
 
 TEST(RasterNativeType, NamesItsOwnClass) {
     const auto type = create<INativeType>(classes::RasterNativeType);

@@ -1,6 +1,7 @@
 #include <vexa/environment.h>
 
-#include "platform/com/attach.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 
@@ -11,8 +12,6 @@
 
 namespace vexa {
 namespace {
-
-const Attached attached;
 
 TEST(RasterEnvironment, AnswersSettingsThenVariables) {
     const auto environment = create<IRasterEnvironment>(classes::RasterEnvironment);

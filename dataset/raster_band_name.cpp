@@ -1,0 +1,139 @@
+// The name of one band: that of its dataset and its own, parted by a backslash.
+#include "dataset/basic_raster_name.h"
+
+namespace vexa {
+namespace {
+
+struct RasterBandNameState : RasterNameState {
+    Ref<IDatasetName> dataset;
+
+    void fields(auto& a) {
+        texts(a);
+        if constexpr (requires { a.in; })
+            if (isAtEnd(a.in.stream())) return;  // some were stored without a place
+        uint16_t isOfDataset = dataset ? 1 : 0;
+        a("IsOfDataset", isOfDataset);
+        if (isOfDataset) {
+            a("RasterDatasetName", dataset);
+            if (!dataset) fail(E_FAIL, "The band's dataset has no name.");
+            takeWorkspace();
+        } else {
+            dataset = nullptr;
+            a("WorkspaceName", workspace);
+        }
+    }
+    void takeWorkspace() {
+        if (dataset) vexa::check(dataset->get_WorkspaceName(workspace.out()));
+    }
+    static bool isAtEnd(IStream* stream) {
+        uint64_t size = 0, position = 0;
+        vexa::check(stream->GetSize(&size));
+        vexa::check(stream->Seek(0, IStream::FromCurrent, &position));
+        return position >= size;
+    }
+};
+
+class RasterBandName final : public Object<RasterBandName, BasicRasterName<RasterBandName>, StreamForm<RasterBandName>, IRasterBandName,
+                                           IMetadata, IMetadataEdit, INativeTypeInfo> {
+public:
+    static constexpr Guid clsid = classes::RasterBandName;
+    static constexpr auto className = "RasterBandName";
+    static constexpr vexaDatasetType datasetType = DatasetRasterBand;
+    static constexpr Versions versions{1};
+    using VersionWord = int32_t;
+    using State = RasterBandNameState;
+    State state;
+
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] {
+            StreamReader in(stream);
+            // Older ones have no version in front: they begin with the first text.
+            if (in.get<int32_t>() != 1) check(stream->Seek(-4, IStream::FromCurrent, nullptr));
+            State fresh = state;
+            StreamLoader loader{in, 1};
+            fresh.fields(loader);
+            state = fresh;
+        });
+    }
+
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        if (!state.dataset) return S_FALSE;
+        return guarded([&] {
+            Ref<IUnknown> dataset;
+            Ref<IRasterBand> band;
+            check(forward(state.dataset, &IName::Open, dataset.out()));
+            check(forward(dataset, &IRasterBandCollection::get_BandByName, static_cast<BSTR>(Bstr(ownName())), band.out()));
+            if (!band) fail(E_FAIL, "The dataset has no band \"" + ownName() + "\".");
+            check(band->SelectSubset(-1));
+            return give(object, Ref<IUnknown>(band));
+        });
+    }
+
+    HRESULT get_RasterDatasetName(IDatasetName** name) override { return give(name, state.dataset); }
+    HRESULT putref_RasterDatasetName(IDatasetName* name) override {
+        return guarded([&] {
+            state.dataset = Ref(name);
+            state.takeWorkspace();
+        });
+    }
+
+    HRESULT put_NameString(BSTR text) override { return BasicRasterName::put_NameString(text); }  // of IRasterBandName, too
+    HRESULT get_NameString(BSTR* text) override { return BasicRasterName::get_NameString(text); }
+
+    HRESULT get_Metadata(IPropertySet** metadata) override { return forward(state.dataset, &IMetadata::get_Metadata, metadata); }
+    HRESULT put_Metadata(IPropertySet* metadata) override { return forward(state.dataset, &IMetadata::put_Metadata, metadata); }
+    HRESULT Synchronize(int32_t action, int32_t value) override {
+        Ref<IUnknown> band;
+        return Open(band.out()) == S_OK ? forward(band, &IMetadata::Synchronize, action, value) : E_FAIL;
+    }
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override { return forward(state.dataset, &IMetadataEdit::get_CanEditMetadata, can); }
+    HRESULT get_NativeType(INativeType** type) override { return forward(state.dataset, &INativeTypeInfo::get_NativeType, type); }
+
+private:
+    // Slashes part only where there is no backslash: they may belong to the band's name.
+    std::string ownName() const {
+        const char* separator = state.name.find('\\') == std::string::npos ? "/" : "\\";
+        return state.name.substr(state.name.find_last_of(separator) + 1);
+    }
+};
+REGISTER_CLASS(RasterBandName);
+
+class RasterBandNames final : public Object<RasterBandNames, IEnumDatasetName, IRasterBandNames> {
+public:
+    static constexpr Guid clsid = classes::RasterBandNames;
+    static constexpr auto className = "RasterBandNames";
+
+    HRESULT SetBandCollection(IRasterBandCollection* bands) override {
+        if (!bands) return E_INVALIDARG;
+        return guarded([&] {
+            int32_t count = 0;
+            check(bands->get_Count(&count));
+            std::vector<Ref<IDatasetName>> names;
+            for (int32_t i = 0; i < count; ++i) {
+                Ref<IRasterBand> band;
+                Ref<IName> name;
+                check(bands->Item(i, band.out()));
+                check(forward(band, &IDataset::get_FullName, name.out()));
+                names.push_back(name.query<IDatasetName>());
+            }
+            names_ = std::move(names);
+            next_ = 0;
+        });
+    }
+    HRESULT Next(IDatasetName** name) override {
+        if (!name) return E_POINTER;
+        *name = nullptr;
+        return next_ < names_.size() ? give(name, names_[next_++]) : S_FALSE;
+    }
+    HRESULT Reset() override { return next_ = 0, S_OK; }
+
+private:
+    std::vector<Ref<IDatasetName>> names_;
+    size_t next_ = 0;
+};
+REGISTER_CLASS(RasterBandNames);
+
+}  // namespace
+}  // namespace vexa

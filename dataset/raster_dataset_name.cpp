@@ -1,0 +1,265 @@
+// Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without opening it, of
+// its files and its description.
+#include "dataset/basic_raster_name.h"
+#include "dataset/enum_raster_dataset.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT noWorkspace = static_cast<HRESULT>(0x8004800B);
+
+struct RasterDatasetNameState : RasterNameState {
+    std::string qualifier;
+    int32_t subsetIndex = -1, kind = OrdinaryRaster;
+
+    void fields(auto& a) {
+        // The oldest names have no version in front; what was read as one belongs to the first text.
+        if constexpr (requires { a.in; })
+            if (a.version == 0) vexa::check(a.in.stream()->Seek(-4, IStream::FromCurrent, nullptr));
+        texts(a);
+        a("Qualifier", qualifier);
+        a("WorkspaceName", workspace, {.type = "WorkspaceName"});
+        a("SubsetIndex", subsetIndex, {.since = 3});
+        a("RasterKind", kind, {.since = 4});
+    }
+};
+
+struct FileFacts {
+    int64_t times[3] = {-1, -1, -1};  // of the last access, of the last change of its state, of its content
+    int64_t size = -1;
+    int32_t mode = 0;
+};
+
+int64_t sizeOf(const std::string& path) {
+    std::error_code none;
+    int64_t total = 0;
+    if (std::filesystem::is_directory(path, none)) {
+        for (const auto& inside : std::filesystem::recursive_directory_iterator(path, none))
+            if (inside.is_regular_file(none)) total += static_cast<int64_t>(inside.file_size(none));
+        return total;
+    }
+    const auto bytes = std::filesystem::file_size(path, none);
+    return none ? 0 : static_cast<int64_t>(bytes);
+}
+
+FileFacts factsOfFile(const std::string& path) {
+    struct stat found;
+    if (stat(path.c_str(), &found) != 0) return {{0, 0, 0}, 0, 0};
+    FileFacts facts{{found.st_atime, found.st_ctime, found.st_mtime}, 0, 0};
+    for (const std::string& file : datasetFiles(path, {withExtension(path, "ige")})) facts.size += sizeOf(file);
+    facts.mode = (access(path.c_str(), R_OK) == 0 ? 4 : 0) + (access(path.c_str(), W_OK) == 0 ? 2 : 0);
+    return facts;
+}
+
+Ref<IName> legacyNameOf(const RasterDatasetNameState& state);
+
+template<class Self, class... More>
+class RasterDatasetNameObject
+    : public Object<Self, BasicRasterName<Self>, StreamForm<Self>, XmlForm<Self>, JsonForm<Self>, VersionForm<Self>, IRasterDatasetName,
+                    IRasterDatasetNameImpl, IRasterDatasetContainerName, IMetadata, IMetadataEdit, INativeTypeInfo, IDatasetNameFileStat3,
+                    IDatasetNameFileSize, More...> {
+public:
+    using State = RasterDatasetNameState;
+    using VersionWord = int32_t;
+    static constexpr Versions versions{2, 2, 3, 3, 3, 4};
+    static constexpr vexaDatasetType datasetType = DatasetRaster;
+    State state;
+
+    // A raster of the web has no folder: a name that was stored with one finds itself in that for temporary files.
+    void stateChanged() {
+        Bstr folder;
+        if (!state.workspace || !IsDatasetURL(state.name)) return;
+        check(state.workspace->get_PathName(folder.out()));
+        if (lowerCase(folder.str()).find(".qstac") == std::string::npos)
+            check(state.workspace->put_PathName(Bstr(std::filesystem::temp_directory_path().string())));
+    }
+
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&] {
+            const auto rasters = openWorkspace().template query<IRasterWorkspace2>();
+            if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
+            const bool isWhole = isContainer() && state.name.find_first_of("/\\") == std::string::npos;
+            Ref<IRasterDataset> dataset;
+            check(rasters->OpenRasterDataset(Bstr(isWhole ? state.name + "/Container" : state.name), dataset.out()));
+            return give(object, dataset.template query<IUnknown>());
+        });
+    }
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override {
+        if (!names) return E_POINTER;
+        *names = nullptr;
+        return guarded([&] { return give(names, enumerateParts(this)); });
+    }
+
+    HRESULT get_Qualifier(BSTR* text) override { return give(text, state.qualifier); }
+    HRESULT put_Qualifier(BSTR text) override {
+        return guarded([&] { state.qualifier = bstrToUtf8(text); });
+    }
+    HRESULT get_LegacyName(IName** name) override {
+        return guarded([&] { return give(name, legacyNameOf(state)); });
+    }
+    HRESULT put_SubsetIndex(int32_t index) override { return state.subsetIndex = index, S_OK; }
+    HRESULT put_Kind(int32_t kind) override { return state.kind = kind, S_OK; }
+    HRESULT get_Kind(int32_t* kind) override { return give(kind, state.kind); }
+
+    // The workspace keeps the descriptions of its datasets; those of products are made from the data, and can't be changed.
+    HRESULT get_Metadata(IPropertySet** metadata) override {
+        if (!metadata) return E_POINTER;
+        *metadata = nullptr;
+        return guarded([&] {
+            if (isSpecial()) return forward(opened(), &IMetadata::get_Metadata, metadata);
+            const auto keeper = openWorkspace().template query<IWorkspaceMetadataImpl>();
+            return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(state.name), metadata) : S_OK;
+        });
+    }
+    HRESULT put_Metadata(IPropertySet* metadata) override {
+        if (!metadata) return E_INVALIDARG;
+        if (isSpecial()) return E_FAIL;
+        return guarded([&] {
+            const auto keeper = openWorkspace().template query<IWorkspaceMetadataImpl>();
+            if (!keeper) fail(E_FAIL, "The workspace keeps no descriptions.");
+            return keeper->PutMetadata(DatasetRaster, Bstr(state.name), metadata);
+        });
+    }
+    HRESULT Synchronize(int32_t action, int32_t value) override {
+        return guarded([&] { return forward(opened(), &IMetadata::Synchronize, action, value); });
+    }
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override {
+        if (!can) return E_POINTER;
+        *can = VARIANT_FALSE;
+        if (isSpecial()) return S_OK;
+        return guarded([&] {
+            *can = VARIANT_TRUE;
+            const auto keeper = openWorkspace().template query<IWorkspaceMetadataEditImpl>();
+            if (keeper) check(keeper->CanEditMetadata(DatasetRaster, Bstr(state.name), can));
+        });
+    }
+    HRESULT get_NativeType(INativeType** type) override {
+        if (!type) return E_POINTER;
+        *type = nullptr;
+        return guarded([&] {
+            const auto keeper = openWorkspace().template query<IWorkspaceNativeTypeInfoImpl>();
+            return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(state.name), type) : S_FALSE;
+        });
+    }
+
+    HRESULT put_StatTime(int32_t which, int32_t time) override { return put_StatTime64(which, time); }
+    HRESULT put_StatTime64(int32_t which, int64_t time) override {
+        if (which >= 0 && which < 3) facts_.times[which] = time;
+        return S_OK;
+    }
+    HRESULT get_StatTime(int32_t which, int32_t* time) override { return look(time, timesKnown(), [&] { return timeOf(which); }); }
+    HRESULT get_StatTime64(int32_t which, int64_t* time) override { return look(time, timesKnown(), [&] { return timeOf(which); }); }
+    HRESULT put_StatSize(int32_t size) override { return facts_.size = size, S_OK; }
+    HRESULT put_StatSize64(int64_t size) override { return facts_.size = size, S_OK; }
+    HRESULT get_StatSize(int32_t* size) override {
+        return look(size, facts_.size >= 0, [&] { return std::min<int64_t>(facts_.size, INT32_MAX); });
+    }
+    HRESULT get_StatSize64(int64_t* size) override { return look(size, facts_.size >= 0, [&] { return facts_.size; }); }
+    HRESULT get_FileSize(int64_t* size) override { return get_StatSize64(size); }
+    HRESULT put_StatMode(int32_t mode) override { return facts_.mode = mode, S_OK; }
+    HRESULT get_StatMode(int32_t* mode) override { return look(mode, facts_.mode != 0, [&] { return facts_.mode; }); }
+    HRESULT Refresh() override {
+        return guarded([&] {
+            int32_t type = -1;
+            Bstr folder;
+            if (!state.workspace || state.workspace->get_Type(&type) != S_OK || type != 0) return;  // only folders have files
+            check(state.workspace->get_PathName(folder.out()));
+            facts_ = factsOfFile(joinPath(folder.str(), state.name));
+        });
+    }
+
+protected:
+    using ObjectBase::guarded;
+
+    void* answer(const Guid& id) override {
+        return id == IRasterDatasetContainerName::iid && !isContainer() ? nullptr : RasterDatasetNameObject::Object::answer(id);
+    }
+
+private:
+    bool isContainer() const { return state.kind == RasterProduct || state.kind == MultidimensionalRaster; }
+    bool isSpecial() const { return isContainer() || state.kind == RasterProductPart || state.kind == MultidimensionalVariable; }
+
+    Ref<IUnknown> openWorkspace() const {
+        Ref<IUnknown> workspace;
+        const auto name = state.workspace.template query<IName>();
+        if (!name || failed(name->Open(workspace.out())) || !workspace) fail(noWorkspace, errorMessage(noWorkspace));
+        return workspace;
+    }
+    Ref<IUnknown> opened() {
+        Ref<IUnknown> dataset;
+        check(Open(dataset.out()));
+        return dataset;
+    }
+
+    bool timesKnown() const { return std::find(facts_.times, std::end(facts_.times), -1) == std::end(facts_.times); }
+    int64_t timeOf(int32_t which) const { return which >= 0 && which < 3 ? facts_.times[which] : 0; }
+    template<class T, class Value>
+    HRESULT look(T* out, bool isKnown, Value&& value) {
+        if (!out) return E_POINTER;
+        const HRESULT result = isKnown ? S_OK : Refresh();
+        *out = static_cast<T>(value());
+        return result;
+    }
+
+    FileFacts facts_;
+};
+
+class RasterDatasetName final : public RasterDatasetNameObject<RasterDatasetName> {
+public:
+    static constexpr Guid clsid = classes::RasterDatasetName;
+    static constexpr auto className = "RasterDatasetName";
+};
+REGISTER_CLASS(RasterDatasetName);
+
+// Behind the fields of an old name may stand the description of another object, of a class that isn't known here.
+bool describesAnotherObject(IStream* stream) {
+    constexpr int32_t mark = 0xFF00FA;
+    int32_t next = 0;
+    uint32_t count = 0;
+    check(stream->Read(&next, sizeof next, &count));
+    if (count == sizeof next && next == mark) return true;
+    check(stream->Seek(-static_cast<int64_t>(count), IStream::FromCurrent, nullptr));
+    return false;
+}
+
+// A name as an older generation of documents knows it. It is stored as an ordinary one, unless it is told otherwise.
+class RasterDatasetName83 final : public RasterDatasetNameObject<RasterDatasetName83, IRasterDatasetName83Impl> {
+public:
+    static constexpr Guid clsid = classes::RasterDatasetName83;
+    static constexpr auto className = "RasterDatasetName83";
+
+    HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) override { return asCurrentName_ = persist != 0, S_OK; }
+    HRESULT GetClassID(Guid* classId) override { return give(classId, asCurrentName_ ? classes::RasterDatasetName : clsid); }
+    HRESULT Load(IStream* stream) override {
+        const HRESULT loaded = RasterDatasetNameObject::Load(stream);
+        if (failed(loaded)) return loaded;
+        return guarded([&] {
+            if (describesAnotherObject(stream)) fail(E_FAIL, "The name stands for an object that isn't known here.");
+        });
+    }
+
+private:
+    bool asCurrentName_ = true;
+};
+REGISTER_CLASS(RasterDatasetName83);
+
+Ref<IName> legacyNameOf(const RasterDatasetNameState& state) {
+    const Ref<RasterDatasetName83> name = make<RasterDatasetName83>();
+    name->state = state;
+    name->put_PersistAsRasterDatasetName(VARIANT_FALSE);
+    return name;
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,182 @@
+#include "dataset/basic_raster_name.h"
+#include "platform/core/containers.h"
+#include "platform/core/file.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/test_folder.h"
+
+namespace vexa {
+namespace {
+
+struct RasterNames : TestFolder {
+    void SetUp() override {
+        TestFolder::SetUp();
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("a.tif"), Bstr("TIFF"), newPoint({0, 0}).get(), 4, 3, 1, 1, 3, PT_U8,
+                                                                        nullptr, VARIANT_TRUE, dataset.out()));
+        check(dataset.query<IDataset>()->get_FullName(name.out()));
+    }
+    void TearDown() override {
+        name = nullptr, dataset = nullptr, workspace = nullptr;
+        TestFolder::TearDown();
+    }
+
+    static Ref<IUnknown> opened(const Ref<IUnknown>& name) {
+        Ref<IUnknown> object;
+        check(name.query<IName>()->Open(object.out()));
+        return object;
+    }
+    Ref<IUnknown> bandsOpened(const std::vector<int32_t>& numbers) const {
+        const auto bands = create<IRasterBandCollectionName>(classes::RasterBandCollectionName);
+        check(bands->putref_DatasetName(name.get()));
+        check(bands->putref_BandIDs(newLongArray(numbers).get()));
+        checkPersisted(bands);
+        return opened(bands);
+    }
+
+    Ref<IWorkspace> workspace;
+    Ref<IRasterDataset> dataset;
+    Ref<IName> name;
+};
+
+std::string textOf(const Ref<IUnknown>& name) {
+    Bstr text;
+    check(name.query<IDatasetName>()->get_Name(text.out()));
+    return text.str();
+}
+
+// Empty for what is no dataset.
+std::string pathOf(const Ref<IUnknown>& object) {
+    Bstr path;
+    if (const auto dataset = object.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
+    return path.str();
+}
+
+int32_t indexOf(const Ref<IUnknown>& band) {
+    int32_t index = -1;
+    check(band.query<IRasterBandImpl>()->get_BandIndex(&index));
+    return index;
+}
+
+// What a name is after it was read from these bytes.
+template<class... Parts>
+Ref<IUnknown> loaded(const Guid& classId, const Parts&... parts) {
+    const Ref<IBlobStream> stream = newMemoryStream();
+    StreamWriter out(stream.get());
+    const auto put = [&](const auto& part) {
+        if constexpr (std::is_arithmetic_v<std::remove_cvref_t<decltype(part)>>) out.put(part);
+        else if constexpr (std::is_convertible_v<decltype(part), std::string_view>) out.text(part);
+        else out.object(part.get());
+    };
+    (put(parts), ...);
+    check(stream->Seek(0, IStream::FromStart, nullptr));
+    const auto object = create<IPersistStream>(classId);
+    check(object->Load(stream.get()));
+    return object;
+}
+
+TEST_F(RasterNames, OpenTheirDatasetAgainAfterBeingStored) {
+    checkPersisted(name);
+    const Ref<IUnknown> stored = fromRecord(recordOf(name.get()));
+    EXPECT_EQ(textOf(stored), "a.tif");
+    EXPECT_EQ(pathOf(opened(stored)), path("a.tif"));
+
+    const auto lost = create<IName>(classes::RasterDatasetName);
+    Ref<IUnknown> nothing;
+    EXPECT_EQ(lost->Open(nothing.out()), static_cast<HRESULT>(0x8004800B));
+}
+
+TEST_F(RasterNames, ReadWhatOlderDocumentsHold) {
+    Ref<IWorkspaceName> place;
+    check(name.query<IDatasetName>()->get_WorkspaceName(place.out()));
+    int32_t kind = 0;
+    const auto kindOf = [&](const Ref<IUnknown>& one) { return check(one.query<IRasterDatasetNameImpl>()->get_Kind(&kind)), kind; };
+    const Ref<IUnknown> second = loaded(classes::RasterDatasetName, int32_t{2}, "a.tif", "", "", "", place);
+    EXPECT_EQ(textOf(second), "a.tif");
+    EXPECT_EQ(kindOf(second), OrdinaryRaster);
+    EXPECT_FALSE(second.query<IRasterDatasetContainerName>());
+    const Ref<IUnknown> fourth = loaded(classes::RasterDatasetName, int32_t{4}, "a", "", "", "", place, int32_t{-1}, int32_t{RasterProduct});
+    EXPECT_TRUE(fourth.query<IRasterDatasetContainerName>());
+    EXPECT_EQ(textOf(loaded(classes::RasterDatasetName, "", "category", "", "", place)), "");  // no version: it begins with the first text
+
+    EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, int32_t{1}, "a.tif\\Band_2", "", "", uint16_t{1}, name))), 1);
+    EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, "Band_3", "", "", uint16_t{1}, name))), 2);
+    EXPECT_EQ(textOf(loaded(classes::RasterBandName, "Band_2", "", "")), "Band_2");
+}
+
+TEST_F(RasterNames, OfTheWebStandInTheFolderForTemporaryFiles) {
+    for (const auto& [folder, expected] : {std::pair{"/data/old", std::filesystem::temp_directory_path().string()}, {"/data/x.QSTAC", "/data/x.QSTAC"}}) {
+        const auto place = create<IWorkspaceName>(classes::WorkspaceName);
+        check(place->put_PathName(Bstr(folder)));
+        Ref<IWorkspaceName> found;
+        Bstr path;
+        check(loaded(classes::RasterDatasetName, int32_t{2}, "https://example.org/a.tif", "", "", "", place).query<IDatasetName>()->get_WorkspaceName(found.out()));
+        check(found->get_PathName(path.out()));
+        EXPECT_EQ(path.str(), expected);
+    }
+}
+
+TEST_F(RasterNames, OfBandsOpenThem) {
+    const auto names = create<IRasterBandNames>(classes::RasterBandNames);
+    check(names->SetBandCollection(dataset.query<IRasterBandCollection>().get()));
+    const auto all = names.query<IEnumDatasetName>();
+    Ref<IDatasetName> one;
+    for (int32_t i = 0; i < 3; ++i) {
+        ASSERT_EQ(all->Next(one.out()), S_OK);
+        checkPersisted(one);
+        EXPECT_EQ(indexOf(opened(one)), i);
+        Ref<INativeType> type;
+        EXPECT_EQ(one.query<INativeTypeInfo>()->get_NativeType(type.out()), S_OK);
+    }
+    EXPECT_EQ(all->Next(one.out()), S_FALSE);
+    EXPECT_FALSE(one);
+}
+
+TEST_F(RasterNames, OfSomeBandsOpenTheDatasetOrARasterOverThem) {
+    EXPECT_EQ(pathOf(bandsOpened({0, 1, 2})), path("a.tif"));
+    for (const std::vector<int32_t>& wanted : {std::vector{2, 1, 0}, {0, 1}}) {
+        const Ref<IUnknown> raster = bandsOpened(wanted);
+        EXPECT_TRUE(raster.query<IGenericRaster>());
+        const auto bands = raster.query<IRasterBandCollection>();
+        int32_t count = 0;
+        check(bands->get_Count(&count));
+        ASSERT_EQ(count, static_cast<int32_t>(wanted.size()));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            check(bands->Item(i, band.out()));
+            EXPECT_EQ(indexOf(band), wanted[static_cast<size_t>(i)]);
+        }
+    }
+    EXPECT_THROW(bandsOpened({7}), Failure);
+}
+
+TEST_F(RasterNames, TellOfTheFilesWithoutOpeningThem) {
+    replaceFile(path("a.tif.xml"), "12345");
+    int64_t size = 0, time = 0;
+    int32_t mode = 0;
+    const auto facts = name.query<IDatasetNameFileStat3>();
+    check(name.query<IDatasetNameFileSize>()->get_FileSize(&size));
+    check(facts->get_StatTime64(2, &time));
+    check(facts->get_StatMode(&mode));
+    EXPECT_EQ(size, static_cast<int64_t>(std::filesystem::file_size(path("a.tif"))) + 5);
+    EXPECT_GT(time, 0);
+    EXPECT_EQ(mode, 6);
+    check(facts->put_StatSize64(7));
+    check(facts->get_StatSize64(&size));
+    EXPECT_EQ(size, 7);
+}
+
+TEST_F(RasterNames, OfOldDocumentsBecomeCurrentOnes) {
+    Guid classId;
+    const auto old = create<IPersistStream>(classes::RasterDatasetName83);
+    check(old->GetClassID(&classId));
+    EXPECT_EQ(classId, classes::RasterDatasetName);
+    Ref<IName> copy;
+    check(name.query<IRasterDatasetNameImpl>()->get_LegacyName(copy.out()));
+    check(copy.query<IPersistStream>()->GetClassID(&classId));
+    EXPECT_EQ(classId, classes::RasterDatasetName83);
+    EXPECT_EQ(pathOf(opened(fromRecord(recordOf(copy.get())))), path("a.tif"));
+}
+
+}  // namespace
+}  // namespace vexa
