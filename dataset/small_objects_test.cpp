@@ -1,11 +1,13 @@
 // Objects of a few lines: what a host relies on.
 #include <vexa/dataset.h>
 #include <vexa/memoizer.h>
+#include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
-
-#include <gtest/gtest.h>
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
 
 namespace vexa {
 namespace {
@@ -32,6 +34,19 @@ TEST(DatasetMemoizers, KeepApartWhatTheyHold) {
     EXPECT_EQ(create<IMemoizer>(classes::RasterDatasetMemoizer)->Lookup(key, found.out()), S_OK);
     EXPECT_EQ(services->Lookup(key, found.out()), S_FALSE);
     datasets->Clear();
+}
+
+using TIFFIOPostProcessors = TestFolder;
+TEST_F(TIFFIOPostProcessors, GiveFilesAReference) {
+    RasterShape shape;
+    shape.columns = shape.rows = 1;
+    RasterWriter(path("a.tif"), formatNamed("TIFF"), shape).finish();
+    const auto processor = create<ITIFFIOPostProcessor>(classes::TIFFIOPostProcessor);
+    const SpatialReference system = SpatialReference::fromCode(32633);
+    EXPECT_EQ(processor->PostProcess(Bstr(path("a.tif")), nullptr), E_POINTER);
+    EXPECT_LT(processor->PostProcess(Bstr(path("nowhere/a.tif")), newReference(system).get()), 0);
+    ASSERT_EQ(processor->PostProcess(Bstr(path("a.tif")), newReference(system).get()), S_OK);
+    EXPECT_TRUE(RasterSource::open(path("a.tif"))->info()->reference.sameAs(system));
 }
 
 }  // namespace

@@ -309,7 +309,14 @@ struct IEnumRasterDatasetImpl : IUnknown {
     virtual HRESULT AddNames(IStringArray* names) = 0;  // parts of products
 };
 
+// Finishes a TIFF file that somebody else has written. Class TIFFIOPostProcessor.
+struct ITIFFIOPostProcessor : IUnknown {
+    static constexpr Guid iid{"7C349284-13F9-4C80-9AF9-B0AB5C6FCA32"};
+    virtual HRESULT PostProcess(BSTR path, ISpatialReference* reference) = 0;
+};
+
 namespace classes {
+inline constexpr Guid TIFFIOPostProcessor{"A48661B2-C677-4477-840B-88F84C37BD5E"};
 inline constexpr Guid EnumRasterDataset{"D32864BE-1FC2-4E9F-82F8-F01589697999"};
 inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
 inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
