@@ -6,6 +6,7 @@
 #include "filter/test_block.h"
 #include "platform/com/safe_array.h"
 
+#include <vexa/focal_filters.h>
 #include <vexa/pixel_filters.h>
 
 #include <opencv2/imgproc.hpp>
@@ -85,6 +86,36 @@ void convolution(int size) {
     }
 }
 
+// A window's statistic in place of each pixel; the peers have no NoData.
+void focal(int size) {
+    const struct {
+        const char* name;
+        vexaFocalStatistic statistic;
+        int cells;
+        void (*peer)(const cv::Mat&, cv::Mat&, int);
+    } cases[] = {
+        {"mean", FocalMean, 3, [](auto& in, auto& out, int n) { cv::blur(in, out, {n, n}); }},
+        {"mean", FocalMean, 25, [](auto& in, auto& out, int n) { cv::blur(in, out, {n, n}); }},
+        {"minimum", FocalMinimum, 3, [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
+        {"minimum", FocalMinimum, 25, [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
+        {"median", FocalMedian, 3, [](auto& in, auto& out, int n) { cv::medianBlur(in, out, n); }},
+        {"median", FocalMedian, 5, [](auto& in, auto& out, int n) { cv::medianBlur(in, out, n); }},
+    };
+    for (const auto& c : cases) {
+        const auto filter = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
+        check(filter->SetSize(c.cells, c.cells));
+        check(filter->put_StatisticsType(c.statistic));
+        for (const auto& [name, type, cvs] : types) {
+            const auto [whole, masked] = both(filter.query<IPixelFilter>().get(), size, type);
+            cv::Mat source(size, size, cvs), result;
+            cv::randu(source, 0, 200);
+            const double peer = milliseconds([&] { c.peer(source, result, c.cells); });
+            const std::string cells = std::to_string(c.cells);
+            row((std::string(c.name) + " " + cells + " x " + cells).c_str(), name, whole, masked, peer, "OpenCV");
+        }
+    }
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -92,4 +123,5 @@ int main(int count, char** arguments) {
     cv::setNumThreads(1);
     std::printf("| filter | pixels | ms | ms with NoData | peer, ms | ratio | ratio with NoData |\n|---|---|---|---|---|---|---|\n");
     convolution(size);
+    focal(size);
 }

@@ -2,6 +2,7 @@
 
 #include "filter/focal_statistics.h"
 #include "filter/test_block.h"
+#include "platform/core/persisted_check.h"
 #include "platform/com/variant.h"
 #include "platform/geometry/objects.h"
 
@@ -187,6 +188,31 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
                 }
     }
     EXPECT_EQ(filter->put_ClipType(3), E_INVALIDARG);
+}
+
+TEST(GammaFilter, StretchesAlongItsCurve) {
+    const auto filter = create<IGammaFilter2>(classes::GammaFilter);
+    EXPECT_EQ(filtered(filter, PT_U8, {5}, E_UNEXPECTED), (Pixels{5}));  // it knows no band yet
+    const struct {
+        double minimum, maximum, gamma, value, result;
+    } cases[] = {{0, 255, 2, 128, 181}, {0, 255, 2, 10, 38},   {0, 255, 0.5, 128, 64}, {0, 255, 3, 128, 203}, {0, 255, 1.5, 64, 101},
+                 {0, 100, 1, 50, 128},  {7, 7, 2, 3, 255},     {20, 40, 2, 20, 0},     {20, 40, 2, 90, 255}};
+    for (const auto& c : cases) {
+        check(filter->SetGamma(c.minimum, c.maximum, c.gamma));
+        EXPECT_EQ(filtered(filter, PT_U8, {c.value, no(9)}), (Pixels{c.result, no(9)})) << c.gamma << " " << c.value;
+    }
+    // What is too much for the type stops at its end; a range of one has no dark end to hold down.
+    check(filter->SetOutputRange(0, 1000));
+    check(filter->SetGamma(0, 255, 1));
+    EXPECT_EQ(filtered(filter, PT_U8, {200}), (Pixels{255}));
+    check(filter->SetOutputRange(0, 1));
+    check(filter->SetGamma(0, 1, 2));
+    EXPECT_EQ(filtered(filter, PT_F64, {0.25}), (Pixels{0.5}));
+    EXPECT_EQ(filter->SetGammaByBand(nullptr, nullptr, nullptr), E_INVALIDARG);
+    int32_t bands = 0;
+    check(filter->get_BandCount(&bands));
+    EXPECT_EQ(bands, 1);  // those from before
+    checkPersisted(Ref<IUnknown>(filter));
 }
 
 }  // namespace

@@ -1,0 +1,91 @@
+// Stretches each band from a range of its own to one range for all, along a straight line or a curve. A curve above 1 is held
+// down at its dark end, so that dark pixels stay dark.
+#include <vexa/focal_filters.h>
+
+#include "filter/basic_filter.h"
+#include "filter/value_map.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+#include "platform/raster_core/convert.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+struct Band {
+    double minimum, maximum, gamma, curve;
+};
+double curveOf(double gamma) {
+    if (gamma > 2) return std::pow(gamma - 2, 2.5) + 6.5;
+    return gamma > 1 ? 100 * std::pow(2 - gamma, 4) + 6.5 : 1;
+}
+
+struct GammaState {
+    std::vector<Band> bands;
+    void fields(auto& a) { a("Bands", bands, {.forms = inStream}); }
+};
+
+class GammaFilter final : public Object<GammaFilter, BasicFilter, IGammaFilter2, StreamForm<GammaFilter>, VersionForm<GammaFilter>> {
+public:
+    static constexpr Guid clsid = classes::GammaFilter;
+    static constexpr auto className = "GammaFilter";
+    static constexpr Versions versions{-1, -1, -1, 1};
+    using State = GammaState;
+    State state;
+
+    HRESULT SetGamma(double minimum, double maximum, double gamma) override {
+        return guarded([&] { state.bands = {{minimum, maximum, gamma, curveOf(gamma)}}; });
+    }
+    HRESULT SetGammaByBand(IDoubleArray* minimums, IDoubleArray* maximums, IDoubleArray* gammas) override {
+        return guarded([&] {
+            const std::vector<double> low = valuesOf(minimums), high = valuesOf(maximums), gamma = valuesOf(gammas);
+            std::vector<Band> bands;
+            for (size_t i = 0; i < std::min({low.size(), high.size(), gamma.size()}); ++i) bands.push_back({low[i], high[i], gamma[i], curveOf(gamma[i])});
+            if (bands.empty()) fail(E_INVALIDARG, "Each band needs a minimum, a maximum and a gamma.");
+            state.bands = std::move(bands);
+        });
+    }
+    HRESULT get_ApplyGamma(VARIANT_BOOL* apply) override { return give(apply, curved_); }
+    HRESULT put_ApplyGamma(VARIANT_BOOL apply) override { return curved_ = apply != 0, S_OK; }
+    HRESULT GetOutputRange(double* minimum, double* maximum) override {
+        if (!minimum || !maximum) return E_POINTER;
+        *minimum = low_, *maximum = high_;
+        return S_OK;
+    }
+    HRESULT SetOutputRange(double minimum, double maximum) override { return low_ = minimum, high_ = maximum, S_OK; }
+    HRESULT get_BandCount(int32_t* count) override { return give(count, static_cast<int32_t>(state.bands.size())); }
+
+private:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (static_cast<size_t>(shapeOf(block).planes) > state.bands.size()) return E_UNEXPECTED;
+        return BasicFilter::filterBlock(block);
+    }
+    void filterPlane(const Plane& plane, int32_t index) override {
+        if (!isReal(plane.type)) return;
+        const Band band = state.bands[static_cast<size_t>(index)];
+        visitPlane(plane, [&](auto view) {
+            using T = typename decltype(view)::Value;
+            mapValues(view, Which::valid, [&](T value, bool&) {
+                const auto v = static_cast<double>(value);
+                if (band.minimum == band.maximum || v >= band.maximum) return stored<T, Rounding::cut>(high_);
+                if (v <= band.minimum) return stored<T, Rounding::cut>(low_);
+                return stored<T, Rounding::halfUp>(stretched(band, (v - band.minimum) / (band.maximum - band.minimum)));
+            });
+        });
+    }
+    double stretched(const Band& band, double part) const {
+        const double range = high_ - low_;
+        if (!curved_ || band.gamma == 1) return part * range + low_;
+        // The dark end follows the range of the output; where that is no more than 1 there is none to hold down.
+        const double dark = band.gamma > 1 && range > 1 ? 1 - std::exp(part * std::log(1 / range) * band.curve) : 1;
+        return dark * range * std::pow(part, 1 / band.gamma) + low_;
+    }
+
+    double low_ = 0, high_ = 255;
+    bool curved_ = true;
+};
+REGISTER_CLASS(GammaFilter);
+
+}  // namespace
+}  // namespace vexa
