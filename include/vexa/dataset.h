@@ -16,6 +16,8 @@ using vexaDatasetType = int32_t;
 enum : vexaDatasetType {
     DatasetAny = 1,
     DatasetContainer = 2,  // a workspace
+    DatasetFeatureClass = 5,
+    DatasetTable = 10,
     DatasetRaster = 12,
     DatasetRasterBand = 13,
     DatasetMosaic = 29,

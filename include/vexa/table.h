@@ -258,6 +258,7 @@ inline constexpr Guid FIDSet{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"};
 inline constexpr Guid SelectionSet{"DA8B5B26-8BBD-41E8-A4AC-54C980F56119"};
 inline constexpr Guid RecordSet{"B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"};
 inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
+inline constexpr Guid TableName{"1D1D0580-39BB-4ADE-B647-BC33302692AA"};
 inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};
 }  // namespace classes
 

@@ -6,6 +6,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/core/persisted.h"
+#include "platform/tables/objects.h"
 
 #include <filesystem>
 
@@ -70,7 +71,9 @@ public:
     }
     HRESULT get_Type(int32_t* type) override { return give(type, 0); }
     HRESULT get_ConnectionProperties(IPropertySet** properties) override { return give(properties, state.properties); }
-    HRESULT putref_ConnectionProperties(IPropertySet* properties) override { return state.properties = Ref(properties), S_OK; }
+    HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
+        return state.properties = Ref(properties), S_OK;
+    }
     HRESULT get_BrowseName(BSTR* name) override { return give(name, state.browseName); }
     HRESULT put_BrowseName(BSTR name) override {
         return guarded([&] { state.browseName = bstrToUtf8(name); });
@@ -83,7 +86,10 @@ public:
         if (!object) return E_POINTER;
         return guarded([&] {
             Ref<IWorkspace> workspace;
-            check(make<RasterWorkspaceFactory>()->OpenFromFile(Bstr(state.path), 0, workspace.out()));
+            const Ref<IWorkspaceFactory> factory = Database::isOne(state.path)
+                                                       ? create<IWorkspaceFactory>(classes::TableWorkspaceFactory)
+                                                       : Ref<IWorkspaceFactory>(make<RasterWorkspaceFactory>());
+            check(factory->OpenFromFile(Bstr(state.path), 0, workspace.out()));
             return give(object, workspace);
         });
     }
@@ -118,9 +124,13 @@ public:
         return guarded([&] { state.compression = bstrToUtf8(type); });
     }
     HRESULT get_CompressionQuality(int32_t* quality) override { return give(quality, state.quality); }
-    HRESULT put_CompressionQuality(int32_t quality) override { return quality < 1 || quality > 100 ? E_INVALIDARG : (state.quality = quality, S_OK); }
+    HRESULT put_CompressionQuality(int32_t quality) override {
+        return quality < 1 || quality > 100 ? E_INVALIDARG : (state.quality = quality, S_OK);
+    }
     HRESULT get_PyramidLevel(int32_t* levels) override { return give(levels, state.pyramidLevels); }
-    HRESULT put_PyramidLevel(int32_t levels) override { return levels < -1 ? E_INVALIDARG : (state.pyramidLevels = levels, S_OK); }
+    HRESULT put_PyramidLevel(int32_t levels) override {
+        return levels < -1 ? E_INVALIDARG : (state.pyramidLevels = levels, S_OK);
+    }
     HRESULT get_PyramidResampleType(rstResamplingTypes* method) override { return give(method, state.pyramidMethod); }
     HRESULT put_PyramidResampleType(rstResamplingTypes method) override { return state.pyramidMethod = method, S_OK; }
     HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return give(tiled, state.tiled); }
@@ -128,7 +138,9 @@ public:
     HRESULT get_TileWidth(int32_t* width) override { return give(width, state.tileWidth); }
     HRESULT put_TileWidth(int32_t width) override { return width < 0 ? E_INVALIDARG : (state.tileWidth = width, S_OK); }
     HRESULT get_TileHeight(int32_t* height) override { return give(height, state.tileHeight); }
-    HRESULT put_TileHeight(int32_t height) override { return height < 0 ? E_INVALIDARG : (state.tileHeight = height, S_OK); }
+    HRESULT put_TileHeight(int32_t height) override {
+        return height < 0 ? E_INVALIDARG : (state.tileHeight = height, S_OK);
+    }
 };
 REGISTER_CLASS(RasterStorageDef);
 

@@ -6,7 +6,6 @@
 namespace vexa {
 namespace {
 
-constexpr int busyMilliseconds = 30000;
 constexpr size_t idleStatements = 100, longestIdle = 4000;
 
 // What the spatial index of a GeoPackage asks of a shape; any program that writes to one brings these functions.
@@ -39,7 +38,7 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
         fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
     }
     sqlite3_extended_result_codes(handle_, 1);
-    sqlite3_busy_timeout(handle_, busyMilliseconds);
+    sqlite3_busy_timeout(handle_, patience);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB at most, where 2 are usual
     const auto add = [&](const char* name, auto function) {

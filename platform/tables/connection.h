@@ -27,13 +27,16 @@ public:
     void run(const std::string& sql, const std::vector<Value>& values = {});
     void runScript(const char* sql);  // several statements, or such as act when they are read; without values
     int64_t lastId() const { return sqlite3_last_insert_rowid(handle_); }
-    int64_t changes() const { return sqlite3_total_changes64(handle_); }  // rows since it was opened
+    int64_t changes() const { return sqlite3_total_changes64(handle_) + undone; }  // another number after each
     [[noreturn]] void complain() const;
+
+    static constexpr int patience = 30000;  // milliseconds to wait for another writer
 
     sqlite3* handle() const { return handle_; }
     const std::string path;
     std::vector<const Transaction*> transactions;  // that run now, each inside the one before
     std::function<void(const Database&)> keep;     // of a table in memory: writes it to where it belongs
+    int64_t undone = 0;                             // transactions that were taken back
     int64_t kept = 0;                              // changes() when it was last written
 
 private:

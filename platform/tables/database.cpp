@@ -21,7 +21,11 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
                      nullptr);  // refused while others are there
         delete last;
     });
-    connection->runScript("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    sqlite3_busy_timeout(connection->handle(),
+                         1000);  // another program that reads just now may forbid the change of mode
+    sqlite3_exec(connection->handle(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+    sqlite3_busy_timeout(connection->handle(), Connection::patience);
+    connection->runScript("PRAGMA synchronous = NORMAL");
     return connection;
 }
 
@@ -35,10 +39,11 @@ Database Database::open(const std::string& path, Mode mode) {
     } else {
         base.connection_ = writableFile(path, SQLITE_OPEN_READWRITE | (mode == create ? SQLITE_OPEN_CREATE : 0));
     }
-    if (mode == create) {
+    if (mode == create && !isPackage(*base.connection_)) {
         Transaction all(base);
         makePackage(*base.connection_);
         all.commit();
+        base.flush();  // so that the file itself tells what it is
     }
     return base;
 }
@@ -160,6 +165,7 @@ Transaction::~Transaction() {
     const std::string part = "part" + std::to_string(place - running.begin());
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
+    ++connection_->undone;
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
     const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL"
                                         : "ROLLBACK TO " + part + "; RELEASE " + part;

@@ -143,6 +143,14 @@ Ref<IFields> newFields(const TableSchema& schema) {
     return fields;
 }
 
+int32_t fieldIndex(const TableSchema& schema, std::string_view name) {
+    const bool hasShape = schema.shape != ShapeKind::none;
+    if (equalNoCase(name, schema.idName)) return 0;
+    if (hasShape && equalNoCase(name, schema.shapeName)) return 1;
+    const int32_t place = schema.find(name);
+    return place < 0 ? -1 : place + 1 + hasShape;
+}
+
 TableSchema schemaOf(IFields* fields) {
     if (!fields) fail(E_POINTER, "A table needs fields.");
     TableSchema schema;

@@ -134,8 +134,10 @@ bool hasTable(Connection& base, const std::string& name) {
 
 }  // namespace
 
+bool isPackage(Connection& base) { return hasTable(base, "gpkg_contents"); }
+
 void makePackage(Connection& base) {
-    if (hasTable(base, "gpkg_contents")) return;
+    if (isPackage(base)) return;
     if (Statement(base, "SELECT 1 FROM sqlite_master").next())
         fail(E_FAIL, base.path + " is a database of another kind.");
     base.runScript(packageTables);

@@ -7,6 +7,7 @@
 
 namespace vexa {
 
+bool isPackage(Connection& base);
 void makePackage(Connection& base);  // of an empty database; one that is a GeoPackage stays as it is
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table);
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);

@@ -1,6 +1,7 @@
 // Between the table objects that hosts hold and the values that the work is done with.
 #pragma once
 
+#include <vexa/dataset.h>
 #include <vexa/ref.h>
 #include <vexa/table.h>
 
@@ -18,6 +19,7 @@ TableSchema schemaOf(IFields* fields);
 
 Table tableOf(ITable* table);  // raises E_INVALIDARG for one that isn't kept by a database here
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
+Ref<IName> newTableName(IDataset* table);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);
 Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are dBASE files
 
@@ -40,5 +42,6 @@ std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter);
 void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table);
 
 int32_t fieldIndex(ITable* table, std::string_view name);  // -1 when there is none
+int32_t fieldIndex(const TableSchema& schema, std::string_view name);
 
 }  // namespace vexa

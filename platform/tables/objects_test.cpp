@@ -198,6 +198,17 @@ TEST(TableObjects, AreSharedWithinAThread) {
         Bstr place;
         home->get_PathName(place.out());
         EXPECT_EQ(place.str(), path);
+        Ref<IName> name;
+        Ref<IUnknown> opened;
+        ASSERT_EQ(table.query<IDataset>()->get_FullName(name.out()), S_OK);
+        checkPersisted(name);
+        ASSERT_EQ(name->Open(opened.out()), S_OK);
+        EXPECT_TRUE(opened.query<IFeatureClass>());
+        Ref<IWorkspaceName> homeName;
+        name.query<IDatasetName>()->get_WorkspaceName(homeName.out());
+        ASSERT_EQ(homeName.query<IName>()->Open(opened.out()), S_OK);
+        EXPECT_TRUE(opened.query<IFeatureWorkspace>());
+        opened = nullptr;
         ASSERT_EQ(table.query<IDataset>()->Delete(), S_OK);
         EXPECT_TRUE(failed(workspace->OpenTable(Bstr("stones"), again.out())));
     }

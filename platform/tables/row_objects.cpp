@@ -140,7 +140,7 @@ public:
         : home_(std::move(home)), table_(home_->table), rows_(std::move(rows)), changes_(changes) {}
 
     HRESULT FindField(BSTR name, int32_t* index) override {
-        return guarded([&] { return newFields(table_.schema())->FindField(name, index); });
+        return guarded([&] { return give(index, fieldIndex(table_.schema(), bstrToUtf8(name))); });
     }
     HRESULT get_Fields(IFields** fields) override {
         return guarded([&] { return give(fields, newFields(table_.schema())); });

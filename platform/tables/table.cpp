@@ -162,9 +162,10 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     Cursor cursor;
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
-    cursor.row_ = std::make_shared<Statement>(*connection_, "SELECT " + columnList(*schema_, cursor.unread_) +
-                                                                " FROM " + quotedName(name_) + " WHERE " +
-                                                                quotedName(schema_->idName) + " = ?");
+    const std::string sql = "SELECT " + columnList(*schema_, cursor.unread_) + " FROM " + quotedName(name_) +
+                            " WHERE " + quotedName(schema_->idName) + " = ?";
+    // The statement outlives no connection, in whatever order a cursor's parts go.
+    cursor.row_ = {new Statement(*connection_, sql), [open = connection_](Statement* row) { delete row; }};
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;

@@ -9,8 +9,6 @@
 namespace vexa {
 namespace {
 
-enum : vexaDatasetType { DatasetFeatureClass = 5, DatasetTable = 10 };
-
 class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IGeoDataset> {
 public:
     static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
@@ -19,7 +17,7 @@ public:
         : home_(std::make_shared<RowHome>(table, workspace)) {}
 
     HRESULT FindField(BSTR name, int32_t* index) override {
-        return guarded([&] { return newFields(table().schema())->FindField(name, index); });
+        return guarded([&] { return give(index, fieldIndex(table().schema(), bstrToUtf8(name))); });
     }
     HRESULT get_Fields(IFields** fields) override {
         return guarded([&] { return give(fields, newFields(table().schema())); });
@@ -127,7 +125,9 @@ public:
     }
 
     HRESULT get_Name(BSTR* name) override { return give(name, table().name()); }
-    HRESULT get_FullName(IName**) override { return E_NOTIMPL; }
+    HRESULT get_FullName(IName** name) override {
+        return guarded([&] { return give(name, newTableName(this)); });
+    }
     HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
     HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
     HRESULT get_Type(vexaDatasetType* type) override {

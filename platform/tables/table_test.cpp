@@ -94,6 +94,17 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
         table.insert(place(0));
     }
     EXPECT_EQ(seen, 5);
+    Cursor rows = table.search({.where = "Kind = 100"});
+    Row row;
+    {
+        Transaction forgotten(base);
+        for (Row other; rows.next(other) && other.id < 30;) {
+            other.values[2] = int64_t{101};
+            other.id += 14;
+            table.update(other);
+        }
+    }
+    while (rows.next(row)) EXPECT_EQ(row.values[2], Value(int64_t{100})) << "what was taken back is read anew";
     EXPECT_EQ(table.count({.where = "Kind = 100"}), 5);
     Row without = place(1);
     without.values[2] = {};
@@ -147,11 +158,12 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
                 hundred.commit();
             }
         });
-        usleep(static_cast<useconds_t>(1000 + random() % 20000));
+        usleep(static_cast<useconds_t>(10000 + random() % 40000));
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
         EXPECT_EQ(table.count() % 100, 2);
     }
+    EXPECT_GT(table.count(), 2);
 }
 
 TEST_F(Tables, EndTransactionsInTheirOrder) {

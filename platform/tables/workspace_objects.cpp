@@ -55,7 +55,16 @@ public:
             return give(datasets, enumerate<IEnumDataset>(std::move(found)));
         });
     }
-    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName**) override { return E_NOTIMPL; }
+    HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) override {
+        return guarded([&] {
+            std::vector<Ref<IDatasetName>> found;
+            Ref<IEnumDataset> all;
+            check(get_Datasets(type, all.out()));
+            for (Ref<IDataset> one; check(all->Next(one.out())) == S_OK;)
+                found.push_back(newTableName(one.get()).query<IDatasetName>());
+            return give(names, enumerate<IEnumDatasetName>(std::move(found)));
+        });
+    }
     HRESULT get_PathName(BSTR* out) override { return give(out, path()); }
     HRESULT get_Type(int32_t* type) override { return give(type, IsFolder() ? 0 : 1); }
     HRESULT IsDirectory(VARIANT_BOOL* is) override { return give(is, IsFolder()); }

@@ -1,0 +1,94 @@
+// The name of a table: stands for it without opening anything, and travels to where the work is done.
+#include <vexa/dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/persisted.h"
+#include "platform/tables/objects.h"
+
+namespace vexa {
+namespace {
+
+class TableName final : public Object<TableName, IDatasetName, IName, PersistedInText<TableName>> {
+public:
+    static constexpr Guid clsid = classes::TableName;
+    static constexpr auto className = "TableName";
+    static constexpr Versions versions{1};
+    struct State {
+        std::string path, name, category = "Table";
+        vexaDatasetType type = DatasetTable;
+        void fields(auto& a) {
+            a("PathName", path);
+            a("Name", name);
+            a("Category", category);
+            a("DatasetType", type);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { state.name = bstrToUtf8(name); });
+    }
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, state.type); }
+    HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
+    HRESULT put_Category(BSTR category) override {
+        return guarded([&] { state.category = bstrToUtf8(category); });
+    }
+    HRESULT get_WorkspaceName(IWorkspaceName** name) override {
+        return guarded([&] {
+            const auto made = create<IWorkspaceName>(classes::WorkspaceName);
+            check(made->put_PathName(Bstr(state.path)));
+            return give(name, made);
+        });
+    }
+    HRESULT putref_WorkspaceName(IWorkspaceName* name) override {
+        if (!name) return E_POINTER;
+        return guarded([&] {
+            Bstr path;
+            check(name->get_PathName(path.out()));
+            state.path = path.str();
+        });
+    }
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override { return give(names, Ref<IEnumDatasetName>()); }
+
+    // The workspace and the table in it, as one path.
+    HRESULT get_NameString(BSTR* text) override { return give(text, state.path + "/" + state.name); }
+    HRESULT put_NameString(BSTR text) override {
+        return guarded([&] {
+            const std::string whole = bstrToUtf8(text);
+            const size_t end = whole.find_last_of("/\\");
+            if (end == std::string::npos) fail(E_INVALIDARG, "The name says no workspace: " + whole + ".");
+            state.path = whole.substr(0, end);
+            state.name = whole.substr(end + 1);
+        });
+    }
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&] {
+            if (state.path.empty()) fail(E_PENDING, "The name says no workspace.");
+            Ref<IFeatureWorkspace> workspace;
+            Ref<ITable> table;
+            const auto factory = create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory);
+            check(factory->Open(Bstr(state.path), VARIANT_FALSE, workspace.out()));
+            check(workspace->OpenTable(Bstr(state.name), table.out()));
+            return give(object, table);
+        });
+    }
+};
+REGISTER_CLASS(TableName);
+
+}  // namespace
+
+Ref<IName> newTableName(IDataset* table) {
+    const Ref<TableName> made = make<TableName>();
+    Ref<IWorkspace> workspace;
+    Bstr name, path, category;
+    check(table->get_Workspace(workspace.out())), check(workspace->get_PathName(path.out()));
+    check(table->get_Name(name.out())), check(table->get_Category(category.out())),
+        check(table->get_Type(&made->state.type));
+    made->state.name = name.str(), made->state.path = path.str(), made->state.category = category.str();
+    return made;
+}
+
+}  // namespace vexa
