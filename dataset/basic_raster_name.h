@@ -1,5 +1,5 @@
-// What the names of rasters and of their bands share: a text within a workspace, and how it is shown to people. A class of names
-// has a State that begins with these fields, and says its `datasetType`.
+// What the names of rasters and of their bands share: a text within a workspace, and how it is shown to people. A class
+// of names has a State that begins with these fields, and says its `datasetType`.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -39,7 +39,9 @@ struct BasicRasterName : IName, IDatasetName {
     }
     HRESULT get_WorkspaceName(IWorkspaceName** name) override { return give(name, state().workspace); }
     HRESULT putref_WorkspaceName(IWorkspaceName* name) override { return state().workspace = Ref(name), S_OK; }
-    HRESULT get_SubsetNames(IEnumDatasetName** names) override { return names ? (*names = nullptr, S_FALSE) : E_POINTER; }
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override {
+        return names ? (*names = nullptr, S_FALSE) : E_POINTER;
+    }
 
 private:
     auto& state() { return static_cast<Self&>(*this).state; }

@@ -32,7 +32,8 @@ std::vector<std::string> namesInFolder(const std::string& folder, std::string_vi
     std::error_code none;
     for (const auto& entry : std::filesystem::directory_iterator(folder, none)) {
         const std::string name = entry.path().filename().string();
-        if (!name.starts_with('.') && (wanted.empty() || fnmatch(wanted.c_str(), name.c_str(), 0) == 0)) names.push_back(name);
+        if (!name.starts_with('.') && (wanted.empty() || fnmatch(wanted.c_str(), name.c_str(), 0) == 0))
+            names.push_back(name);
     }
     std::sort(names.begin(), names.end());
     return names;
@@ -54,7 +55,8 @@ std::optional<EntryKind> kindOf(const std::string& path, vexaDatasetType type) {
 
 }  // namespace
 
-std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names, vexaDatasetType type) {
+std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names,
+                                        vexaDatasetType type) {
     std::vector<DatasetEntry> entries;
     RasterStatusHelper status;
     for (const std::string& name : names) {
@@ -81,7 +83,8 @@ std::vector<std::string> pathsInFolder(const std::string& folder, std::string_vi
 std::vector<DatasetEntry> datasetsOfList(const std::string& path) {
     std::vector<std::string> paths{path};
     std::string text;
-    if (!IsMosaicDataset(path) && !IsRasterFile(path) && !isFolder(path) && readFileIfThere(path, text)) paths = splitList(text, "\r\n");
+    if (!IsMosaicDataset(path) && !IsRasterFile(path) && !isFolder(path) && readFileIfThere(path, text))
+        paths = splitList(text, "\r\n");
     std::vector<DatasetEntry> entries;
     for (const std::string& one : paths) {
         if (one.size() < 2) continue;

@@ -1,5 +1,5 @@
-// What is found in folders, lists and datasets: texts, each with the kind of thing that it names. All is decided here, once, so that
-// handing it out later opens nothing.
+// What is found in folders, lists and datasets: texts, each with the kind of thing that it names. All is decided here,
+// once, so that handing it out later opens nothing.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -25,11 +25,13 @@ struct DatasetEntry {
     std::string text;
 };
 
-// The datasets of a folder, by their names. The pattern is that of file names ("*.tif"); an empty one takes all. A host that
-// cancels gets what was found until then.
-std::vector<DatasetEntry> datasetsOfFolder(const std::string& folder, vexaDatasetType type, std::string_view pattern = {});
+// The datasets of a folder, by their names. The pattern is that of file names ("*.tif"); an empty one takes all. A host
+// that cancels gets what was found until then.
+std::vector<DatasetEntry> datasetsOfFolder(const std::string& folder, vexaDatasetType type,
+                                           std::string_view pattern = {});
 // Of these files and folders in it only.
-std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names, vexaDatasetType type);
+std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names,
+                                        vexaDatasetType type);
 // The dataset of this path, or those whose paths stand in this text file, one a line.
 std::vector<DatasetEntry> datasetsOfList(const std::string& path);
 // The bands of a dataset, or what a container holds.

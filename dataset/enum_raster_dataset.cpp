@@ -35,7 +35,8 @@ Ref<IWorkspaceName> nameOf(IWorkspace* workspace) {
     return name.query<IWorkspaceName>();
 }
 
-class EnumRasterDataset final : public Object<EnumRasterDataset, IEnumDatasetName, IEnumDataset, IEnumRasterDatasetImpl> {
+class EnumRasterDataset final
+    : public Object<EnumRasterDataset, IEnumDatasetName, IEnumDataset, IEnumRasterDatasetImpl> {
 public:
     static constexpr Guid clsid = classes::EnumRasterDataset;
     static constexpr auto className = "EnumRasterDataset";
@@ -106,7 +107,8 @@ private:
         if (place) check(place->get_PathName(folder.out()));
         check(name->put_Name(Bstr(text)));
         check(name->put_Category(Bstr(messageText(facts.category))));
-        check(name.query<IName>()->put_NameString(Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + text + ";")));
+        check(name.query<IName>()->put_NameString(
+            Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + text + ";")));
         return name;
     }
 
@@ -120,7 +122,8 @@ private:
             }
         const auto [folder, file] = splitPath(path);
         Ref<IWorkspace> workspace;
-        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+        const auto factory = create<IWorkspaceFactory>(classes::RasterWorkspaceFactory);
+        check(factory->OpenFromFile(Bstr(folder), 0, workspace.out()));
         path = file + part;
         return nameOf(workspace.get());
     }

@@ -29,7 +29,8 @@ struct DatasetEnumerators : TestFolder {
             RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
         }
         std::filesystem::create_directories(path("tiles"));
-        for (const char* name : {"tiles/conf.xml", "all.qmd", "notes.txt", "b.tif.aux.xml"}) replaceFile(path(name), "text");
+        for (const char* name : {"tiles/conf.xml", "all.qmd", "notes.txt", "b.tif.aux.xml"})
+            replaceFile(path(name), "text");
     }
     static std::string text(const Ref<IDatasetName>& name, HRESULT (IDatasetName::*get)(BSTR*)) {
         Bstr value;
@@ -39,14 +40,17 @@ struct DatasetEnumerators : TestFolder {
 };
 
 TEST_F(DatasetEnumerators, FindWhatAFolderHolds) {
-    const auto found = [&](vexaDatasetType type, const char* pattern = "") { return textsOf(datasetsOfFolder(path(""), type, pattern)); };
+    const auto found = [&](vexaDatasetType type, const char* pattern = "") {
+        return textsOf(datasetsOfFolder(path(""), type, pattern));
+    };
     EXPECT_EQ(found(DatasetRaster), (Texts{"B.tif", "b.tif", "tiles"}));
     EXPECT_EQ(found(DatasetAny), (Texts{"B.tif", "all.qmd", "b.tif", "tiles"}));
     EXPECT_EQ(found(DatasetMosaic), (Texts{"all.qmd"}));
     EXPECT_EQ(found(DatasetAny, "b*"), (Texts{"b.tif"}));
     EXPECT_EQ(found(DatasetAny, "*.*").size(), 4u);
     EXPECT_EQ(textsOf(datasetsAmong(path(""), Texts{"notes.txt", "b.tif", "gone.tif"}, DatasetAny)), (Texts{"b.tif"}));
-    EXPECT_EQ(pathsInFolder(path("")), (Texts{path("B.tif"), path("all.qmd"), path("b.tif"), path("b.tif.aux.xml"), path("notes.txt"), path("tiles/")}));
+    EXPECT_EQ(pathsInFolder(path("")), (Texts{path("B.tif"), path("all.qmd"), path("b.tif"), path("b.tif.aux.xml"),
+                                              path("notes.txt"), path("tiles/")}));
     EXPECT_EQ(textsOf(datasetsOfFolder(path("nowhere"), DatasetAny)), Texts{});
 }
 
@@ -55,7 +59,8 @@ TEST_F(DatasetEnumerators, HandOutNamesAndDatasets) {
     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
     Bstr folder, nameString;
     check(workspace->get_PathName(folder.out()));
-    const Ref<IEnumDatasetName> names = enumerateDatasets(workspace.get(), datasetsOfFolder(folder.str(), DatasetRaster, "*.tif"));
+    const Ref<IEnumDatasetName> names =
+        enumerateDatasets(workspace.get(), datasetsOfFolder(folder.str(), DatasetRaster, "*.tif"));
     Ref<IDatasetName> name;
     for (const char* expected : {"B.tif", "b.tif"}) {
         ASSERT_EQ(names->Next(name.out()), S_OK);
@@ -84,7 +89,8 @@ TEST_F(DatasetEnumerators, HandOutNamesAndDatasets) {
 }
 
 TEST_F(DatasetEnumerators, ReadLists) {
-    replaceFile(path("list.txt"), "  " + path("b.tif") + " \r\n\nx\n" + path("notes.txt") + "\n" + path("all.qmd") + "\n" + std::string(5000, 'x'));
+    replaceFile(path("list.txt"), "  " + path("b.tif") + " \r\n\nx\n" + path("notes.txt") + "\n" + path("all.qmd") +
+                                      "\n" + std::string(5000, 'x'));
     EXPECT_EQ(textsOf(datasetsOfList(path("list.txt"))), (Texts{path("b.tif"), path("all.qmd")}));
 
     const auto list = create<IEnumRasterDatasetImpl>(classes::EnumRasterDataset);

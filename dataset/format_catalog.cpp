@@ -23,8 +23,9 @@ struct DriverName {
     std::string_view extension, driver;
 };
 constexpr DriverName driverNames[] = {
-    {"JPG", "JFIF"}, {"JP2", "JP2KAK"}, {"TIF", "GTIFF"}, {"IMG", "HFA"}, {"PIX", "PCIDSK"}, {"GN1", "RPF"}, {"DDF", "SDTS"}, {"BIL", "EHDR"},
-    {"DEM", "USGSDEM"}, {"DT0", "DTED"}, {"DT1", "DTED"}, {"DT2", "DTED"}, {"MAP", "PCRASTER"}, {"ASC", "AAIGRID"},
+    {"JPG", "JFIF"}, {"JP2", "JP2KAK"}, {"TIF", "GTIFF"},    {"IMG", "HFA"},     {"PIX", "PCIDSK"},
+    {"GN1", "RPF"},  {"DDF", "SDTS"},   {"BIL", "EHDR"},     {"DEM", "USGSDEM"}, {"DT0", "DTED"},
+    {"DT1", "DTED"}, {"DT2", "DTED"},   {"MAP", "PCRASTER"}, {"ASC", "AAIGRID"},
 };
 
 // A file that lies to others about its kind isn't taken: these drivers claim whatever looks like theirs.
@@ -110,7 +111,8 @@ void FormatCatalog::load(std::string_view text) {
         text.remove_prefix(std::min(end + 1, text.size()));
         if (!add(record)) return;
         const std::string extension = upperCase(record.extension);
-        if ((extension == "ENVI" || extension == "INGR") && record.pattern.size() > 2) setKey(record.pattern.substr(2), count_ - 1);
+        if ((extension == "ENVI" || extension == "INGR") && record.pattern.size() > 2)
+            setKey(record.pattern.substr(2), count_ - 1);
         for (const DriverName& one : driverNames)
             if (one.extension == extension) setKey(one.driver, count_ - 1);
     }
@@ -120,7 +122,8 @@ bool FormatCatalog::add(FormatRecord record) {
     if (count_ == most) return false;
     if (count_ == records_.size()) records_.emplace_back();
     // Keys that lead to another format that stood here must not lead to this one.
-    if (!equalNoCase(records_[count_].name, record.name)) std::erase_if(keys_, [&](const auto& key) { return key.second == count_; });
+    if (!equalNoCase(records_[count_].name, record.name))
+        std::erase_if(keys_, [&](const auto& key) { return key.second == count_; });
     records_[count_] = std::move(record);
     ++count_;
     if (records_[count_ - 1].isComplete()) {
@@ -143,7 +146,8 @@ std::optional<size_t> FormatCatalog::findKey(std::string_view key) const {
 void FormatCatalog::setKey(std::string_view key, size_t index) { keys_[upperCase(key)] = index; }
 
 std::optional<size_t> FormatCatalog::find(const std::string& path) const {
-    if (fileExists(path) && !IsRasterPath(path)) return std::nullopt;  // a companion of a raster has its extension by chance
+    // A companion of a raster has its extension by chance.
+    if (fileExists(path) && !IsRasterPath(path)) return std::nullopt;
     const std::string key = keyOf(path);
     const std::optional<size_t> byExtension = findKey(key);
     if (byExtension && key != "IMG" && key != "RAW") return byExtension;
@@ -163,7 +167,8 @@ std::optional<size_t> FormatCatalog::find(const std::string& path) const {
 
 std::optional<rstPixelType> storedPixelType(std::string_view format, rstPixelType type, int32_t bands, bool toCreate) {
     if (type < PT_U1 || type > PT_CS32) return std::nullopt;
-    const int needed = (toCreate ? creatable : 0) | (bands == 1 ? oneBand : bands == 3 ? threeBands : bands > 0 ? otherBands : 0);
+    const int forBands = bands == 1 ? oneBand : bands == 3 ? threeBands : bands > 0 ? otherBands : 0;
+    const int needed = forBands | (toCreate ? creatable : 0);
     for (const Capability& row : capabilities) {
         if (!equalNoCase(row.format, format) || (row.can & needed) != needed) continue;
         rstPixelType found = std::max(type, row.first);

@@ -1,8 +1,9 @@
-// The catalogue of raster formats as plain values: records out of a data file, and the keys by which a path or a driver finds its
-// record. Keys are names, extensions and aliases in any letter case; a later record takes over the keys that it shares with an
-// earlier one.
+// The catalogue of raster formats as plain values: records out of a data file, and the keys by which a path or a driver
+// finds its record. Keys are names, extensions and aliases in any letter case; a later record takes over the keys that
+// it shares with an earlier one.
 //
-// The data file has one format a line: its name, its extension, the pattern of its files, and "writable" or "folder" or both:
+// The data file has one format a line: its name, its extension, the pattern of its files, and "writable" or "folder" or
+// both:
 //     TIFF; TIF; *.tif; writable
 #pragma once
 
@@ -33,9 +34,10 @@ public:
     bool addAlias(std::string_view name, std::string_view alias);
 
     size_t size() const { return count_; }
-    const FormatRecord& operator[](size_t index) const { return records_[index]; }  // the first is always there, if empty
+    const FormatRecord& operator[](size_t index) const { return records_[index]; }  // the first is always there
 
-    std::optional<size_t> find(const std::string& path) const;  // looks into the file only when its extension doesn't tell enough
+    // Looks into the file only when its extension doesn't tell enough.
+    std::optional<size_t> find(const std::string& path) const;
 
 private:
     std::optional<size_t> findKey(std::string_view key) const;
@@ -46,8 +48,8 @@ private:
     std::map<std::string, size_t, std::less<>> keys_;
 };
 
-// The requested type when the format stores it, else the next larger one that it does. `toCreate`: the format must be able to
-// begin with nothing but the type.
+// The requested type when the format stores it, else the next larger one that it does. `toCreate`: the format must be
+// able to begin with nothing but the type.
 std::optional<rstPixelType> storedPixelType(std::string_view format, rstPixelType type, int32_t bands, bool toCreate);
 
 }  // namespace vexa

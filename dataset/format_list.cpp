@@ -1,4 +1,5 @@
-// The catalogue of raster formats as hosts see it. It hands out no objects for single formats: it selects one and speaks of that.
+// The catalogue of raster formats as hosts see it. It hands out no objects for single formats: it selects one and
+// speaks of that.
 #include <vexa/formats.h>
 
 #include "dataset/format_catalog.h"
@@ -57,7 +58,9 @@ public:
     HRESULT get_ReservedNumber(int32_t* number) override { return give(number, -1); }
     HRESULT get_Template(BSTR* pattern) override { return give(pattern, current().pattern); }
     HRESULT get_ReservedFlag(VARIANT_BOOL* flag) override { return give(flag, false); }
-    HRESULT get_DefaultExtension(BSTR* extension) override { return give(extension, "." + lowerCase(current().extension)); }
+    HRESULT get_DefaultExtension(BSTR* extension) override {
+        return give(extension, "." + lowerCase(current().extension));
+    }
     HRESULT get_Extension(BSTR* extension) override { return give(extension, current().extension); }
     HRESULT get_IsFolderBased(VARIANT_BOOL* is) override {
         // One format has both: scenes in folders, and the file that describes one.
@@ -72,17 +75,21 @@ public:
     HRESULT AddAlias(BSTR name, BSTR alias) override {
         return guarded([&] { return formats_.addAlias(bstrToUtf8(name), bstrToUtf8(alias)) ? S_OK : S_FALSE; });
     }
-    HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown*, VARIANT_BOOL writable, VARIANT_BOOL folderBased) override {
+    HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown*, VARIANT_BOOL writable,
+                           VARIANT_BOOL folderBased) override {
         return guarded([&] {
             if (driver && *driver) formatNamed(bstrToUtf8(driver));
-            if (!formats_.add({bstrToUtf8(name), bstrToUtf8(extension), bstrToUtf8(pattern), writable != 0, folderBased != 0}))
+            if (!formats_.add(
+                    {bstrToUtf8(name), bstrToUtf8(extension), bstrToUtf8(pattern), writable != 0, folderBased != 0}))
                 fail(E_FAIL, "The list of formats is full.");
         });
     }
-    HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) override {
+    HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
+                                   rstPixelType* found) override {
         return findPixelType(format, type, bands, withoutJpeg, found, true);
     }
-    HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) override {
+    HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
+                          rstPixelType* found) override {
         return findPixelType(format, type, bands, withoutJpeg, found, false);
     }
     HRESULT Reload() override {
@@ -92,7 +99,8 @@ public:
             formats_.load(text);
             if (!isThere) return E_FAIL;
             // This driver comes apart from the others, for those who have a licence.
-            if (fileExists(libraryFolder() + "/gdalplugins/gdal_ECW_JP2ECW.so")) formats_.add({"ER Mapper ECW", "ECW", "*.ecw"});
+            if (fileExists(libraryFolder() + "/gdalplugins/gdal_ECW_JP2ECW.so"))
+                formats_.add({"ER Mapper ECW", "ECW", "*.ecw"});
             return S_OK;
         });
     }
@@ -106,7 +114,8 @@ private:
         if (found) select(*found, std::filesystem::is_directory(text));
         return found.has_value();
     }
-    HRESULT findPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found, bool toCreate) {
+    HRESULT findPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found,
+                          bool toCreate) {
         if (!found) return E_POINTER;
         *found = -1;
         if (!format || !*format) return E_INVALIDARG;

@@ -80,7 +80,8 @@ TEST_F(FormatLists, FindsTheFormatOfAPath) {
 TEST_F(FormatLists, TakesFurtherFormats) {
     const auto registry = list.query<IFormatListImpl>();
     const auto add = [&](const char* name, const char* driver) {
-        return registry->RegisterFormat(Bstr(name), Bstr("mine"), Bstr("*.mine"), Bstr(driver), nullptr, VARIANT_TRUE, VARIANT_FALSE);
+        return registry->RegisterFormat(Bstr(name), Bstr("mine"), Bstr("*.mine"), Bstr(driver), nullptr, VARIANT_TRUE,
+                                        VARIANT_FALSE);
     };
     EXPECT_EQ(add("Mine", "NoSuchDriver"), E_INVALIDARG);
     EXPECT_EQ(formatOf("a.mine"), "");
@@ -129,9 +130,11 @@ TEST(FormatList, KnowsWhatFormatsStore) {
     rstPixelType found = 0;
     for (const auto& one : cases) {
         SCOPED_TRACE(one.format + std::to_string(one.type));
-        EXPECT_EQ(list->FindPixelType(Bstr(one.format), one.type, one.bands, VARIANT_FALSE, &found), one.found < 0 ? S_FALSE : S_OK);
+        EXPECT_EQ(list->FindPixelType(Bstr(one.format), one.type, one.bands, VARIANT_FALSE, &found),
+                  one.found < 0 ? S_FALSE : S_OK);
         EXPECT_EQ(found, one.found);
-        EXPECT_EQ(list->FindCreatablePixelType(Bstr(one.format), one.type, one.bands, VARIANT_FALSE, &found), one.toCreate < 0 ? S_FALSE : S_OK);
+        EXPECT_EQ(list->FindCreatablePixelType(Bstr(one.format), one.type, one.bands, VARIANT_FALSE, &found),
+                  one.toCreate < 0 ? S_FALSE : S_OK);
         EXPECT_EQ(found, one.toCreate);
     }
     EXPECT_EQ(list->FindPixelType(Bstr("jpg"), PT_U8, 1, VARIANT_TRUE, &found), E_FAIL);

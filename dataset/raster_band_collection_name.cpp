@@ -1,5 +1,5 @@
-// The name of some bands of a dataset. It opens the dataset itself when these are all of its bands in their own order, and else a
-// raster over them.
+// The name of some bands of a dataset. It opens the dataset itself when these are all of its bands in their own order,
+// and else a raster over them.
 #include "dataset/basic_raster_name.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -21,8 +21,9 @@ struct BandCollectionNameState {
 };
 
 class RasterBandCollectionName final
-    : public Object<RasterBandCollectionName, IName, IDatasetName, IRasterBandCollectionName, StreamForm<RasterBandCollectionName>,
-                    VersionForm<RasterBandCollectionName>, XmlForm<RasterBandCollectionName>, JsonForm<RasterBandCollectionName>> {
+    : public Object<RasterBandCollectionName, IName, IDatasetName, IRasterBandCollectionName,
+                    StreamForm<RasterBandCollectionName>, VersionForm<RasterBandCollectionName>,
+                    XmlForm<RasterBandCollectionName>, JsonForm<RasterBandCollectionName>> {
 public:
     static constexpr Guid clsid = classes::RasterBandCollectionName;
     static constexpr auto className = "RasterBandCollectionName";
@@ -50,11 +51,21 @@ public:
     HRESULT get_Name(BSTR* name) override { return forward(state.dataset, &IDatasetName::get_Name, name); }
     HRESULT put_Name(BSTR name) override { return forward(state.dataset, &IDatasetName::put_Name, name); }
     HRESULT get_Type(vexaDatasetType* type) override { return forward(state.dataset, &IDatasetName::get_Type, type); }
-    HRESULT get_Category(BSTR* category) override { return forward(state.dataset, &IDatasetName::get_Category, category); }
-    HRESULT put_Category(BSTR category) override { return forward(state.dataset, &IDatasetName::put_Category, category); }
-    HRESULT get_WorkspaceName(IWorkspaceName** name) override { return forward(state.dataset, &IDatasetName::get_WorkspaceName, name); }
-    HRESULT putref_WorkspaceName(IWorkspaceName* name) override { return forward(state.dataset, &IDatasetName::putref_WorkspaceName, name); }
-    HRESULT get_SubsetNames(IEnumDatasetName** names) override { return forward(state.dataset, &IDatasetName::get_SubsetNames, names); }
+    HRESULT get_Category(BSTR* category) override {
+        return forward(state.dataset, &IDatasetName::get_Category, category);
+    }
+    HRESULT put_Category(BSTR category) override {
+        return forward(state.dataset, &IDatasetName::put_Category, category);
+    }
+    HRESULT get_WorkspaceName(IWorkspaceName** name) override {
+        return forward(state.dataset, &IDatasetName::get_WorkspaceName, name);
+    }
+    HRESULT putref_WorkspaceName(IWorkspaceName* name) override {
+        return forward(state.dataset, &IDatasetName::putref_WorkspaceName, name);
+    }
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override {
+        return forward(state.dataset, &IDatasetName::get_SubsetNames, names);
+    }
 
     HRESULT get_DatasetName(IName** name) override { return give(name, state.dataset); }
     HRESULT putref_DatasetName(IName* name) override { return state.dataset = Ref(name), S_OK; }

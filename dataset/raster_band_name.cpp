@@ -33,8 +33,8 @@ struct RasterBandNameState : RasterNameState {
     }
 };
 
-class RasterBandName final : public Object<RasterBandName, BasicRasterName<RasterBandName>, StreamForm<RasterBandName>, IRasterBandName,
-                                           IMetadata, IMetadataEdit, INativeTypeInfo> {
+class RasterBandName final : public Object<RasterBandName, BasicRasterName<RasterBandName>, StreamForm<RasterBandName>,
+                                           IRasterBandName, IMetadata, IMetadataEdit, INativeTypeInfo> {
 public:
     static constexpr Guid clsid = classes::RasterBandName;
     static constexpr auto className = "RasterBandName";
@@ -64,7 +64,8 @@ public:
             Ref<IUnknown> dataset;
             Ref<IRasterBand> band;
             check(forward(state.dataset, &IName::Open, dataset.out()));
-            check(forward(dataset, &IRasterBandCollection::get_BandByName, static_cast<BSTR>(Bstr(ownName())), band.out()));
+            check(forward(dataset, &IRasterBandCollection::get_BandByName, static_cast<BSTR>(Bstr(ownName())),
+                          band.out()));
             if (!band) fail(E_FAIL, "The dataset has no band \"" + ownName() + "\".");
             check(band->SelectSubset(-1));
             return give(object, Ref<IUnknown>(band));
@@ -79,17 +80,26 @@ public:
         });
     }
 
-    HRESULT put_NameString(BSTR text) override { return BasicRasterName::put_NameString(text); }  // of IRasterBandName, too
+    // Of IRasterBandName, too.
+    HRESULT put_NameString(BSTR text) override { return BasicRasterName::put_NameString(text); }
     HRESULT get_NameString(BSTR* text) override { return BasicRasterName::get_NameString(text); }
 
-    HRESULT get_Metadata(IPropertySet** metadata) override { return forward(state.dataset, &IMetadata::get_Metadata, metadata); }
-    HRESULT put_Metadata(IPropertySet* metadata) override { return forward(state.dataset, &IMetadata::put_Metadata, metadata); }
+    HRESULT get_Metadata(IPropertySet** metadata) override {
+        return forward(state.dataset, &IMetadata::get_Metadata, metadata);
+    }
+    HRESULT put_Metadata(IPropertySet* metadata) override {
+        return forward(state.dataset, &IMetadata::put_Metadata, metadata);
+    }
     HRESULT Synchronize(int32_t action, int32_t value) override {
         Ref<IUnknown> band;
         return Open(band.out()) == S_OK ? forward(band, &IMetadata::Synchronize, action, value) : E_FAIL;
     }
-    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override { return forward(state.dataset, &IMetadataEdit::get_CanEditMetadata, can); }
-    HRESULT get_NativeType(INativeType** type) override { return forward(state.dataset, &INativeTypeInfo::get_NativeType, type); }
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override {
+        return forward(state.dataset, &IMetadataEdit::get_CanEditMetadata, can);
+    }
+    HRESULT get_NativeType(INativeType** type) override {
+        return forward(state.dataset, &INativeTypeInfo::get_NativeType, type);
+    }
 
 private:
     // Slashes part only where there is no backslash: they may belong to the band's name.

@@ -1,5 +1,5 @@
-// Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without opening it, of
-// its files and its description.
+// Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without
+// opening it, of its files and its description.
 #include "dataset/basic_raster_name.h"
 #include "dataset/enum_raster_dataset.h"
 #include "platform/core/messages.h"
@@ -64,9 +64,9 @@ Ref<IName> legacyNameOf(const RasterDatasetNameState& state);
 
 template<class Self, class... More>
 class RasterDatasetNameObject
-    : public Object<Self, BasicRasterName<Self>, StreamForm<Self>, XmlForm<Self>, JsonForm<Self>, VersionForm<Self>, IRasterDatasetName,
-                    IRasterDatasetNameImpl, IRasterDatasetContainerName, IMetadata, IMetadataEdit, INativeTypeInfo, IDatasetNameFileStat3,
-                    IDatasetNameFileSize, More...> {
+    : public Object<Self, BasicRasterName<Self>, StreamForm<Self>, XmlForm<Self>, JsonForm<Self>, VersionForm<Self>,
+                    IRasterDatasetName, IRasterDatasetNameImpl, IRasterDatasetContainerName, IMetadata, IMetadataEdit,
+                    INativeTypeInfo, IDatasetNameFileStat3, IDatasetNameFileSize, More...> {
 public:
     using State = RasterDatasetNameState;
     using VersionWord = int32_t;
@@ -112,7 +112,8 @@ public:
     HRESULT put_Kind(int32_t kind) override { return state.kind = kind, S_OK; }
     HRESULT get_Kind(int32_t* kind) override { return give(kind, state.kind); }
 
-    // The workspace keeps the descriptions of its datasets; those of products are made from the data, and can't be changed.
+    // The workspace keeps the descriptions of its datasets; those of products are made from the data, and can't be
+    // changed.
     HRESULT get_Metadata(IPropertySet** metadata) override {
         if (!metadata) return E_POINTER;
         *metadata = nullptr;
@@ -158,8 +159,12 @@ public:
         if (which >= 0 && which < 3) facts_.times[which] = time;
         return S_OK;
     }
-    HRESULT get_StatTime(int32_t which, int32_t* time) override { return look(time, timesKnown(), [&] { return timeOf(which); }); }
-    HRESULT get_StatTime64(int32_t which, int64_t* time) override { return look(time, timesKnown(), [&] { return timeOf(which); }); }
+    HRESULT get_StatTime(int32_t which, int32_t* time) override {
+        return look(time, timesKnown(), [&] { return timeOf(which); });
+    }
+    HRESULT get_StatTime64(int32_t which, int64_t* time) override {
+        return look(time, timesKnown(), [&] { return timeOf(which); });
+    }
     HRESULT put_StatSize(int32_t size) override { return facts_.size = size, S_OK; }
     HRESULT put_StatSize64(int64_t size) override { return facts_.size = size, S_OK; }
     HRESULT get_StatSize(int32_t* size) override {
@@ -173,7 +178,8 @@ public:
         return guarded([&] {
             int32_t type = -1;
             Bstr folder;
-            if (!state.workspace || state.workspace->get_Type(&type) != S_OK || type != 0) return;  // only folders have files
+            // Only folders have files.
+            if (!state.workspace || state.workspace->get_Type(&type) != S_OK || type != 0) return;
             check(state.workspace->get_PathName(folder.out()));
             facts_ = factsOfFile(joinPath(folder.str(), state.name));
         });
@@ -183,12 +189,15 @@ protected:
     using ObjectBase::guarded;
 
     void* answer(const Guid& id) override {
-        return id == IRasterDatasetContainerName::iid && !isContainer() ? nullptr : RasterDatasetNameObject::Object::answer(id);
+        return id == IRasterDatasetContainerName::iid && !isContainer() ? nullptr
+                                                                        : RasterDatasetNameObject::Object::answer(id);
     }
 
 private:
     bool isContainer() const { return state.kind == RasterProduct || state.kind == MultidimensionalRaster; }
-    bool isSpecial() const { return isContainer() || state.kind == RasterProductPart || state.kind == MultidimensionalVariable; }
+    bool isSpecial() const {
+        return isContainer() || state.kind == RasterProductPart || state.kind == MultidimensionalVariable;
+    }
 
     Ref<IUnknown> openWorkspace() const {
         Ref<IUnknown> workspace;
@@ -239,8 +248,12 @@ public:
     static constexpr Guid clsid = classes::RasterDatasetName83;
     static constexpr auto className = "RasterDatasetName83";
 
-    HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) override { return asCurrentName_ = persist != 0, S_OK; }
-    HRESULT GetClassID(Guid* classId) override { return give(classId, asCurrentName_ ? classes::RasterDatasetName : clsid); }
+    HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) override {
+        return asCurrentName_ = persist != 0, S_OK;
+    }
+    HRESULT GetClassID(Guid* classId) override {
+        return give(classId, asCurrentName_ ? classes::RasterDatasetName : clsid);
+    }
     HRESULT Load(IStream* stream) override {
         const HRESULT loaded = RasterDatasetNameObject::Load(stream);
         if (failed(loaded)) return loaded;

@@ -11,8 +11,10 @@ namespace {
 struct RasterNames : TestFolder {
     void SetUp() override {
         TestFolder::SetUp();
-        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("a.tif"), Bstr("TIFF"), newPoint({0, 0}).get(), 4, 3, 1, 1, 3, PT_U8,
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                  ->OpenFromFile(Bstr(path("")), 0, workspace.out()));
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("a.tif"), Bstr("TIFF"),
+                                                                        newPoint({0, 0}).get(), 4, 3, 1, 1, 3, PT_U8,
                                                                         nullptr, VARIANT_TRUE, dataset.out()));
         check(dataset.query<IDataset>()->get_FullName(name.out()));
     }
@@ -90,27 +92,35 @@ TEST_F(RasterNames, ReadWhatOlderDocumentsHold) {
     Ref<IWorkspaceName> place;
     check(name.query<IDatasetName>()->get_WorkspaceName(place.out()));
     int32_t kind = 0;
-    const auto kindOf = [&](const Ref<IUnknown>& one) { return check(one.query<IRasterDatasetNameImpl>()->get_Kind(&kind)), kind; };
+    const auto kindOf = [&](const Ref<IUnknown>& one) {
+        return check(one.query<IRasterDatasetNameImpl>()->get_Kind(&kind)), kind;
+    };
     const Ref<IUnknown> second = loaded(classes::RasterDatasetName, int32_t{2}, "a.tif", "", "", "", place);
     EXPECT_EQ(textOf(second), "a.tif");
     EXPECT_EQ(kindOf(second), OrdinaryRaster);
     EXPECT_FALSE(second.query<IRasterDatasetContainerName>());
-    const Ref<IUnknown> fourth = loaded(classes::RasterDatasetName, int32_t{4}, "a", "", "", "", place, int32_t{-1}, int32_t{RasterProduct});
+    const Ref<IUnknown> fourth =
+        loaded(classes::RasterDatasetName, int32_t{4}, "a", "", "", "", place, int32_t{-1}, int32_t{RasterProduct});
     EXPECT_TRUE(fourth.query<IRasterDatasetContainerName>());
-    EXPECT_EQ(textOf(loaded(classes::RasterDatasetName, "", "category", "", "", place)), "");  // no version: it begins with the first text
+    // Without a version it begins with the first text.
+    EXPECT_EQ(textOf(loaded(classes::RasterDatasetName, "", "category", "", "", place)), "");
 
-    EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, int32_t{1}, "a.tif\\Band_2", "", "", uint16_t{1}, name))), 1);
+    EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, int32_t{1}, "a.tif\\Band_2", "", "", uint16_t{1}, name))),
+              1);
     EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, "Band_3", "", "", uint16_t{1}, name))), 2);
     EXPECT_EQ(textOf(loaded(classes::RasterBandName, "Band_2", "", "")), "Band_2");
 }
 
 TEST_F(RasterNames, OfTheWebStandInTheFolderForTemporaryFiles) {
-    for (const auto& [folder, expected] : {std::pair{"/data/old", std::filesystem::temp_directory_path().string()}, {"/data/x.QSTAC", "/data/x.QSTAC"}}) {
+    for (const auto& [folder, expected] : {std::pair{"/data/old", std::filesystem::temp_directory_path().string()},
+                                           {"/data/x.QSTAC", "/data/x.QSTAC"}}) {
         const auto place = create<IWorkspaceName>(classes::WorkspaceName);
         check(place->put_PathName(Bstr(folder)));
         Ref<IWorkspaceName> found;
         Bstr path;
-        check(loaded(classes::RasterDatasetName, int32_t{2}, "https://example.org/a.tif", "", "", "", place).query<IDatasetName>()->get_WorkspaceName(found.out()));
+        check(loaded(classes::RasterDatasetName, int32_t{2}, "https://example.org/a.tif", "", "", "", place)
+                  .query<IDatasetName>()
+                  ->get_WorkspaceName(found.out()));
         check(found->get_PathName(path.out()));
         EXPECT_EQ(path.str(), expected);
     }

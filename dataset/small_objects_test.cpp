@@ -27,7 +27,8 @@ TEST(RasterNativeType, NamesItsOwnClass) {
 }
 
 TEST(DatasetMemoizers, KeepApartWhatTheyHold) {
-    const auto datasets = create<IMemoizer>(classes::RasterDatasetMemoizer), services = create<IMemoizer>(classes::RasterServiceDatasetMemoizer);
+    const auto datasets = create<IMemoizer>(classes::RasterDatasetMemoizer),
+               services = create<IMemoizer>(classes::RasterServiceDatasetMemoizer);
     const Variant key("__TheFunctionRasterDataset__");
     ASSERT_EQ(datasets->Store(key, datasets.get()), S_OK);
     Ref<IUnknown> found;

@@ -20,7 +20,8 @@ public:
             const auto [folder, file] = splitPath(bstrToUtf8(path));
             Ref<IWorkspace> workspace;
             Ref<IRasterDataset> dataset;
-            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+            check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                      ->OpenFromFile(Bstr(folder), 0, workspace.out()));
             const auto rasters = workspace.query<IRasterWorkspace2>();
             if (!rasters) fail(E_FAIL, "The folder holds no rasters.");
             check(rasters->OpenRasterDataset(Bstr(file), dataset.out()));

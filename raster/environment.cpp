@@ -1,4 +1,5 @@
-// Values that reach the raster classes past all calls: switches of the calling thread, and objects that the process shares.
+// Values that reach the raster classes past all calls: switches of the calling thread, and objects that the process
+// shares.
 #include <vexa/environment.h>
 
 #include "platform/com/class_entry.h"
@@ -59,8 +60,8 @@ private:
 };
 REGISTER_CLASS(RasterEnvironment);
 
-// The only object of its class, and its factory. It lives as long as the library; each reference to it, and the first creation
-// until Shutdown, keeps the library loaded.
+// The only object of its class, and its factory. It lives as long as the library; each reference to it, and the first
+// creation until Shutdown, keeps the library loaded.
 class SharedRasterProperties final : public IClassFactory, public ISharedRasterProperties, public IClassID {
 public:
     constexpr SharedRasterProperties() = default;

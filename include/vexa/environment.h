@@ -1,4 +1,5 @@
-// Values that everybody finds without being handed them: settings of the calling thread, and objects of the whole process.
+// Values that everybody finds without being handed them: settings of the calling thread, and objects of the whole
+// process.
 #pragma once
 
 #include <vexa/automation.h>
@@ -16,14 +17,16 @@ struct IRasterEnvironment : IUnknown {
     virtual HRESULT RemoveProperty(BSTR name) = 0;
 };
 
-// One for all threads, which may call it at the same time. It keeps the raster library loaded until Shutdown. Letter case in keys
-// matters. Class SharedRasterProperties.
+// One for all threads, which may call it at the same time. It keeps the raster library loaded until Shutdown. Letter
+// case in keys matters. Class SharedRasterProperties.
 struct ISharedRasterProperties : IUnknown {
     static constexpr Guid iid{"BEA3CCC1-C383-487F-9A6A-5AA71A61C29A"};
     virtual HRESULT Shutdown() = 0;  // lets all objects go; the class can't be created afterwards
     virtual HRESULT SetProperty(const char16_t* key, IUnknown* value) = 0;
-    virtual HRESULT GetProperty(const char16_t* key, IUnknown** value) = 0;                // S_FALSE, and `value` as it was, when there is none
-    virtual HRESULT HasStatsHistogram(const char16_t* key, VARIANT_BOOL* has) = 0;  // in the property set under that key
+    // S_FALSE, and `value` as it was, when there is none.
+    virtual HRESULT GetProperty(const char16_t* key, IUnknown** value) = 0;
+    // Whether the object under the key is a property set with a "StatsHistogram".
+    virtual HRESULT HasStatsHistogram(const char16_t* key, VARIANT_BOOL* has) = 0;
 };
 
 namespace classes {

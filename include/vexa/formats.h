@@ -1,5 +1,5 @@
-// The formats of raster files: which there are, which one a file has, and which pixel types each can store. Class FormatList, one
-// for each thread.
+// The formats of raster files: which there are, which one a file has, and which pixel types each can store. Class
+// FormatList, one for each thread.
 #pragma once
 
 #include <vexa/automation.h>
@@ -53,12 +53,14 @@ struct IFormatListImpl : IUnknown {
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;
     virtual HRESULT AddAlias(BSTR name, BSTR alias) = 0;  // S_FALSE when there is no such name
     // `driver` reads the files of the format; it may be null, but not the name of one that isn't there.
-    virtual HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown* reserved, VARIANT_BOOL writable,
-                                   VARIANT_BOOL folderBased) = 0;
-    // The type itself when the format can store it, else the next larger one; S_FALSE and -1 when there is none. Formats go by
-    // their extension, with or without a dot. Without JPEG, its formats give E_FAIL.
-    virtual HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) = 0;
-    virtual HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found) = 0;
+    virtual HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown* reserved,
+                                   VARIANT_BOOL writable, VARIANT_BOOL folderBased) = 0;
+    // The type itself when the format can store it, else the next larger one; S_FALSE and -1 when there is none.
+    // Formats go by their extension, with or without a dot. Without JPEG, its formats give E_FAIL.
+    virtual HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
+                                           rstPixelType* found) = 0;
+    virtual HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
+                                  rstPixelType* found) = 0;
     virtual HRESULT Reload() = 0;  // from the file beside the library
 };
 
