@@ -176,6 +176,27 @@ TEST_F(RasterNames, TellOfTheFilesWithoutOpeningThem) {
     EXPECT_EQ(size, 7);
 }
 
+TEST_F(RasterNames, LeadToTheDescriptionOfTheirDataset) {
+    const auto metadata = name.query<IMetadata>();
+    Ref<IPropertySet> description;
+    check(metadata->get_Metadata(description.out()));
+    setProperty(description.get(), "idinfo/title", "Hills");
+    check(metadata->put_Metadata(description.get()));
+    const auto band = create<IRasterBandName>(classes::RasterBandName);
+    EXPECT_EQ(band.query<IMetadata>()->get_Metadata(description.out()), E_FAIL);
+    check(band->putref_RasterDatasetName(name.query<IDatasetName>().get()));
+    check(band.query<IMetadata>()->get_Metadata(description.out()));
+    EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills");
+
+    VARIANT_BOOL can = VARIANT_FALSE;
+    check(name.query<IMetadataEdit>()->get_CanEditMetadata(&can));
+    EXPECT_TRUE(can);
+    check(name.query<IRasterDatasetNameImpl>()->put_Kind(RasterProduct));  // whose description follows from the data
+    check(name.query<IMetadataEdit>()->get_CanEditMetadata(&can));
+    EXPECT_FALSE(can);
+    EXPECT_EQ(metadata->put_Metadata(description.get()), E_FAIL);
+}
+
 TEST_F(RasterNames, OfOldDocumentsBecomeCurrentOnes) {
     Guid classId;
     const auto old = create<IPersistStream>(classes::RasterDatasetName83);
