@@ -20,7 +20,7 @@ public:
         const size_t slot = slotOf(y), first = view_.index(0, y), end = first + width_;
         std::copy_n(view_.row(y), width_, values_.data() + slot * width_);
         uint8_t* valid = valid_.data() + slot * width_;
-        holes_[slot] = view_.valid.nextInvalid(first) < end;
+        holes_[slot] = BitMask(view_.valid.data(), end).nextInvalid(first) < end;
         if (!holes_[slot]) std::fill_n(valid, width_, uint8_t{1});
         else for (size_t x = 0; x < width_; ++x) valid[x] = view_.valid.isValid(first + x);
     }

@@ -1,0 +1,199 @@
+// Sharpens multispectral blocks with a panchromatic raster. That raster, and one with infrared if there is one, is set to the grid
+// of the read, so that its blocks cover the others pixel by pixel.
+#include "filter/basic_filter.h"
+#include "filter/pansharpening.h"
+
+#include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/nodata.h"
+
+namespace vexa {
+namespace {
+
+class PansharpeningFilter final
+    : public Object<PansharpeningFilter, BasicFilter, IPansharpeningFilter2, IPixelFilter2, IPixelFilter3, StreamForm<PansharpeningFilter>,
+                    VersionForm<PansharpeningFilter>> {
+public:
+    static constexpr Guid clsid = classes::PansharpeningFilter;
+    static constexpr auto className = "PansharpeningFilter";
+    static constexpr Versions versions = Versions::from(5);
+    using VersionWord = int32_t;
+
+    struct State {
+        Ref<IRaster> pan, infrared;
+        int32_t method = SharpenDifference;
+        BandWeights weights;
+        void fields(auto& a) {
+            a("PanchromaticRaster", pan);
+            a("InfraredRaster", infrared);
+            a("Method", method);
+            a("Weights", weights);
+        }
+    };
+    State state;
+    void stateChanged() { panReference_ = referenceOf(state.pan); }
+
+    HRESULT get_PanchromaticRaster(IRaster** raster) override { return give(raster, state.pan); }
+    HRESULT putref_PanchromaticRaster(IRaster* raster) override {
+        if (sameObject(raster, state.pan.get())) return S_OK;
+        state.pan = Ref(raster);
+        stateChanged();
+        return S_OK;
+    }
+    HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }
+    HRESULT putref_InfraredRaster(IRaster* raster) override { return hold(state.infrared, raster); }
+    HRESULT get_SharpeningMethod(int32_t* method) override { return give(method, state.method); }
+    HRESULT put_SharpeningMethod(int32_t method) override { return state.method = method, S_OK; }
+    HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
+        if (!red || !green || !blue || !infrared) return E_POINTER;
+        const BandWeights& weights = state.weights;
+        *red = weights.red, *green = weights.green, *blue = weights.blue, *infrared = weights.infrared;
+        return S_OK;
+    }
+    HRESULT PutWeights(double red, double green, double blue, double infrared) override {
+        const double sum = red + green + blue + infrared;
+        if (red < 0 || green < 0 || blue < 0 || infrared < 0 || !(sum > 0)) return E_INVALIDARG;
+        state.weights = {red / sum, green / sum, blue / sum, infrared / sum};
+        return S_OK;
+    }
+    HRESULT get_CellSizeThreshold(double* size) override { return give(size, threshold_); }
+    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, S_OK; }
+
+    HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) override {
+        if (!red || !green || !blue) return E_POINTER;
+        constexpr double greatest = 2028;
+        return guarded([&] { sharpenPixel(state.method, state.weights, {0, greatest, greatest}, {red, green, blue, infrared, &pan}); });
+    }
+
+    HRESULT Prepare(IRaster* raster) override {
+        if (!raster) return E_INVALIDARG;
+        return guarded([&] {
+            rstResamplingTypes method = ResampleNearest;
+            check(raster->get_ResampleMethod(&method));
+            for (const Ref<IRaster>& inner : {state.pan, state.infrared})
+                if (inner) check(inner->put_ResampleMethod(method));
+        });
+    }
+    // A failure stays with the filter, since chains don't hand it on: blocks of another grid must not be merged.
+    HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
+        if (!state.pan) return E_PENDING;
+        active_ = false;
+        return preparation_ = guarded([&] {
+            if (!extent || columns < 1 || rows < 1) fail(E_INVALIDARG, "The grid of the read is needed.");
+            Ref<ISpatialReference> reference;
+            check(extent->get_SpatialReference(reference.out()));
+            if (!isFineEnough(columns, rows, extent, reference.get())) return;
+            for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
+                if (!inner) continue;
+                const auto grid = propertiesOf(inner);
+                check(grid->put_SpatialReference(reference.get()));
+                check(grid->put_Width(columns));
+                check(grid->put_Height(rows));
+                check(grid->put_Extent(extent));
+            }
+            rstPixelType type = PT_U8;
+            check(propertiesOf(state.pan)->get_PixelType(&type));
+            readAs(type);
+            active_ = true;
+        });
+    }
+    HRESULT PrepareBlock(IPnt* topLeft, int32_t columns, int32_t rows) override {
+        return guarded([&] {
+            const auto [x, y] = coordsOf(topLeft);
+            origin_ = newPnt(x, y);
+            columns_ = columns;
+            rows_ = rows;
+        });
+    }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        needPan();
+        check(preparation_);
+        if (!active_) return S_OK;
+        const std::vector<Plane> planes = planesOf(block);
+        if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
+        if (planes[0].width != columns_ || planes[0].height != rows_) fail(E_INVALIDARG, "The block isn't the one that was announced.");
+        if (planes[0].type != type_) readAs(planes[0].type);
+
+        const Ref<IPixelBlock> panBlock = readInner(state.pan), infraredBlock = state.infrared ? readInner(state.infrared) : nullptr;
+        const Plane pan = planeOf(panBlock.get(), 0);
+        const Plane infrared = infraredBlock ? planeOf(infraredBlock.get(), 0) : planes.size() > 3 ? planes[3] : Plane();
+
+        // What is NoData in one is NoData in all.
+        const BitMask valid = planes[0].valid;
+        for (const Plane* other : {&planes[1], &planes[2], &pan, &infrared})
+            if (other->pixels) valid.keepCommon(other->valid);
+        for (size_t i = 1; i < std::min<size_t>(planes.size(), 4); ++i)
+            std::memcpy(planes[i].valid.data(), valid.data(), BitMask::bytesFor(valid.size()));
+        sharpen(state.method, state.weights, range_, {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, type_, valid);
+        return S_OK;
+    }
+
+private:
+    void needPan() const {
+        if (!state.pan) fail(E_PENDING, "The filter has no panchromatic raster.");
+    }
+    static Ref<IRasterProps> propertiesOf(const Ref<IRaster>& raster) {
+        const auto properties = raster.query<IRasterProps>();
+        if (!properties) fail(E_NOINTERFACE, "The raster has no grid that can be set.");
+        return properties;
+    }
+    static Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {
+        Ref<ISpatialReference> reference;
+        if (const auto properties = raster.query<IRasterProps>()) properties->get_SpatialReference(reference.out());
+        return reference;
+    }
+
+    // Only cells that are smaller than the threshold in some direction are sharpened.
+    bool isFineEnough(int32_t columns, int32_t rows, IEnvelope* extent, ISpatialReference* reference) const {
+        if (!(threshold_ > 0)) return true;
+        double width = threshold_, height = threshold_;
+        ProjectCellSize(width, height, systemOf(panReference_.get()), systemOf(reference));
+        const Box2 box = boxOf(extent);
+        return width > box.width() / columns || height > box.height() / rows;
+    }
+
+    // Makes the inner rasters deliver this type, and finds what may be written: no value that stands for NoData.
+    void readAs(rstPixelType type) {
+        for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
+            if (!inner) continue;
+            rstPixelType current = PT_U8;
+            check(propertiesOf(inner)->get_PixelType(&current));
+            if (current != type) check(propertiesOf(inner)->put_PixelType(type));
+        }
+        type_ = type;
+        range_.scale = range_.highest = rangeOf(type).greatest;
+        range_.lowest = 0;
+        Variant noData;
+        check(propertiesOf(state.pan)->get_NoDataValue(noData.out()));
+        for (size_t i = 0; i < countOf(noData); ++i) {
+            const std::optional<double> value = noDataOf(noData, static_cast<int32_t>(i));
+            if (value && *value == range_.lowest) ++range_.lowest;
+            if (value && *value == range_.highest) --range_.highest;
+        }
+    }
+
+    Ref<IPixelBlock> readInner(const Ref<IRaster>& raster) const {
+        Ref<IPixelBlock> block;
+        check(raster->CreatePixelBlock(newPnt(columns_, rows_).get(), block.out()));
+        check(raster->Read(origin_.get(), block.get()));
+        const BlockShape shape = shapeOf(block.get());
+        if (shape.width != columns_ || shape.height != rows_ || shape.type != type_) fail(E_UNEXPECTED, "The raster doesn't follow the grid of the read.");
+        return block;
+    }
+
+    Ref<ISpatialReference> panReference_;  // before the raster is set to the grid of a read
+    double threshold_ = 0;
+    bool active_ = false;
+    HRESULT preparation_ = S_OK;
+    Ref<IPnt> origin_;
+    int32_t columns_ = 0, rows_ = 0;
+    rstPixelType type_ = PT_U8;
+    OutputRange range_;
+};
+REGISTER_CLASS(PansharpeningFilter);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,225 @@
+#include "filter/speckle.h"
+
+#include "platform/raster_core/convert.h"
+
+#include <array>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+// The valid intensities under the window, and what all methods need of them.
+struct SpeckleWindow {
+    const double* cells;  // the upper left one
+    size_t stride;        // from row to row
+    BitMask valid;
+    size_t first;         // of the cells in that mask
+    int32_t columns, rows;
+    bool whole;           // without NoData
+    double centre;
+    int32_t count = 0;
+    double mean = 0, variance = 0;
+
+    template<class Work>
+    void forEach(Work&& work) const {
+        for (int32_t r = 0; r < rows; ++r) {
+            const double* row = cells + static_cast<size_t>(r) * stride;
+            const size_t start = first + static_cast<size_t>(r) * stride;
+            for (int32_t c = 0; c < columns; ++c)
+                if (whole || valid.isValid(start + static_cast<size_t>(c))) work(row[c], r, c);
+        }
+    }
+    double at(int32_t r, int32_t c) const { return cells[static_cast<size_t>(r) * stride + static_cast<size_t>(c)]; }
+
+    void measure() {
+        whole = true;
+        for (int32_t r = 0; whole && r < rows; ++r) {
+            const size_t start = first + static_cast<size_t>(r) * stride, end = start + static_cast<size_t>(columns);
+            whole = BitMask(valid.data(), end).nextInvalid(start) == end;
+        }
+        double sum = 0, squares = 0;
+        forEach([&](double cell, int32_t, int32_t) { sum += cell, ++count; });
+        mean = sum / count;
+        forEach([&](double cell, int32_t, int32_t) { squares += (cell - mean) * (cell - mean); });
+        variance = squares / (count - 1);
+    }
+};
+
+double SpeckleLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
+    const double m = w.mean, v = w.variance, z = w.centre, factor = s.multiplicativeMean;
+    if (v == 0 || m == 0 || s.additiveVariance == 0 || s.looks == 0) return z;
+    const double spread = factor * factor * v;
+    switch (s.noise) {
+        case MultiplicativeNoise: return m + factor * v / (m * m / s.looks + spread) * (z - factor * m);
+        case AdditiveNoise: return m + v / (v + s.additiveVariance) * (z - m);
+        case MixedNoise: return m + factor * v / (v + spread + s.additiveVariance) * (z - factor * m - s.additiveMean);
+        default: return 0;
+    }
+}
+
+double SpeckleEnhancedLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
+    if (s.looks == 0 || w.mean == 0) return w.centre;
+    const double noise = 1 / std::sqrt(s.looks), most = std::sqrt(1 + 2.0 / s.looks), here = std::sqrt(w.variance) / w.mean;
+    if (here >= most) return w.centre;
+    if (noise >= here) return w.mean;
+    const double weight = std::exp(-s.damping * (here - noise) / (most - here));
+    return (1 - weight) * w.centre + weight * w.mean;
+}
+
+double SpeckleFrost(const SpeckleWindow& w, const SpeckleSuppression& s) {
+    if (w.mean == 0) return w.centre;
+    const double fall = s.damping * w.variance / (w.mean * w.mean);
+    // Cells weigh by their distance from the centre, which is a whole number: as many weights as there are rings.
+    std::array<double, 64> rings;
+    const int32_t reach = std::max(std::max(s.window.column, s.window.columns - 1 - s.window.column), std::max(s.window.row, s.window.rows - 1 - s.window.row));
+    const auto weightAt = [&](int32_t distance) { return std::exp(-fall * distance); };
+    const int32_t known = std::min<int32_t>(reach + 1, rings.size());
+    for (int32_t i = 0; i < known; ++i) rings[static_cast<size_t>(i)] = weightAt(i);
+    double sum = 0, weights = 0;
+    w.forEach([&](double cell, int32_t r, int32_t c) {
+        const int32_t distance = std::max(std::abs(r - s.window.row), std::abs(c - s.window.column));
+        const double weight = distance < known ? rings[static_cast<size_t>(distance)] : weightAt(distance);
+        sum += weight * cell;
+        weights += weight;
+    });
+    return sum / weights;
+}
+
+double SpeckleLookWeightedMean(const SpeckleWindow& w, const SpeckleSuppression& s) {
+    if (s.looks == 0 || w.mean == 0) return w.centre;
+    const double weight = 1 / (s.looks + 2.0);
+    return (1 - weight) * w.mean + weight * w.centre;
+}
+
+double SpeckleGammaMap(const SpeckleWindow& w, const SpeckleSuppression& s) {
+    const double m = w.mean, noise = 1 / std::sqrt(s.looks), here = std::sqrt(w.variance) / m;
+    if (noise >= here) return m;
+    if (std::isnan(here) || std::sqrt(2.0) * noise <= here) return w.centre;
+    const double alpha = (1 + noise * noise) / (here * here - noise * noise), b = alpha - s.looks - 1;
+    return (m * b + std::sqrt(4 * alpha * s.looks * m * w.centre + m * m * b * b)) / (2 * alpha);
+}
+
+// ---- refined Lee: in 7 x 7 pixels, only those on the pixel's side of an edge count
+
+using SubwindowMeans = std::array<std::array<double, 3>, 3>;
+
+// Of the nine 3 x 3 parts: their means, and how much noise varies by the calmest of those without NoData.
+SubwindowMeans measureParts(const SpeckleWindow& w, double& noise) {
+    SubwindowMeans means;
+    std::array<double, 9> variations;
+    size_t found = 0;
+    for (int32_t i = 0; i < 3; ++i)
+        for (int32_t j = 0; j < 3; ++j) {
+            double sum = 0, squares = 0;
+            int32_t count = 0;
+            const auto forPart = [&](auto&& work) {
+                for (int32_t r = 2 * i; r < 2 * i + 3; ++r)
+                    for (int32_t c = 2 * j; c < 2 * j + 3; ++c)
+                        if (w.whole || w.valid.isValid(w.first + static_cast<size_t>(r) * w.stride + static_cast<size_t>(c))) work(w.at(r, c));
+            };
+            forPart([&](double cell) { sum += cell, ++count; });
+            const double mean = means[static_cast<size_t>(i)][static_cast<size_t>(j)] = sum / count;
+            if (count < 9) continue;
+            forPart([&](double cell) { squares += (cell - mean) * (cell - mean); });
+            variations[found++] = mean > 0 ? squares * 0.125 / (mean * mean) : 0;
+        }
+    std::sort(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(found));
+    const size_t calmest = std::min<size_t>(found, 5);
+    noise = calmest == 0 ? 0 : std::accumulate(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(calmest), 0.0) / static_cast<double>(calmest);
+    return means;
+}
+
+// Whether a cell lies on one side of the edge: right, upper right, above, upper left, left, lower left, below, lower right.
+bool DirectionalWindow(int direction, int32_t r, int32_t c) {
+    switch (direction) {
+        case 0: return c >= 3;
+        case 1: return c >= r;
+        case 2: return r <= 3;
+        case 3: return c <= 6 - r;
+        case 4: return c <= 3;
+        case 5: return c <= r;
+        case 6: return r >= 3;
+        default: return c >= 6 - r;
+    }
+}
+
+// The edge runs across the steepest gradient; the pixel belongs to the side that is more like the middle.
+int directionOf(const SubwindowMeans& m) {
+    const struct { double a, b; int ifB, ifA; } edges[] = {
+        {m[1][0], m[1][2], 0, 4}, {m[0][2], m[2][0], 5, 1}, {m[0][1], m[2][1], 6, 2}, {m[0][0], m[2][2], 7, 3}};
+    const auto* steepest = &edges[0];
+    for (const auto& edge : edges)
+        if (std::abs(edge.a - edge.b) > std::abs(steepest->a - steepest->b)) steepest = &edge;
+    return std::abs(m[1][1] - steepest->b) > std::abs(steepest->a - m[1][1]) ? steepest->ifA : steepest->ifB;
+}
+
+double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
+    double noise = 0, mean = w.mean, variance = w.variance;
+    const SubwindowMeans means = measureParts(w, noise);
+    if (w.whole) {
+        const int direction = directionOf(means);
+        double sum = 0, squares = 0;
+        w.forEach([&](double cell, int32_t r, int32_t c) { sum += DirectionalWindow(direction, r, c) ? cell : 0; });
+        mean = sum / 28;
+        w.forEach([&](double cell, int32_t r, int32_t c) { squares += DirectionalWindow(direction, r, c) ? (cell - mean) * (cell - mean) : 0; });
+        variance = squares / 27;
+    }
+    if (variance == 0) return mean;
+    const double signal = (variance - mean * mean * noise) / (noise + 1);
+    return mean + std::max(signal, 0.0) / variance * (w.centre - mean);
+}
+
+using Estimate = double (*)(const SpeckleWindow&, const SpeckleSuppression&);
+
+Estimate estimateOf(int32_t method) {
+    constexpr Estimate all[] = {SpeckleLee, SpeckleEnhancedLee, SpeckleFrost, SpeckleLookWeightedMean, SpeckleGammaMap, SpeckleRefinedLee};
+    return all[method >= 0 && method < static_cast<int32_t>(std::size(all)) ? method : 0];
+}
+
+template<class T>
+void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& settings) {
+    const FilterWindow& window = settings.window;
+    const Estimate estimate = estimateOf(settings.method);
+    const ValueRange range{static_cast<double>(std::numeric_limits<T>::lowest()), static_cast<double>(std::numeric_limits<T>::max())};
+    const auto put = [&](T& pixel, double value) { pixel = stored<T, Rounding::cut>(std::clamp(value, range.least, range.greatest)); };
+
+    // Estimates are of the pixels as they came, never of other estimates.
+    std::vector<double> intensities(view.size());
+    for (size_t i = 0; i < view.size(); ++i) {
+        const auto real = static_cast<double>(view.pixels[complex ? 2 * i : i]), imaginary = complex ? static_cast<double>(view.pixels[2 * i + 1]) : 0;
+        intensities[i] = complex || settings.amplitudes ? real * real + imaginary * imaginary : real;
+    }
+
+    const auto width = static_cast<size_t>(view.width);
+    for (int32_t y = 0; y + window.rows <= view.height; ++y)
+        for (int32_t x = 0; x + window.columns <= view.width; ++x) {
+            const size_t first = view.index(x, y), centre = view.index(x + window.column, y + window.row);
+            if (!view.valid.isValid(centre)) continue;
+            SpeckleWindow cells{&intensities[first], width, view.valid, first, window.columns, window.rows, true, intensities[centre]};
+            cells.measure();
+            const double estimated = estimate(cells, settings);
+            if (std::isnan(cells.variance) || std::isnan(estimated)) continue;  // a lone pixel says nothing of its surroundings
+            if (!complex) {
+                put(view.pixels[centre], settings.amplitudes ? std::sqrt(std::max(estimated, 0.0)) : estimated);
+                continue;
+            }
+            T *real = &view.pixels[2 * centre], *imaginary = real + 1;
+            const double modulus = std::sqrt(cells.centre), amplitude = estimated > 0 ? std::sqrt(estimated) : estimated;
+            const bool hasPhase = estimated > 0 && modulus > 0;
+            const double cosine = hasPhase ? static_cast<double>(*real) / modulus : 1, sine = hasPhase ? static_cast<double>(*imaginary) / modulus : 0;
+            put(*real, amplitude * cosine);
+            put(*imaginary, amplitude * sine);
+        }
+}
+
+}  // namespace
+
+void suppressSpeckle(const Plane& plane, const SpeckleSuppression& settings) {
+    if (plane.type < PT_U16 || plane.type > PT_CS32) fail(E_FAIL, "The speckle of pixels of this type can't be suppressed.");
+    if (settings.window.columns < 1 || settings.window.rows < 1) return;
+    visitPlane(plane, [&](auto view) {
+        if constexpr (sizeof(typename decltype(view)::Value) > 1) suppress(view, isComplex(plane.type), settings);
+    });
+}
+
+}  // namespace vexa
