@@ -61,9 +61,11 @@ public:
             if (~word(i)) return false;
         return i == count_ || std::popcount(word(i)) == static_cast<int>(count_ - i);
     }
-    // The first valid pixel at or behind `i`; size() when there is none.
-    size_t nextValid(size_t i) const { return next(i, 0); }
-    size_t nextInvalid(size_t i) const { return next(i, ~uint64_t{0}); }
+    // The first valid pixel from `i` to before `end`; `end` when there is none. Without `end` it searches all that follow.
+    size_t nextValid(size_t i, size_t end) const { return next(i, end, 0); }
+    size_t nextInvalid(size_t i, size_t end) const { return next(i, end, ~uint64_t{0}); }
+    size_t nextValid(size_t i) const { return next(i, count_, 0); }
+    size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
 
     // Keeps valid what is valid in both, or in either, or here and not there. The masks are of equal size.
     void keepCommon(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & b; }); }
@@ -75,16 +77,16 @@ public:
     void fill(size_t from, size_t count, bool valid) const;
 
 private:
-    size_t next(size_t i, uint64_t flip) const {
-        while (i < count_) {
+    size_t next(size_t i, size_t end, uint64_t flip) const {
+        while (i < end) {
             const uint64_t word = (this->word(i & ~size_t{63}) ^ flip) << (i & 63);
             if (word) {
                 i += static_cast<size_t>(std::countl_zero(word));
-                return i < count_ ? i : count_;
+                return i < end ? i : end;
             }
             i = (i & ~size_t{63}) + 64;
         }
-        return count_;
+        return end;
     }
     template<class Op> void combine(const BitMask& other, Op op) const {
         for (size_t i = 0; i < count_; i += 64) putWord(i, op(word(i), other.word(i)));

@@ -1,79 +1,82 @@
 #include "platform/raster_core/gaussian_blur.h"
 
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <cmath>
 
 namespace vexa {
 namespace {
 
-// The pixels that bilinear sampling will look at.
-std::vector<uint8_t> neededPixels(const Plane& source, SamplePlaces& places) {
-    std::vector<uint8_t> needed(source.size());
+// The columns of a row that bilinear sampling will look at, from the first to the last.
+struct Span {
+    int32_t first = INT32_MAX, last = -1;
+};
+
+// Marks the pixels that it will look at.
+std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SamplePlaces& places) {
+    std::vector<Span> spans(static_cast<size_t>(source.height));
+    needed.clearAll();
     places.forEach(source, [&](const Place& place, int32_t, int32_t) {
-        const int32_t x0 = std::max(place.x0, 0), y0 = std::max(place.y0, 0);
-        for (int32_t y = y0; y <= std::min(y0 + 1, source.height - 1); ++y)
-            for (int32_t x = x0; x <= std::min(x0 + 1, source.width - 1); ++x) {
-                const size_t i = static_cast<size_t>(y) * static_cast<size_t>(source.width) + static_cast<size_t>(x);
-                needed[i] = source.valid.isValid(i);
-            }
+        const int32_t x0 = std::max(place.x0, 0), x1 = std::min(x0 + 1, source.width - 1), y0 = std::max(place.y0, 0);
+        for (int32_t y = y0; y <= std::min(y0 + 1, source.height - 1); ++y) {
+            Span& span = spans[static_cast<size_t>(y)];
+            span.first = std::min(span.first, x0), span.last = std::max(span.last, x1);
+            const size_t row = static_cast<size_t>(y) * static_cast<size_t>(source.width);
+            needed.set(row + static_cast<size_t>(x0)), needed.set(row + static_cast<size_t>(x1));
+        }
     });
-    return needed;
+    needed.keepCommon(source.valid);
+    return spans;
 }
 
+// Down first: the mean of the valid pixels above and below, for all columns that will be needed; then across.
 template<class T>
 void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<double>& acrossWeights, const std::vector<double>& downWeights,
-          const std::vector<uint8_t>& needed) {
-    const auto across = static_cast<int32_t>(acrossWeights.size() / 2), down = static_cast<int32_t>(downWeights.size() / 2);
-    const auto width = static_cast<size_t>(from.width);
-    std::vector<double> sum(width), weight(width);
-
-    // Adds the valid pixels of one row, in columns `first` to before `last`.
-    const auto addRow = [&](int32_t y, int32_t first, int32_t last, double share) {
-        const size_t begin = from.index(0, y), end = begin + static_cast<size_t>(last);
-        for (size_t i = from.valid.nextValid(begin + static_cast<size_t>(first)); i < end;) {
-            const size_t runEnd = std::min(from.valid.nextInvalid(i), end);
-            for (size_t x = i - begin; x < runEnd - begin; ++x) {
-                sum[x] += share * static_cast<double>(from.pixels[begin + x]);
-                weight[x] += share;
-            }
-            i = from.valid.nextValid(runEnd);
-        }
-    };
+          const std::vector<Span>& spans) {
+    const size_t across = acrossWeights.size() / 2;
+    const auto down = static_cast<int32_t>(downWeights.size() / 2);
+    // Column x stands at x + across, so that there are columns without pixels on both sides.
+    std::vector<double> sums(static_cast<size_t>(from.width) + 2 * across), weights(sums.size());
 
     for (int32_t y = 0; y < from.height; ++y) {
-        const uint8_t* row = needed.data() + from.index(0, y);
-        for (int32_t first = 0; first < from.width;) {
-            // A run of columns that all contribute to some needed pixel.
-            while (first < from.width && !row[first]) ++first;
-            if (first == from.width) break;
-            int32_t last = first;
-            for (int32_t x = first; x < from.width && x <= last + 2 * across + 1; ++x)
-                if (row[x]) last = x;
-            const int32_t left = std::max(first - across, 0), right = std::min(last + across + 1, from.width);
+        const Span& span = spans[static_cast<size_t>(y)];
+        if (span.last < 0) continue;
+        const auto first = static_cast<size_t>(span.first), end = static_cast<size_t>(span.last) + 1;
+        const size_t left = first - std::min(across, first), right = std::min(end + across, static_cast<size_t>(from.width));
 
-            std::fill(sum.begin() + left, sum.begin() + right, 0.0);
-            std::fill(weight.begin() + left, weight.begin() + right, 0.0);
-            for (int32_t k = std::max(-down, -y); k <= std::min(down, from.height - 1 - y); ++k)
-                addRow(y + k, left, right, downWeights[static_cast<size_t>(k + down)]);
-            for (int32_t x = left; x < right; ++x)
-                if (weight[static_cast<size_t>(x)] > 0) sum[static_cast<size_t>(x)] /= weight[static_cast<size_t>(x)];
-
-            for (int32_t x = first; x <= last; ++x) {
-                if (!row[x]) continue;
+        std::fill(sums.begin(), sums.end(), 0.0);
+        std::fill(weights.begin(), weights.end(), 0.0);
+        for (int32_t k = std::max(-down, -y); k <= std::min(down, from.height - 1 - y); ++k) {
+            const size_t row = from.index(0, y + k);
+            for (size_t i = from.valid.nextValid(row + left, row + right); i < row + right;) {
+                const size_t runEnd = from.valid.nextInvalid(i, row + right);
+                vectorized([share = downWeights[static_cast<size_t>(k + down)], pixels = from.pixels + i, sum = &sums[i - row + across],
+                            weight = &weights[i - row + across], count = runEnd - i] {
+                    for (size_t x = 0; x < count; ++x) {
+                        sum[x] += share * static_cast<double>(pixels[x]);
+                        weight[x] += share;
+                    }
+                });
+                i = from.valid.nextValid(runEnd, row + right);
+            }
+        }
+        vectorized([=, sum = sums.data(), weight = weights.data(), count = sums.size(), shares = acrossWeights.data(), out = to.row(y)] {
+            for (size_t x = 0; x < count; ++x) {
+                const bool any = weight[x] > 0;
+                sum[x] = any ? sum[x] / weight[x] : 0;
+                weight[x] = any ? 1 : 0;
+            }
+            for (size_t x = first; x < end; ++x) {
                 double value = 0, share = 0;
-                for (int32_t j = std::max(x - across, 0); j <= std::min(x + across, from.width - 1); ++j) {
-                    if (!(weight[static_cast<size_t>(j)] > 0)) continue;
-                    const double part = acrossWeights[static_cast<size_t>(j - x + across)];
-                    value += part * sum[static_cast<size_t>(j)];
-                    share += part;
+                for (size_t j = 0; j <= 2 * across; ++j) {
+                    value += shares[j] * sum[x + j];
+                    share += shares[j] * weight[x + j];
                 }
                 // Half up, so that raising all values by a whole number raises the result by it: a constant -5 stays -5.
-                to.at(x, y) = stored<T, Rounding::halfUp>(value / share);
-                to.valid.set(to.index(x, y));
+                out[x] = stored<T, Rounding::halfUp>(value / share);
             }
-            first = last + 1;
-        }
+        });
     }
 }
 
@@ -95,10 +98,9 @@ bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX
     if ((scaleX < minScale && scaleY < minScale) || (across < 1 && down < 1)) return false;
     if (source.type > PT_F64) fail(E_FAIL, "Only pixels of one real number can be smoothed.");
 
-    const auto needed = neededPixels(source, places);
-    target.valid.clearAll();
+    const std::vector<Span> spans = markNeeded(source, target.valid, places);
     visitPlane(source, [&](auto from) {
-        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, across), MakeWeights(sigmaY, down), needed);
+        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, across), MakeWeights(sigmaY, down), spans);
     });
     return true;
 }

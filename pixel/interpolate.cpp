@@ -1,0 +1,244 @@
+// Bilinear interpolation and cubic convolution. Whole lines of target pixels are made as if all source pixels were there; where
+// some aren't, the pixel is made anew out of those that are.
+#include "pixel/resample.h"
+#include "pixel/taps.h"
+#include "platform/raster_core/convert.h"
+
+#include <cmath>
+
+namespace vexa {
+
+double CubicKernel(double distance, double a) {
+    const double d = std::abs(distance);
+    if (d <= 1) return ((a + 2) * d - (a + 3)) * d * d + 1;
+    if (d < 2) return ((a * d - 5 * a) * d + 8 * a) * d - 4 * a;
+    return 0;
+}
+
+CubicWeights::CubicWeights(double a) : a_(a) {
+    double way = 0;
+    for (auto& row : rows_) {
+        row = {CubicKernel(way + 1, a), CubicKernel(way, a), CubicKernel(1 - way, a), CubicKernel(2 - way, a)};
+        way += 1.0 / steps;
+    }
+}
+
+namespace {
+
+// Each mixes along the rows first, and then the results of the rows.
+struct Bilinear {
+    static constexpr int taps = 2, weights = 1;
+    template<class Weight, class At>
+    static double mix(Weight w, At at) {
+        return at(0) + (at(1) - at(0)) * w(0);
+    }
+};
+struct Cubic {
+    static constexpr int taps = 4, weights = 4;
+    const CubicWeights& table;
+    template<class Weight, class At>
+    static double mix(Weight w, At at) {
+        return w(0) * at(0) + w(1) * at(1) + w(2) * at(2) + w(3) * at(3);
+    }
+};
+
+template<class T>
+T storedIn(double value) {
+    using Limits = std::numeric_limits<T>;
+    if constexpr (std::is_same_v<T, float>) return static_cast<float>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
+    else return stored<T>(value);
+}
+
+template<class T, class Kernel>
+class Interpolator {
+public:
+    Interpolator(const Plane& source, const Region& region, Kernel kernel, bool onlyWhole)
+        : plane_(source), source_(source.as<T>()), target_(region.target.as<T>()), region_(region),
+          elements_(static_cast<size_t>(source_.elements)), kernel_(kernel), onlyWhole_(onlyWhole), allValid_(source.valid.allValid()) {
+        if (!allValid_) findWholeSquares();
+    }
+
+    void run(SamplePlaces& places) {
+        const auto columns = static_cast<size_t>(places.columns());
+        const bool fits = source_.width >= Kernel::taps && source_.height >= Kernel::taps;
+        std::vector<T> line(columns * elements_);
+        for (int32_t r = 0; r < places.rows(); ++r) {
+            const SamplePlaces::Row at = places.row(r);
+            if (r == 0 || !at.level) x_.find(kernel_, at.x, columns, source_.width);
+            y_.find(kernel_, at.y, at.level ? 1 : columns, source_.height);
+            whole_.assign(columns, 0);
+            if (fits && at.level && y_.inside[0]) mixRows(line);
+            if (fits && !at.level) mixSquares(line);
+
+            const size_t target = region_.index(0, r);
+            splitRuns(whole_,
+                [&](size_t c, size_t count) {
+                    std::copy_n(line.data() + c * elements_, count * elements_, target_.pixels + (target + c) * elements_);
+                    target_.valid.fill(target + c, count, true);
+                },
+                [&](size_t c) {
+                    Place place;
+                    if (SamplePlaces::find(plane_, at.x[c], at.y[at.level ? 0 : c], place)) mixThoseThere(place, target + c);
+                });
+        }
+    }
+
+private:
+    // Columns share their place in every row, and source rows serve several target rows: each is mixed once, along the row.
+    void mixRows(std::vector<T>& line) {
+        const int32_t top = y_.first[0];
+        std::array<const double*, Kernel::taps> rows;
+        for (int32_t y = top; y < top + Kernel::taps; ++y) {
+            MixedRow& row = rows_[static_cast<size_t>(y % Kernel::taps)];
+            if (row.y != y) mixAcross(y, row);
+            rows[static_cast<size_t>(y - top)] = row.values.data();
+        }
+        std::array<double, Kernel::weights> weights;
+        std::copy_n(y_.weights.begin(), weights.size(), weights.begin());
+        vectorized([=, to = line.data(), count = line.size()] {
+            for (size_t i = 0; i < count; ++i)
+                to[i] = storedIn<T>(Kernel::mix([&](size_t k) { return weights[k]; }, [&](size_t k) { return rows[k][i]; }));
+        });
+        whole_ = x_.inside;
+        if (allValid_) return;
+        const size_t begin = source_.index(0, top), end = begin + static_cast<size_t>(source_.width - Kernel::taps + 1);
+        if (wholeSquares_.nextInvalid(begin, end) == end) return;
+        for (size_t c = 0; c < whole_.size(); ++c) whole_[c] &= wholeSquares_.isValid(begin + static_cast<size_t>(x_.first[c]));
+    }
+    struct MixedRow {
+        int32_t y = -1;
+        std::vector<double> values;
+    };
+    void mixAcross(int32_t y, MixedRow& row) {
+        row.y = y;
+        row.values.resize(x_.first.size() * elements_);
+        forElements([&](auto elements) {
+            vectorized([=, from = source_.row(y), first = x_.first.data(), weights = x_.weights.data(), to = row.values.data(),
+                        columns = x_.first.size()] {
+                for (size_t c = 0; c < columns; ++c) {
+                    const T* pixel = from + static_cast<size_t>(first[c]) * elements;
+                    for (size_t e = 0; e < elements; ++e)
+                        to[c * elements + e] = Kernel::mix([&](size_t k) { return weights[c * Kernel::weights + k]; },
+                                                           [&](size_t k) { return static_cast<double>(pixel[k * elements + e]); });
+                }
+            });
+        });
+    }
+
+    // Where every pixel has a place of its own: the squares are first laid side by side, so that the arithmetic runs on vectors.
+    void mixSquares(std::vector<T>& line) {
+        constexpr size_t taps = Kernel::taps, most = 128;
+        squares_.resize(taps * taps * most * elements_);
+        forElements([&](auto elements) {
+            vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(), y = y_.first.data(),
+                        xWeights = x_.weights.data(), yWeights = y_.weights.data(), squares = squares_.data(), to = line.data(),
+                        columns = x_.first.size()] {
+                for (size_t first = 0; first < columns; first += most) {
+                    const size_t count = std::min(most, columns - first);
+                    for (size_t c = 0; c < count; ++c) {
+                        const T* pixel = from + (static_cast<size_t>(y[first + c]) * width + static_cast<size_t>(x[first + c])) * elements;
+                        for (size_t row = 0; row < taps; ++row)
+                            std::memcpy(squares + (row * most + c) * taps * elements, pixel + row * width * elements, taps * elements * sizeof(T));
+                    }
+                    for (size_t c = 0; c < count; ++c)
+                        for (size_t e = 0; e < elements; ++e) {
+                            const auto across = [&](size_t row) {
+                                const T* pixels = squares + (row * most + c) * taps * elements + e;
+                                return Kernel::mix([&](size_t k) { return xWeights[(first + c) * Kernel::weights + k]; },
+                                                   [&](size_t k) { return static_cast<double>(pixels[k * elements]); });
+                            };
+                            to[(first + c) * elements + e] =
+                                storedIn<T>(Kernel::mix([&](size_t k) { return yWeights[(first + c) * Kernel::weights + k]; }, across));
+                        }
+                }
+            });
+        });
+        whole_ = bothInside(x_, y_);
+        for (size_t c = 0; !allValid_ && c < whole_.size(); ++c) whole_[c] &= wholeSquares_.isValid(source_.index(x_.first[c], y_.first[c]));
+    }
+
+    // Of the four neighbours, or of those of them that are there, by their nearness.
+    void mixThoseThere(const Place& p, size_t target) const {
+        if (!source_.isValid(p.x, p.y)) return;
+        double weights[4];
+        const T* pixels[4];
+        int count = 0;
+        double share = 0;
+        for (int32_t dy = 0; dy < 2; ++dy)
+            for (int32_t dx = 0; dx < 2; ++dx) {
+                const int32_t x = p.x0 + dx, y = p.y0 + dy;
+                if (x < 0 || y < 0 || x >= source_.width || y >= source_.height || !source_.isValid(x, y)) continue;
+                pixels[count] = &source_.at(x, y);
+                share += weights[count++] = (dx ? p.dx : 1 - p.dx) * (dy ? p.dy : 1 - p.dy);
+            }
+        if (count < 4 && onlyWhole_) return;
+        for (size_t e = 0; e < elements_; ++e) {
+            const auto at = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
+            double value = 0;
+            if (count == 4) {
+                const auto across = [&](size_t row) { return Bilinear::mix([&](size_t) { return p.dx; }, [&](size_t k) { return at(2 * row + k); }); };
+                value = Bilinear::mix([&](size_t) { return p.dy; }, across);
+            } else {
+                for (int k = 0; k < count; ++k) value += weights[k] * at(static_cast<size_t>(k));
+                value /= share;
+            }
+            target_.pixels[target * elements_ + e] = storedIn<T>(value);
+        }
+        target_.valid.set(target);
+    }
+
+    // A bit for each pixel: whether the square that begins there is valid throughout.
+    void findWholeSquares() {
+        const size_t count = source_.size(), width = static_cast<size_t>(source_.width);
+        squareBits_.resize(2 * BitMask::bytesFor(count));
+        wholeSquares_ = BitMask(squareBits_.data(), count);
+        const BitMask moved(squareBits_.data() + BitMask::bytesFor(count), count);
+        wholeSquares_.copy(0, source_.valid, 0, count);
+        for (const size_t step : {size_t{1}, width})
+            for (size_t by = step; by < step * Kernel::taps && by < count; by *= 2) {
+                moved.copy(0, wholeSquares_, by, count - by);
+                moved.fill(count - by, by, false);
+                wholeSquares_.keepCommon(moved);
+            }
+    }
+
+    // With the number of elements as a constant where it is 1, which makes loops over it vanish.
+    template<class Work>
+    void forElements(Work work) const {
+        if (elements_ == 1) work(std::integral_constant<size_t, 1>());
+        else work(elements_);
+    }
+
+    const Plane& plane_;
+    const PlaneView<T> source_, target_;
+    const Region& region_;
+    const size_t elements_;
+    const Kernel kernel_;
+    const bool onlyWhole_, allValid_;
+    std::vector<uint8_t> squareBits_;
+    BitMask wholeSquares_;
+    Taps x_, y_;
+    std::vector<uint8_t> whole_;  // of the target line: whether all that makes a pixel is there
+    std::array<MixedRow, Kernel::taps> rows_;
+    std::vector<T> squares_;  // of the pixels around some positions
+};
+
+template<class Kernel>
+void interpolate(const Plane& source, const Region& region, SamplePlaces& places, Kernel kernel, bool onlyWhole) {
+    if (source.type > PT_CS32) return;  // pixels without arithmetic stay as they are
+    visitPlane(source, [&](auto view) {
+        Interpolator<typename decltype(view)::Value, Kernel>(source, region, kernel, onlyWhole).run(places);
+    });
+}
+
+}  // namespace
+
+void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, bool onlyWhole) {
+    interpolate(source, region, places, Bilinear{}, onlyWhole);
+}
+
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights) {
+    interpolate(source, region, places, Cubic{weights}, false);
+}
+
+}  // namespace vexa

@@ -1,0 +1,77 @@
+// Which source pixels make the values of a line of positions, along one side of the source; and lines of which a part can be
+// made at once.
+#pragma once
+
+#include "platform/raster_core/vectorized.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+namespace vexa {
+
+// What a kernel says of itself: how many pixels in a row it mixes, and how many weights that takes. One weight is the way from
+// the centre before a position to it; more of them stand in its `table`.
+struct Nearest {
+    static constexpr int taps = 1, weights = 1;
+};
+
+struct Taps {
+    std::vector<int32_t> first;   // pixel of each position; moved inside where it isn't
+    std::vector<uint8_t> inside;  // whether all its pixels are
+    std::vector<double> weights;  // a kernel's number of them for each position
+
+    template<class Kernel>
+    void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
+        constexpr int taps = Kernel::taps;
+        first.resize(count), inside.resize(count), ways_.resize(count);
+        vectorized([=, first = first.data(), inside = inside.data(), ways = ways_.data()] {
+            for (size_t i = 0; i < count; ++i) {
+                double held = positions[i] > 0 ? positions[i] : 0;
+                held = held < size ? held : 0;
+                const auto pixel = static_cast<int32_t>(held);
+                const double way = held - (pixel + 0.5);
+                const int32_t left = way < 0 ? 1 : 0;
+                const int32_t begin = taps == 1 ? pixel : pixel - left - (taps / 2 - 1);
+                first[i] = std::max(std::min(begin, size - taps), 0);
+                ways[i] = way + left;
+                inside[i] = (held == positions[i] ? 1 : 0) & (first[i] == begin ? 1 : 0);
+            }
+        });
+        if constexpr (Kernel::weights == 1) {
+            weights.swap(ways_);
+        } else {
+            weights.resize(count * Kernel::weights);
+            vectorized([=, table = &kernel.table, ways = ways_.data(), weights = weights.data()] {
+                for (size_t i = 0; i < count; ++i)
+                    std::memcpy(weights + i * Kernel::weights, table->at(ways[i]), Kernel::weights * sizeof(double));
+            });
+        }
+    }
+
+private:
+    std::vector<double> ways_;  // from the centre before a position to it
+};
+
+inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {
+    std::vector<uint8_t> both = x.inside;
+    vectorized([=, both = both.data(), y = y.inside.data(), count = both.size()] {
+        for (size_t i = 0; i < count; ++i) both[i] &= y[i];
+    });
+    return both;
+}
+
+// run(index, length) for flags in a row that are set, one(index) for each that isn't.
+template<class Run, class One>
+void splitRuns(const std::vector<uint8_t>& flags, Run run, One one) {
+    const uint8_t *const begin = flags.data(), *const end = begin + flags.size();
+    for (const uint8_t* at = begin; at < end;) {
+        const void* found = std::memchr(at, 0, static_cast<size_t>(end - at));
+        const auto* stop = found ? static_cast<const uint8_t*>(found) : end;
+        if (stop > at) run(static_cast<size_t>(at - begin), static_cast<size_t>(stop - at));
+        for (at = stop; at < end && !*at; ++at) one(static_cast<size_t>(at - begin));
+    }
+}
+
+}  // namespace vexa
