@@ -52,9 +52,9 @@ T storedIn(double value) {
 template<class T, class Kernel>
 class Interpolator {
 public:
-    Interpolator(const Plane& source, const Region& region, Kernel kernel, bool onlyWhole)
+    Interpolator(const Plane& source, const Region& region, Kernel kernel, Gaps gaps)
         : plane_(source), source_(source.as<T>()), target_(region.target.as<T>()), region_(region),
-          elements_(static_cast<size_t>(source_.elements)), kernel_(kernel), onlyWhole_(onlyWhole), allValid_(source.valid.allValid()) {
+          elements_(static_cast<size_t>(source_.elements)), kernel_(kernel), gaps_(gaps), allValid_(source.valid.allValid()) {
         if (!allValid_) findWholeSquares();
     }
 
@@ -159,7 +159,7 @@ private:
 
     // Of the four neighbours, or of those of them that are there, by their nearness.
     void mixThoseThere(const Place& p, size_t target) const {
-        if (!source_.isValid(p.x, p.y)) return;
+        if (gaps_ == Gaps::filled || !source_.isValid(p.x, p.y)) return;
         double weights[4];
         const T* pixels[4];
         int count = 0;
@@ -171,7 +171,8 @@ private:
                 pixels[count] = &source_.at(x, y);
                 share += weights[count++] = (dx ? p.dx : 1 - p.dx) * (dy ? p.dy : 1 - p.dy);
             }
-        if (count < 4 && onlyWhole_) return;
+        if (count < 4 && gaps_ == Gaps::keep) return;
+        if (count < 4 && gaps_ == Gaps::nearest) pixels[0] = &source_.at(p.x, p.y), share = weights[0] = count = 1;
         for (size_t e = 0; e < elements_; ++e) {
             const auto at = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
             double value = 0;
@@ -187,7 +188,7 @@ private:
         target_.valid.set(target);
     }
 
-    // A bit for each pixel: whether the square that begins there is valid throughout.
+    // A bit for each pixel: whether the square that begins there can be mixed.
     void findWholeSquares() {
         const size_t count = source_.size(), width = static_cast<size_t>(source_.width);
         squareBits_.resize(2 * BitMask::bytesFor(count));
@@ -198,14 +199,16 @@ private:
             for (size_t by = step; by < step * Kernel::taps && by < count; by *= 2) {
                 moved.copy(0, wholeSquares_, by, count - by);
                 moved.fill(count - by, by, false);
-                wholeSquares_.keepCommon(moved);
+                if (gaps_ == Gaps::filled) wholeSquares_.add(moved);
+                else wholeSquares_.keepCommon(moved);
             }
     }
 
-    // With the number of elements as a constant where it is 1, which makes loops over it vanish.
+    // With the number of elements as a constant for single values and for colours, which makes loops over it vanish.
     template<class Work>
     void forElements(Work work) const {
         if (elements_ == 1) work(std::integral_constant<size_t, 1>());
+        else if (elements_ == 4) work(std::integral_constant<size_t, 4>());
         else work(elements_);
     }
 
@@ -214,7 +217,8 @@ private:
     const Region& region_;
     const size_t elements_;
     const Kernel kernel_;
-    const bool onlyWhole_, allValid_;
+    const Gaps gaps_;
+    const bool allValid_;
     std::vector<uint8_t> squareBits_;
     BitMask wholeSquares_;
     Taps x_, y_;
@@ -224,21 +228,20 @@ private:
 };
 
 template<class Kernel>
-void interpolate(const Plane& source, const Region& region, SamplePlaces& places, Kernel kernel, bool onlyWhole) {
-    if (source.type > PT_CS32) return;  // pixels without arithmetic stay as they are
+void interpolate(const Plane& source, const Region& region, SamplePlaces& places, Kernel kernel, Gaps gaps) {
     visitPlane(source, [&](auto view) {
-        Interpolator<typename decltype(view)::Value, Kernel>(source, region, kernel, onlyWhole).run(places);
+        Interpolator<typename decltype(view)::Value, Kernel>(source, region, kernel, gaps).run(places);
     });
 }
 
 }  // namespace
 
-void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, bool onlyWhole) {
-    interpolate(source, region, places, Bilinear{}, onlyWhole);
+void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps) {
+    interpolate(source, region, places, Bilinear{}, gaps);
 }
 
-void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights) {
-    interpolate(source, region, places, Cubic{weights}, false);
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights, Gaps gaps) {
+    interpolate(source, region, places, Cubic{weights}, gaps);
 }
 
 }  // namespace vexa

@@ -36,11 +36,17 @@ struct Region {
     }
 };
 
+// What becomes of a pixel when not all of the four around its place are valid, or some lie beyond the source.
+enum class Gaps {
+    mean,     // it is made of those that are there
+    nearest,  // it is the nearest one
+    keep,     // it stays as it is
+    filled,   // the pixels hold something in place of invalid ones: one valid pixel among those that are mixed will do
+};
+
 void resampleNearest(const Plane& source, const Region& region, SamplePlaces& places);
-// `onlyWhole`: pixels at the edge of the source or beside an invalid one stay as they are; else they are made of the neighbours
-// that there are.
-void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, bool onlyWhole);
-void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights);
+void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps);
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights, Gaps gaps = Gaps::mean);
 // The most frequent value in a window; the smallest of several.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 

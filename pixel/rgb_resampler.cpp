@@ -4,77 +4,28 @@
 #include "pixel/resampler_part.h"
 #include "platform/com/variant.h"
 
-#include <optional>
+#include "platform/raster_core/owned_plane.h"
+
+#include <algorithm>
 
 namespace vexa {
 namespace {
 
-using Channels = std::array<double, 4>;
+// Four channels a pixel, as bytes; and as products of colour and opacity, which are exact in 16 bits.
+constexpr rstPixelType channels = 4 << 8 | PT_U8, weightedChannels = 4 << 8 | PT_U16;
 
-class ColorSampler {
-public:
-    ColorSampler(const Plane& source, bool weighted, std::optional<uint32_t> fill)
-        : source_(source), view_(source.as<uint32_t>()), weighted_(weighted), fill_(fill) {}
-
-    bool inside(int32_t x, int32_t y, int32_t size) const {
-        return x >= 0 && y >= 0 && x <= source_.width - size && y <= source_.height - size;
-    }
-    int validCount(int32_t x, int32_t y, int32_t size) const {
-        int count = 0;
-        for (int32_t row = y; row < y + size; ++row)
-            for (int32_t column = x; column < x + size; ++column) count += view_.isValid(column, row);
-        return count;
-    }
-    // Whether the pixels of a square can be mixed: all of them, or some when a colour stands in for the others.
-    bool usable(int32_t x, int32_t y, int32_t size) const {
-        return inside(x, y, size) && (fill_ ? validCount(x, y, size) > 0 : validCount(x, y, size) == size * size);
-    }
-
-    uint32_t bilinear(const Place& p) const {
-        const Channels a = at(p.x0, p.y0), b = at(p.x0 + 1, p.y0), c = at(p.x0, p.y0 + 1), d = at(p.x0 + 1, p.y0 + 1);
-        Channels mixed;
-        for (size_t i = 0; i < 4; ++i) {
-            const double top = a[i] + (b[i] - a[i]) * p.dx, bottom = c[i] + (d[i] - c[i]) * p.dx;
-            mixed[i] = top + (bottom - top) * p.dy;
-        }
-        return packed(mixed);
-    }
-    uint32_t cubic(const Place& p, const CubicWeights& weights) const {
-        const double *across = weights.at(p.dx), *down = weights.at(p.dy);
-        Channels mixed{};
-        for (int32_t y = 0; y < 4; ++y)
-            for (int32_t x = 0; x < 4; ++x) {
-                const Channels pixel = at(p.x0 - 1 + x, p.y0 - 1 + y);
-                for (size_t i = 0; i < 4; ++i) mixed[i] += down[y] * across[x] * pixel[i];
-            }
-        return packed(mixed);
-    }
-
-private:
-    Channels at(int32_t x, int32_t y) const {
-        const size_t i = view_.index(x, y);
-        const bool stands = fill_ && !view_.valid.isValid(i);
-        const uint32_t color = stands ? *fill_ : view_.pixels[i];
-        Channels channels;
-        for (size_t c = 0; c < 4; ++c) channels[c] = (color >> (8 * c)) & 0xFF;
-        // The colour that stands in is given as it takes part.
-        if (weighted_ && !stands) for (size_t c = 0; c < 3; ++c) channels[c] *= channels[3] / 255;
-        return channels;
-    }
-    uint32_t packed(Channels channels) const {
-        for (double& channel : channels) channel = std::clamp(channel, 0.0, 255.0);
-        if (weighted_)
-            for (size_t c = 0; c < 3; ++c) channels[c] = channels[3] > 0 ? std::min(255.0, channels[c] * 255 / channels[3]) : 0;
-        uint32_t color = 0;
-        for (size_t c = 0; c < 4; ++c) color |= static_cast<uint32_t>(channels[c] + 0.5) << (8 * c);
-        return color;
-    }
-
-    const Plane& source_;
-    const PlaneView<uint32_t> view_;
-    const bool weighted_;
-    const std::optional<uint32_t> fill_;
-};
+void weigh(uint32_t color, uint16_t* to) {
+    const uint32_t opacity = color >> 24;
+    for (int i = 0; i < 3; ++i) to[i] = static_cast<uint16_t>((color >> (8 * i) & 0xFF) * opacity);
+    to[3] = static_cast<uint16_t>(opacity * 255);
+}
+uint32_t unweighed(const uint16_t* from) {
+    const uint32_t weight = std::min<uint32_t>(from[3], 255 * 255);
+    if (weight == 0) return 0;
+    uint32_t color = (weight + 127) / 255 << 24;
+    for (int i = 0; i < 3; ++i) color |= std::min<uint32_t>((from[i] * 255u + weight / 2) / weight, 255) << (8 * i);
+    return color;
+}
 
 template<class Self>
 struct ColorResampler : ResamplerPart<IRGB32PixelResampler>, ClonedByAsking<Self> {
@@ -103,25 +54,48 @@ private:
         if (type != PT_U32) fail(E_NOTIMPL, "Colours are pixels of 32 bits without a sign.");
     }
     void resample(IPixelBlock* sourceBlock, IPixelBlock* targetBlock, int32_t column, int32_t row, SamplePlaces& places) override {
-        const Plane source = planeOf(sourceBlock, 0);
-        const Region region{planeOf(targetBlock, 0), column, row};
-        if (method_ == ResampleNearest) return resampleNearest(source, region, places);
+        const Plane source = planeOf(sourceBlock, 0), target = planeOf(targetBlock, 0);
+        if (method_ == ResampleNearest) return resampleNearest(source, {target, column, row}, places);
 
+        const auto* colors = static_cast<const uint32_t*>(source.pixels);
         const bool filled = fill_.type() == VT_UI4;
-        const ColorSampler sampler(source, linear_ == VARIANT_FALSE, filled ? std::optional(fill_.as<uint32_t>()) : std::nullopt);
-        const auto* from = static_cast<const uint32_t*>(source.pixels);
-        auto* to = static_cast<uint32_t*>(region.target.pixels);
-        const bool cubic = method_ == ResampleCubic;
-        places.forEach(source, [&](const Place& place, int32_t c, int32_t r) {
-            const size_t target = region.index(c, r), nearest = static_cast<size_t>(place.y) * static_cast<size_t>(source.width) + static_cast<size_t>(place.x);
-            if (!filled && !source.valid.isValid(nearest)) return;
-            if (cubic && sampler.usable(place.x0 - 1, place.y0 - 1, 4)) to[target] = sampler.cubic(place, weights_);
-            else if (cubic && filled) return;
-            else if (sampler.usable(place.x0, place.y0, 2)) to[target] = sampler.bilinear(place);
-            else if (filled) return;
-            else to[target] = from[nearest];
-            region.target.valid.set(target);
-        });
+        const auto fill = filled ? fill_.as<uint32_t>() : 0;
+        const auto opaque = [](uint32_t color) { return color >> 24 == 255; };
+        const bool weighted = linear_ == VARIANT_FALSE && !(std::all_of(colors, colors + source.size(), opaque) && (!filled || opaque(fill)));
+
+        if (!weighted && !filled) return mix(as(channels, source), {as(channels, target), column, row}, places, Gaps::nearest);
+        const Gaps gaps = filled ? Gaps::filled : Gaps::nearest;
+        const OwnedPlane copy(source.width, source.height, weighted ? weightedChannels : channels);
+        copy.plane().valid.copy(0, source.valid, 0, source.size());
+        if (!weighted) {
+            auto* to = static_cast<uint32_t*>(copy.plane().pixels);
+            for (size_t i = 0; i < source.size(); ++i) to[i] = source.valid.isValid(i) ? colors[i] : fill;
+            return mix(copy.plane(), {as(channels, target), column, row}, places, gaps);
+        }
+        auto* weights = static_cast<uint16_t*>(copy.plane().pixels);
+        for (size_t i = 0; i < source.size(); ++i, weights += 4) {
+            if (!filled || source.valid.isValid(i)) weigh(colors[i], weights);
+            else for (int c = 0; c < 4; ++c) weights[c] = static_cast<uint16_t>((fill >> (8 * c) & 0xFF) * 255);  // it is given weighted
+        }
+        const OwnedPlane mixed(places.columns(), places.rows(), weightedChannels);
+        mixed.plane().valid.clearAll();
+        mix(copy.plane(), {mixed.plane(), 0, 0}, places, gaps);
+        const auto result = mixed.plane().as<uint16_t>();
+        for (int32_t r = 0; r < result.height; ++r)
+            for (int32_t c = 0; c < result.width; ++c) {
+                if (!result.isValid(c, r)) continue;
+                const size_t to = Region{target, column, row}.index(c, r);
+                static_cast<uint32_t*>(target.pixels)[to] = unweighed(&result.at(c, r));
+                target.valid.set(to);
+            }
+    }
+    void mix(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps) const {
+        if (method_ == ResampleCubic) resampleCubic(source, region, places, weights_, gaps);
+        else resampleBilinear(source, region, places, gaps);
+    }
+    static Plane as(rstPixelType type, Plane plane) {
+        plane.type = type;
+        return plane;
     }
 
     Variant fill_;
