@@ -6,6 +6,8 @@
 
 #include <cmath>
 
+#pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
+
 namespace vexa {
 
 double CubicKernel(double distance, double a) {
@@ -29,7 +31,7 @@ namespace {
 struct Bilinear {
     static constexpr int taps = 2, weights = 1;
     template<class Weight, class At>
-    static double mix(Weight w, At at) {
+    static auto mix(Weight w, At at) {
         return at(0) + (at(1) - at(0)) * w(0);
     }
 };
@@ -37,10 +39,22 @@ struct Cubic {
     static constexpr int taps = 4, weights = 4;
     const CubicWeights& table;
     template<class Weight, class At>
-    static double mix(Weight w, At at) {
+    static auto mix(Weight w, At at) {
         return w(0) * at(0) + w(1) * at(1) + w(2) * at(2) + w(3) * at(3);
     }
 };
+
+// The four channels of a colour are mixed at once.
+using Four = double __attribute__((vector_size(4 * sizeof(double))));
+template<class T>
+Four fourOf(const T* channels) {
+    typedef T Channels __attribute__((vector_size(4 * sizeof(T))));
+    typedef int32_t Whole __attribute__((vector_size(4 * sizeof(int32_t))));
+    Channels all;
+    std::memcpy(&all, channels, sizeof all);
+    if constexpr (sizeof(T) < sizeof(int32_t)) return __builtin_convertvector(__builtin_convertvector(all, Whole), Four);
+    else return __builtin_convertvector(all, Four);
+}
 
 template<class T>
 T storedIn(double value) {
@@ -68,7 +82,7 @@ public:
             y_.find(kernel_, at.y, at.level ? 1 : columns, source_.height);
             whole_.assign(columns, 0);
             if (fits && at.level && y_.inside[0]) mixRows(line);
-            if (fits && !at.level) mixSquares(line);
+            if (fits && !at.level) mixPixels(line);
 
             const size_t target = region_.index(0, r);
             splitRuns(whole_,
@@ -125,7 +139,34 @@ private:
         });
     }
 
-    // Where every pixel has a place of its own: the squares are first laid side by side, so that the arithmetic runs on vectors.
+    // Where every pixel has a place of its own.
+    void mixPixels(std::vector<T>& line) {
+        if (elements_ == 4) mixColors(line);
+        else mixSquares(line);
+        whole_ = bothInside(x_, y_);
+        for (size_t c = 0; !allValid_ && c < whole_.size(); ++c)
+            whole_[c] &= wholeSquares_.isValid(source_.index(x_.first[c], y_.first[c]));
+    }
+
+    void mixColors(std::vector<T>& line) {
+        colors_.resize(line.size());
+        vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(), y = y_.first.data(),
+                    xWeights = x_.weights.data(), yWeights = y_.weights.data(), colors = colors_.data(), to = line.data(),
+                    columns = x_.first.size()] {
+            for (size_t c = 0; c < columns; ++c) {
+                const T* pixel = from + (static_cast<size_t>(y[c]) * width + static_cast<size_t>(x[c])) * 4;
+                const auto across = [&](size_t row) {
+                    return Kernel::mix([&](size_t k) { return xWeights[c * Kernel::weights + k]; },
+                                       [&](size_t k) { return fourOf(pixel + (row * width + k) * 4); });
+                };
+                const Four color = Kernel::mix([&](size_t k) { return yWeights[c * Kernel::weights + k]; }, across);
+                std::memcpy(colors + c * 4, &color, sizeof color);
+            }
+            for (size_t i = 0; i < columns * 4; ++i) to[i] = storedIn<T>(colors[i]);
+        });
+    }
+
+    // The squares of pixels are first laid side by side, so that the arithmetic runs on vectors.
     void mixSquares(std::vector<T>& line) {
         constexpr size_t taps = Kernel::taps, most = 128;
         squares_.resize(taps * taps * most * elements_);
@@ -153,8 +194,6 @@ private:
                 }
             });
         });
-        whole_ = bothInside(x_, y_);
-        for (size_t c = 0; !allValid_ && c < whole_.size(); ++c) whole_[c] &= wholeSquares_.isValid(source_.index(x_.first[c], y_.first[c]));
     }
 
     // Of the four neighbours, or of those of them that are there, by their nearness.
@@ -224,7 +263,8 @@ private:
     Taps x_, y_;
     std::vector<uint8_t> whole_;  // of the target line: whether all that makes a pixel is there
     std::array<MixedRow, Kernel::taps> rows_;
-    std::vector<T> squares_;  // of the pixels around some positions
+    std::vector<T> squares_;      // of the pixels around some positions
+    std::vector<double> colors_;  // of a target line, before they are rounded
 };
 
 template<class Kernel>

@@ -8,7 +8,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <optional>
 #include <random>
 
 namespace vexa {
@@ -203,6 +205,75 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
         }
         EXPECT_TRUE(std::equal(before.begin(), before.end(), from.pixels));
     }
+}
+
+// One colour by the rules, with real numbers; nothing where the pixel stays as it was.
+std::optional<std::array<double, 4>> expectedColor(const PlaneView<uint32_t>& from, bool cubic, std::optional<uint32_t> fill, double x, double y) {
+    const auto ix = static_cast<int32_t>(x), iy = static_cast<int32_t>(y);
+    const auto x0 = static_cast<int32_t>(std::floor(x - 0.5)), y0 = static_cast<int32_t>(std::floor(y - 0.5));
+    const double dx = x - 0.5 - x0, dy = y - 0.5 - y0;
+    const auto channelsOf = [](uint32_t color, bool weighted) {
+        std::array<double, 4> all;
+        for (int i = 0; i < 4; ++i) all[i] = (color >> (8 * i) & 0xFF) * (weighted && i < 3 ? (color >> 24) / 255.0 : 1);
+        return all;
+    };
+    const auto usable = [&](int32_t left, int32_t top, int32_t size) {
+        int valid = 0;
+        for (int32_t py = top; py < top + size; ++py)
+            for (int32_t px = left; px < left + size; ++px) {
+                if (px < 0 || py < 0 || px >= from.width || py >= from.height) return false;
+                valid += from.isValid(px, py);
+            }
+        return fill ? valid > 0 : valid == size * size;
+    };
+    const auto mixed = [&](int32_t size, auto&& weight) {
+        std::array<double, 4> sum{};
+        for (int32_t py = 1 - size / 2; py <= size / 2; ++py)
+            for (int32_t px = 1 - size / 2; px <= size / 2; ++px) {
+                const bool valid = from.isValid(x0 + px, y0 + py);
+                const auto color = channelsOf(valid ? from.at(x0 + px, y0 + py) : *fill, valid);
+                for (int i = 0; i < 4; ++i) sum[i] += weight(px, dx) * weight(py, dy) * color[i];
+            }
+        sum[3] = std::clamp(sum[3], 0.0, 255.0);
+        for (int i = 0; i < 3; ++i) sum[i] = sum[3] > 0 ? std::clamp(sum[i] * 255 / sum[3], 0.0, 255.0) : 0;
+        return sum;
+    };
+    if (!fill && !from.isValid(ix, iy)) return std::nullopt;
+    if (cubic && usable(x0 - 1, y0 - 1, 4))
+        return mixed(4, [](int32_t p, double way) {
+            const double d = std::abs(p - std::floor(way * 20) / 20);
+            return d <= 1 ? d * d * d - 2 * d * d + 1 : -d * d * d + 5 * d * d - 8 * d + 4;
+        });
+    if (!(cubic && fill) && usable(x0, y0, 2)) return mixed(2, [](int32_t p, double way) { return p ? way : 1 - way; });
+    if (fill) return std::nullopt;
+    return channelsOf(from.at(ix, iy), false);
+}
+
+TEST(RGB32PixelResampler, FollowsTheFormulasWithHolesAndWithAColourInThem) {
+    const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler);
+    for (const bool soft : {false, true})
+        for (const bool cubic : {false, true})
+            for (const std::optional<uint32_t> fill : {std::optional<uint32_t>(), std::optional(0xFF336699u), std::optional(0x80204060u)}) {
+                std::mt19937 random(1);
+                const Ref<IPixelBlock> source = newPixelBlock({1, width, height, PT_U32}), target = newPixelBlock({1, columns, rows, PT_U32});
+                const auto from = planeOf(source.get(), 0).as<uint32_t>(), to = planeOf(target.get(), 0).as<uint32_t>();
+                for (size_t i = 0; i < from.size(); ++i) {
+                    from.pixels[i] = (random() & 0xFFFFFF) | (soft ? 100 + random() % 156 : 255) << 24;
+                    from.valid.put(i, random() % 8 != 0);
+                }
+                to.valid.clearAll();
+                check(resampler->put_ResamplingMethod(cubic ? ResampleCubic : ResampleBilinear));
+                check(resampler->put_FillColor(fill ? Variant(*fill) : Variant()));
+                check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(), target.get()));
+                for (int32_t r = 0; r < rows; ++r)
+                    for (int32_t c = 0; c < columns; ++c) {
+                        const double x = (xOf(c) - 100) / 0.5, y = (50 - yOf(r)) / 0.5;
+                        const bool inside = x >= 0 && y >= 0 && x < width && y < height;
+                        const auto wanted = inside ? expectedColor(from, cubic, fill, x, y) : std::nullopt;
+                        ASSERT_EQ(to.isValid(c, r), wanted.has_value()) << soft << cubic << fill.value_or(0) << " at " << c << ", " << r;
+                        for (int i = 0; wanted && i < 4; ++i) ASSERT_NEAR(to.at(c, r) >> (8 * i) & 0xFF, (*wanted)[i], 1.01) << soft << cubic << " at " << c << ", " << r;
+                    }
+            }
 }
 
 TEST(RGB32PixelResampler, LetsAColourStandInForHoles) {

@@ -3,10 +3,10 @@
 // colours, and only the pixels of the region change.
 #include "pixel/resampler_part.h"
 #include "platform/com/variant.h"
-
 #include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace vexa {
 namespace {
@@ -14,17 +14,27 @@ namespace {
 // Four channels a pixel, as bytes; and as products of colour and opacity, which are exact in 16 bits.
 constexpr rstPixelType channels = 4 << 8 | PT_U8, weightedChannels = 4 << 8 | PT_U16;
 
-void weigh(uint32_t color, uint16_t* to) {
-    const uint32_t opacity = color >> 24;
-    for (int i = 0; i < 3; ++i) to[i] = static_cast<uint16_t>((color >> (8 * i) & 0xFF) * opacity);
-    to[3] = static_cast<uint16_t>(opacity * 255);
+void weigh(const uint32_t* colors, size_t count, uint16_t* to) {
+    vectorized([=] {
+        for (size_t i = 0; i < count; ++i) {
+            const uint32_t color = colors[i], opacity = color >> 24;
+            to[4 * i] = static_cast<uint16_t>((color & 0xFF) * opacity);
+            to[4 * i + 1] = static_cast<uint16_t>((color >> 8 & 0xFF) * opacity);
+            to[4 * i + 2] = static_cast<uint16_t>((color >> 16 & 0xFF) * opacity);
+            to[4 * i + 3] = static_cast<uint16_t>(opacity * 255);
+        }
+    });
 }
-uint32_t unweighed(const uint16_t* from) {
-    const uint32_t weight = std::min<uint32_t>(from[3], 255 * 255);
-    if (weight == 0) return 0;
-    uint32_t color = (weight + 127) / 255 << 24;
-    for (int i = 0; i < 3; ++i) color |= std::min<uint32_t>((from[i] * 255u + weight / 2) / weight, 255) << (8 * i);
-    return color;
+// Cubic convolution can overshoot: a colour is never brighter than full, nor more than opaque.
+void unweigh(const uint16_t* from, size_t count, uint32_t* colors) {
+    vectorized([=] {
+        const auto channel = [](float value) { return static_cast<uint32_t>(std::min(value, 255.0f) + 0.5f); };
+        for (size_t i = 0; i < count; ++i) {
+            const float opacity = std::min<float>(from[4 * i + 3], 255 * 255), scale = opacity > 0 ? 255 / opacity : 0;
+            colors[i] = channel(opacity / 255) << 24 | channel(from[4 * i + 2] * scale) << 16 | channel(from[4 * i + 1] * scale) << 8 |
+                        channel(from[4 * i] * scale);
+        }
+    });
 }
 
 template<class Self>
@@ -57,37 +67,49 @@ private:
         const Plane source = planeOf(sourceBlock, 0), target = planeOf(targetBlock, 0);
         if (method_ == ResampleNearest) return resampleNearest(source, {target, column, row}, places);
 
+        const std::optional<uint32_t> fill = fill_.type() == VT_UI4 ? std::optional(fill_.as<uint32_t>()) : std::nullopt;
         const auto* colors = static_cast<const uint32_t*>(source.pixels);
-        const bool filled = fill_.type() == VT_UI4;
-        const auto fill = filled ? fill_.as<uint32_t>() : 0;
         const auto opaque = [](uint32_t color) { return color >> 24 == 255; };
-        const bool weighted = linear_ == VARIANT_FALSE && !(std::all_of(colors, colors + source.size(), opaque) && (!filled || opaque(fill)));
+        const bool allOpaque = std::all_of(colors, colors + source.size(), opaque) && opaque(fill.value_or(0xFF000000));
+        if (linear_ == VARIANT_FALSE && !allOpaque) return mixWeighted(source, {target, column, row}, places, fill);
 
-        if (!weighted && !filled) return mix(as(channels, source), {as(channels, target), column, row}, places, Gaps::nearest);
-        const Gaps gaps = filled ? Gaps::filled : Gaps::nearest;
-        const OwnedPlane copy(source.width, source.height, weighted ? weightedChannels : channels);
-        copy.plane().valid.copy(0, source.valid, 0, source.size());
-        if (!weighted) {
-            auto* to = static_cast<uint32_t*>(copy.plane().pixels);
-            for (size_t i = 0; i < source.size(); ++i) to[i] = source.valid.isValid(i) ? colors[i] : fill;
-            return mix(copy.plane(), {as(channels, target), column, row}, places, gaps);
-        }
-        auto* weights = static_cast<uint16_t*>(copy.plane().pixels);
-        for (size_t i = 0; i < source.size(); ++i, weights += 4) {
-            if (!filled || source.valid.isValid(i)) weigh(colors[i], weights);
-            else for (int c = 0; c < 4; ++c) weights[c] = static_cast<uint16_t>((fill >> (8 * c) & 0xFF) * 255);  // it is given weighted
-        }
-        const OwnedPlane mixed(places.columns(), places.rows(), weightedChannels);
-        mixed.plane().valid.clearAll();
-        mix(copy.plane(), {mixed.plane(), 0, 0}, places, gaps);
-        const auto result = mixed.plane().as<uint16_t>();
-        for (int32_t r = 0; r < result.height; ++r)
-            for (int32_t c = 0; c < result.width; ++c) {
-                if (!result.isValid(c, r)) continue;
-                const size_t to = Region{target, column, row}.index(c, r);
-                static_cast<uint32_t*>(target.pixels)[to] = unweighed(&result.at(c, r));
-                target.valid.set(to);
+        const Region region{as(channels, target), column, row};
+        if (!fill) return mix(as(channels, source), region, places, Gaps::nearest);
+        const OwnedPlane copy(source.width, source.height, channels);
+        copyPart(as(channels, source), 0, 0, copy.plane(), 0, 0, source.width, source.height);
+        fillHoles(copy.plane(), *fill);
+        mix(copy.plane(), region, places, Gaps::filled);
+    }
+
+    void mixWeighted(const Plane& source, const Region& region, SamplePlaces& places, std::optional<uint32_t> fill) const {
+        const OwnedPlane from(source.width, source.height, weightedChannels), to(places.columns(), places.rows(), weightedChannels);
+        from.plane().valid.copy(0, source.valid, 0, source.size());
+        weigh(static_cast<const uint32_t*>(source.pixels), source.size(), static_cast<uint16_t*>(from.plane().pixels));
+        if (fill) fillHoles(from.plane(), *fill);
+        to.plane().valid.clearAll();
+        mix(from.plane(), {to.plane(), 0, 0}, places, fill ? Gaps::filled : Gaps::nearest);
+
+        const auto mixed = to.plane().as<uint16_t>();
+        std::vector<uint32_t> line(static_cast<size_t>(mixed.width));
+        for (int32_t r = 0; r < mixed.height; ++r) {
+            unweigh(mixed.row(r), line.size(), line.data());
+            const size_t begin = mixed.index(0, r), end = begin + line.size(), target = region.index(0, r);
+            for (size_t i = mixed.valid.nextValid(begin, end); i < end;) {
+                const size_t stop = mixed.valid.nextInvalid(i, end), c = i - begin;
+                std::copy_n(&line[c], stop - i, static_cast<uint32_t*>(region.target.pixels) + target + c);
+                region.target.valid.fill(target + c, stop - i, true);
+                i = mixed.valid.nextValid(stop, end);
             }
+        }
+    }
+    // The colour that stands in for invalid pixels; it is given as it takes part, weighted or not.
+    static void fillHoles(const Plane& plane, uint32_t color) {
+        visitPlane(plane, [&](auto view) {
+            using T = typename decltype(view)::Value;
+            for (size_t i = view.valid.nextInvalid(0); i < view.size(); i = view.valid.nextInvalid(i + 1))
+                for (size_t c = 0; c < 4; ++c)
+                    view.pixels[4 * i + c] = static_cast<T>((color >> (8 * c) & 0xFF) * (sizeof(T) == 2 ? 255 : 1));
+        });
     }
     void mix(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps) const {
         if (method_ == ResampleCubic) resampleCubic(source, region, places, weights_, gaps);

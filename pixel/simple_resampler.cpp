@@ -1,6 +1,9 @@
 // Resamples blocks of every pixel type, plane by plane.
 #include "pixel/resampler_part.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/gaussian_blur.h"
+
+#include <cstdio>
 
 namespace vexa {
 namespace {
@@ -20,6 +23,21 @@ public:
     static constexpr Guid clsid = classes::SimplePixelResampler;
     static constexpr auto className = "SimplePixelResampler";
 
+    HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y, double dx, double dy,
+                     IPixelBlock* source, IPixelBlock* target) override {
+        return guarded([&] {
+            const Trace trace(200, "SimplePixelResampler::Resample", [&] {
+                rstPixelType type = -1;
+                if (source) source->get_PixelType(0, &type);
+                char text[400];
+                std::snprintf(text, sizeof text, "SimplePixelResampler::Resample (iCol=%d, iRow=%d, nCols=%d, nRows=%d, ulx=%f, uly=%f, dx=%f, dy=%f, "
+                              "pixelType=%d, m_resamplingMethod=%d, m_linearScaling=%d)",
+                              column, row, columns, rows, x, y, dx, dy, type, method_, linear_);
+                return std::string(text);
+            });
+            return ResamplerPart::Resample(column, row, columns, rows, points, x, y, dx, dy, source, target);
+        });
+    }
     HRESULT get_KernelSize(int32_t* pixels) override { return give(pixels, factsOf(method_).kernelSize); }
     HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) override { return give(prefers, method_ == ResampleMajority); }
     HRESULT get_CubicParameter(double* a) override { return give(a, weights_.parameter()); }

@@ -34,6 +34,8 @@ TEST(BitMask, DoesWhatAListOfFlagsDoes) {
             size_t next = from;
             while (next < count && !a.list[next]) ++next;
             EXPECT_EQ(a.mask.nextValid(from), next);
+            const size_t end = std::min(from + 3, count);
+            EXPECT_EQ(a.mask.nextValid(from, end), std::min(next, end));
             for (next = from; next < count && a.list[next];) ++next;
             EXPECT_EQ(a.mask.nextInvalid(from), next);
         }
