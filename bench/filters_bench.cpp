@@ -1,7 +1,7 @@
 // Pixel filters beside OpenCV, GDAL and numpy: one thread, pixels in memory, everybody the same. Prints a Markdown table of
 // milliseconds, the best of several runs each.
 //
-//     bench_filters [SIZE]       of the square planes; 4096 without an argument
+//     bench_filters [SIZE [convolution | focal]]       of the square planes; 4096 without an argument
 
 #include "filter/test_block.h"
 #include "platform/com/safe_array.h"
@@ -26,7 +26,8 @@ double milliseconds(Work&& work) {
     for (int run = 0; run < 7; ++run) {
         const auto start = std::chrono::steady_clock::now();
         work();
-        best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        best =
+            std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     }
     return best;
 }
@@ -49,7 +50,8 @@ Ref<IPixelBlock> randomBlock(int size, int planes, rstPixelType type, bool maske
     std::mt19937 random(1);
     for (const Plane& plane : planesOf(block.get()))
         visitPlane(plane, [&](auto view) {
-            for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = static_cast<typename decltype(view)::Value>(random() % 200);
+            for (size_t i = 0; i < view.size(); ++i)
+                view.pixels[i] = static_cast<typename decltype(view)::Value>(random() % 200);
             for (int y = 0; masked && y < size; ++y)
                 for (int x = 0; x < size; ++x) view.valid.put(view.index(x, y), hasData(x, y, size));
         });
@@ -57,14 +59,17 @@ Ref<IPixelBlock> randomBlock(int size, int planes, rstPixelType type, bool maske
 }
 
 void row(const char* work, const char* type, double whole, double masked, double peer, const char* name) {
-    std::printf("| %s | %s | %.1f | %.1f | %.1f (%s) | %.2f | %.2f |\n", work, type, whole, masked, peer, name, whole / peer, masked / peer);
+    std::printf("| %s | %s | %.1f | %.1f | %.1f (%s) | %.2f | %.2f |\n", work, type, whole, masked, peer, name,
+                whole / peer, masked / peer);
     std::fflush(stdout);
 }
 
 // The same filter over a block without NoData and over one with it. NoData comes back for every run.
 std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type, int planes = 1) {
-    const Ref<IPixelBlock> whole = randomBlock(size, planes, type, false), masked = randomBlock(size, planes, type, true);
-    return {milliseconds([&] { check(filter->Filter(whole.get())); }), milliseconds([&] { check(filter->Filter(masked.get())); })};
+    const Ref<IPixelBlock> whole = randomBlock(size, planes, type, false),
+                           masked = randomBlock(size, planes, type, true);
+    return {milliseconds([&] { check(filter->Filter(whole.get())); }),
+            milliseconds([&] { check(filter->Filter(masked.get())); })};
 }
 
 void convolution(int size) {
@@ -80,8 +85,11 @@ void convolution(int size) {
             const auto [whole, masked] = both(filter.query<IPixelFilter>().get(), size, type);
             cv::Mat source(size, size, cvs), result;
             cv::randu(source, 0, 200);
-            const double peer = milliseconds([&] { cv::filter2D(source, result, -1, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE); });
-            row(("convolution " + std::to_string(cells) + " x " + std::to_string(cells)).c_str(), name, whole, masked, peer, "OpenCV filter2D");
+            const double peer = milliseconds([&] {
+                cv::filter2D(source, result, -1, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE);
+            });
+            row(("convolution " + std::to_string(cells) + " x " + std::to_string(cells)).c_str(), name, whole, masked,
+                peer, "OpenCV filter2D");
         }
     }
 }
@@ -94,10 +102,18 @@ void focal(int size) {
         int cells;
         void (*peer)(const cv::Mat&, cv::Mat&, int);
     } cases[] = {
-        {"mean", FocalMean, 3, [](auto& in, auto& out, int n) { cv::blur(in, out, {n, n}); }},
-        {"mean", FocalMean, 25, [](auto& in, auto& out, int n) { cv::blur(in, out, {n, n}); }},
-        {"minimum", FocalMinimum, 3, [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
-        {"minimum", FocalMinimum, 25, [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
+        {"mean", FocalMean, 3,
+         [](auto& in, auto& out, int n) {
+             cv::blur(in, out, {n, n});
+         }},
+        {"mean", FocalMean, 25,
+         [](auto& in, auto& out, int n) {
+             cv::blur(in, out, {n, n});
+         }},
+        {"minimum", FocalMinimum, 3,
+         [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
+        {"minimum", FocalMinimum, 25,
+         [](auto& in, auto& out, int n) { cv::erode(in, out, cv::Mat::ones(n, n, CV_8U)); }},
         {"median", FocalMedian, 3, [](auto& in, auto& out, int n) { cv::medianBlur(in, out, n); }},
         {"median", FocalMedian, 5, [](auto& in, auto& out, int n) { cv::medianBlur(in, out, n); }},
     };
@@ -121,7 +137,10 @@ void focal(int size) {
 int main(int count, char** arguments) {
     const int size = count > 1 ? std::atoi(arguments[1]) : 4096;
     cv::setNumThreads(1);
-    std::printf("| filter | pixels | ms | ms with NoData | peer, ms | ratio | ratio with NoData |\n|---|---|---|---|---|---|---|\n");
-    convolution(size);
-    focal(size);
+    std::printf(
+        "| filter | pixels | ms | ms with NoData | peer, ms | ratio | ratio with NoData "
+        "|\n|---|---|---|---|---|---|---|\n");
+    const std::string only = count > 2 ? arguments[2] : "";
+    if (only.empty() || only == "convolution") convolution(size);
+    if (only.empty() || only == "focal") focal(size);
 }

@@ -88,7 +88,8 @@ void addUp(const std::vector<Tap>& taps, double bias, size_t first, size_t count
         for (Lanes& lanes : sum) lanes = Lanes{} + bias;
         for (const Tap& tap : taps) {
             const double* source = tap.source + first + x;
-            for (size_t i = 0; i < together; ++i) sum[i] += *reinterpret_cast<const Lanes*>(source + 4 * i) * tap.weight;
+            for (size_t i = 0; i < together; ++i)
+                sum[i] += *reinterpret_cast<const Lanes*>(source + 4 * i) * tap.weight;
         }
         for (size_t i = 0; i < together; ++i) *reinterpret_cast<Lanes*>(sums + x + 4 * i) = sum[i];
     }
@@ -106,7 +107,8 @@ VEXA_VECTOR_SIZES void widen(const T* values, double* wide, size_t count) {
 // Within the type's range; not-a-number stays itself in floats and becomes the greatest integer.
 template<class T>
 inline T fitted(double sum) {
-    constexpr double least = static_cast<double>(std::numeric_limits<T>::lowest()), greatest = static_cast<double>(std::numeric_limits<T>::max());
+    constexpr double least = static_cast<double>(std::numeric_limits<T>::lowest()),
+                     greatest = static_cast<double>(std::numeric_limits<T>::max());
     sum = sum < least ? least : sum;
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(sum > greatest ? greatest : sum);
     using Whole = std::conditional_t<(sizeof(T) < 4 || std::is_signed_v<T>), int32_t, int64_t>;
@@ -124,14 +126,16 @@ void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
     std::vector<Tap> taps;
     for (int32_t row = 0; row < rows; ++row)
         for (int32_t column = 0; column < columns; ++column)
-            if (const double weight = convolution.cells[static_cast<size_t>(row * columns + column)]; weight != 0) taps.push_back({column, row, weight});
+            if (const double weight = convolution.cells[static_cast<size_t>(row * columns + column)]; weight != 0)
+                taps.push_back({column, row, weight});
 
     if (convolution.inPlace) {
         for (int32_t y = 0; y + rows <= view.height; ++y)
             for (int32_t x = 0; x + columns <= view.width; ++x) {
                 if (!view.isValid(x + centreColumn, y + centreRow)) continue;
                 double sum = convolution.bias;
-                for (const Tap& tap : taps) sum += static_cast<double>(view.at(x + tap.column, y + tap.row)) * tap.weight;
+                for (const Tap& tap : taps)
+                    sum += static_cast<double>(view.at(x + tap.column, y + tap.row)) * tap.weight;
                 view.at(x + centreColumn, y + centreRow) = fitted<T>(sum);
             }
         return;

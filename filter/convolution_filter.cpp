@@ -11,8 +11,8 @@
 namespace vexa {
 namespace {
 
-class RasterConvolutionFilter final
-    : public Object<RasterConvolutionFilter, BasicFilter, IRasterConvolutionFilter, IStockConvolutionFilter, IRasterConvolutionFilterImpl> {
+class RasterConvolutionFilter final : public Object<RasterConvolutionFilter, BasicFilter, IRasterConvolutionFilter,
+                                                    IStockConvolutionFilter, IRasterConvolutionFilterImpl> {
 public:
     static constexpr Guid clsid = classes::RasterConvolutionFilter;
     static constexpr auto className = "RasterConvolutionFilter";
@@ -20,7 +20,9 @@ public:
     RasterConvolutionFilter() { window = FilterWindow::centred(3, 3); }
 
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return BasicFilter::GetSize(columns, rows); }
-    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return BasicFilter::GetCenterPosition(column, row); }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override {
+        return BasicFilter::GetCenterPosition(column, row);
+    }
 
     HRESULT SetSize(int32_t columns, int32_t rows) override {
         return guarded([&] {
@@ -48,7 +50,8 @@ public:
             } else if (array.dimensions == 1 && count != int64_t{columns} * rows) {
                 columns = rows = static_cast<int32_t>(std::sqrt(static_cast<double>(count)));
             }
-            if (array.dimensions > 2 || int64_t{columns} * rows != count) fail(E_INVALIDARG, "The array isn't of the kernel's size.");
+            if (array.dimensions > 2 || int64_t{columns} * rows != count)
+                fail(E_INVALIDARG, "The array isn't of the kernel's size.");
             setWindow(columns, rows);
             if (count > 0) cells_.resize(values.size());
             for (size_t i = 0; i < values.size(); ++i) cells_[cellAt(i, array.dimensions == 2)] = values[i];

@@ -35,17 +35,23 @@ std::vector<int32_t> windowOf(const Ref<IRasterConvolutionFilter>& filter) {
 
 TEST(Convolution, AddsUpEveryWindow) {
     std::mt19937 random(3);
-    const struct { int32_t width, height; FilterWindow window; bool holes; } cases[] = {
-        {300, 7, FilterWindow::centred(3, 3), false}, {41, 9, FilterWindow::centred(5, 3), true}, {20, 20, FilterWindow::centred(9, 9), true},
-        {30, 5, {1, 4, 0, 3}, true}, {64, 3, {1, 1, 0, 0}, true}, {2, 9, FilterWindow::centred(3, 3), true}};
+    const struct { int32_t width, height; FilterWindow window; bool holes;
+    } cases[] = {{300, 7, FilterWindow::centred(3, 3), false},
+                 {41, 9, FilterWindow::centred(5, 3), true},
+                 {20, 20, FilterWindow::centred(9, 9), true},
+                 {30, 5, {1, 4, 0, 3}, true},
+                 {64, 3, {1, 1, 0, 0}, true},
+                 {2, 9, FilterWindow::centred(3, 3), true}};
     for (const auto& [width, height, window, holes] : cases) {
         Convolution convolution{window};
-        for (int i = 0; i < window.columns * window.rows; ++i) convolution.cells.push_back(static_cast<double>(random() % 100) / 100 - 0.4);
+        for (int i = 0; i < window.columns * window.rows; ++i)
+            convolution.cells.push_back(static_cast<double>(random() % 100) / 100 - 0.4);
         convolution.cells[0] = 0;
         convolution.bias = 5.25;
         for (const rstPixelType type : realTypes) {
             Pixels pixels;
-            for (int32_t i = 0; i < width * height; ++i) pixels.emplace_back(static_cast<double>(random() % 128), !holes || random() % 8 != 0);
+            for (int32_t i = 0; i < width * height; ++i)
+                pixels.emplace_back(static_cast<double>(random() % 128), !holes || random() % 8 != 0);
             const Ref<IPixelBlock> block = newBlock(type, width, {pixels});
             convolve(planeOf(block.get(), 0), convolution);
             const Pixels results = pixelsOf(block.get());
@@ -71,9 +77,11 @@ TEST(Convolution, AddsUpEveryWindow) {
                             for (int32_t c = 0; c < window.columns; ++c)
                                 expected += convolution.cells[static_cast<size_t>(r * window.columns + c)] *
                                             sources[static_cast<size_t>((top + r) * width + left + c)].value;
-                        if (isInteger(type)) expected = std::clamp(std::floor(expected + 0.5), range.least, range.greatest);
+                        if (isInteger(type))
+                            expected = std::clamp(std::floor(expected + 0.5), range.least, range.greatest);
                     }
-                    ASSERT_NEAR(results[i].value, expected, type == PT_F32 ? 1e-4 : 1e-9) << type << " at " << x << ", " << y;
+                    ASSERT_NEAR(results[i].value, expected, type == PT_F32 ? 1e-4 : 1e-9)
+                        << type << " at " << x << ", " << y;
                 }
         }
     }
@@ -81,12 +89,23 @@ TEST(Convolution, AddsUpEveryWindow) {
 
 TEST(Convolution, RoundsHalvesUpAndStaysInRange) {
     const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
-    const struct { rstPixelType type; double value, weight, bias, result; } cases[] = {
-        {PT_U8, 255, 0.5, 0, 128}, {PT_U8, 1, 0, 254.5, 255}, {PT_U8, 3, 100, 0, 255}, {PT_U8, 1, -0.4, 0, 0}, {PT_U8, 1, -5, 0, 0},
-        {PT_S8, 5, -0.5, 0, -2}, {PT_S8, 1, -2.6, 0, -3}, {PT_S16, 30000, -2, 0, -32768}, {PT_U32, 4294967295, 1, 0, 4294967295},
-        {PT_U32, 4294967295, 2, 0, 4294967295}, {PT_S32, -2147483648, 1, 0, -2147483648}, {PT_S32, 1, nan, 0, 2147483647},
-        {PT_F32, 1, 2.5, 0, 2.5}, {PT_F32, 3e38, 2, 0, std::numeric_limits<float>::max()}, {PT_F32, nan, 1, 0, nan},
-        {PT_F64, infinity, -1, 0, std::numeric_limits<double>::lowest()}};
+    const struct { rstPixelType type; double value, weight, bias, result;
+    } cases[] = {{PT_U8, 255, 0.5, 0, 128},
+                 {PT_U8, 1, 0, 254.5, 255},
+                 {PT_U8, 3, 100, 0, 255},
+                 {PT_U8, 1, -0.4, 0, 0},
+                 {PT_U8, 1, -5, 0, 0},
+                 {PT_S8, 5, -0.5, 0, -2},
+                 {PT_S8, 1, -2.6, 0, -3},
+                 {PT_S16, 30000, -2, 0, -32768},
+                 {PT_U32, 4294967295, 1, 0, 4294967295},
+                 {PT_U32, 4294967295, 2, 0, 4294967295},
+                 {PT_S32, -2147483648, 1, 0, -2147483648},
+                 {PT_S32, 1, nan, 0, 2147483647},
+                 {PT_F32, 1, 2.5, 0, 2.5},
+                 {PT_F32, 3e38, 2, 0, std::numeric_limits<float>::max()},
+                 {PT_F32, nan, 1, 0, nan},
+                 {PT_F64, infinity, -1, 0, std::numeric_limits<double>::lowest()}};
     for (const auto& [type, value, weight, bias, result] : cases) {
         const Ref<IPixelBlock> block = newBlock(type, {value});
         convolve(planeOf(block.get(), 0), {FilterWindow{}, {weight}, bias});
@@ -160,7 +179,8 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
     EXPECT_EQ(stock->put_KernelType(30), S_OK);
     check(filter->get_IsNormalized(&normalized));
     EXPECT_FALSE(normalized);
-    const double sums[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 16, 60, 1, 1, 0, 1, 0, 0, 1, 1, 1.823, 16, 256, 4096, 65536};
+    const double sums[] = {0, 0, 0, 0, 0, 0, 0, 0, 0,     0,  1,   16,   60,
+                           1, 1, 0, 1, 0, 0, 1, 1, 1.823, 16, 256, 4096, 65536};
     for (int32_t i = 0; i < 26; ++i) {
         const auto& [size, cells] = StockConvolutionKernels[i];
         double sum = 0;
@@ -169,7 +189,8 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
         check(stock->put_KernelType(i));
         EXPECT_EQ(windowOf(filter), (std::vector{size, size, size / 2, size / 2}));
         const Kernel kernel = kernelOf(filter, static_cast<size_t>(size * size));
-        for (size_t k = 0; k < kernel.size(); ++k) ASSERT_NEAR(kernel[k], cells[k] / (sums[i] == 0 ? 1 : sums[i]), 1e-15) << i;
+        for (size_t k = 0; k < kernel.size(); ++k)
+            ASSERT_NEAR(kernel[k], cells[k] / (sums[i] == 0 ? 1 : sums[i]), 1e-15) << i;
     }
     check(stock->put_KernelType(4));
     check(filter->ScaleKernel(2));

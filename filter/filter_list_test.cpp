@@ -37,7 +37,8 @@ private:
 TEST(PixelFilterCollection, RunsItsMembersInOrderUntilOneFails) {
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
     EXPECT_EQ(filtered(chain, PT_S32, {7}), Pixels{7});
-    const Ref<Digit> one = Digit::of(1, {}, S_FALSE), two = Digit::of(2), bad = Digit::of(3, {}, E_NOTIMPL), four = Digit::of(4);
+    const Ref<Digit> one = Digit::of(1, {}, S_FALSE), two = Digit::of(2), bad = Digit::of(3, {}, E_NOTIMPL),
+                     four = Digit::of(4);
     EXPECT_EQ(chain->Add(two.get()), S_OK);
     EXPECT_EQ(chain->Insert(0, one.get()), S_OK);
     EXPECT_EQ(chain->Insert(3, bad.get()), E_INVALIDARG);
@@ -76,7 +77,8 @@ TEST(PixelFilterCollection, TellsOneWindowAndReachesAsFarAsAll) {
         return std::vector{columns, rows, column, row};
     };
     EXPECT_EQ(ask(), (std::vector{1, 1, 0, 0}));
-    for (const FilterWindow window : {FilterWindow{}, FilterWindow::centred(5, 5), FilterWindow{3, 2, 0, 1}}) chain->Add(Digit::of(1, window).get());
+    for (const FilterWindow window : {FilterWindow{}, FilterWindow::centred(5, 5), FilterWindow{3, 2, 0, 1}})
+        chain->Add(Digit::of(1, window).get());
     EXPECT_EQ(ask(), (std::vector{5, 5, 2, 2}));
     EXPECT_EQ(reachOf(filter.get()), (FilterReach{2, 3, 4, 2}));
     EXPECT_EQ(reachOf(nullptr), FilterReach{});
@@ -89,7 +91,8 @@ TEST(MultibandFilter, FiltersEachBandWithItsOwn) {
         const Ref<IPixelBlock> block = newBlock(PT_S32, 1, planes);
         EXPECT_EQ(filter->Filter(block.get()), answer);
         std::vector<double> values;
-        for (size_t i = 0; i < planes.size(); ++i) values.push_back(pixelsOf(block.get(), static_cast<int32_t>(i))[0].value);
+        for (size_t i = 0; i < planes.size(); ++i)
+            values.push_back(pixelsOf(block.get(), static_cast<int32_t>(i))[0].value);
         return values;
     };
     EXPECT_EQ(run({{5}}, S_OK), std::vector<double>{5});

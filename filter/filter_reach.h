@@ -23,7 +23,8 @@ inline FilterReach reachOf(IPixelFilter* filter) {
             Ref<IPixelFilter> member;
             chain->get_Filter(i, member.out());
             const FilterReach more = reachOf(member.get());
-            reach = {reach.left + more.left, reach.top + more.top, reach.right + more.right, reach.bottom + more.bottom};
+            reach = {reach.left + more.left, reach.top + more.top, reach.right + more.right,
+                     reach.bottom + more.bottom};
         }
     } else if (filter) {
         int32_t columns = 1, rows = 1, column = 0, row = 0;

@@ -3,10 +3,30 @@
 
 #include "filter/focal_statistics.h"
 #include "platform/core/progress.h"
+#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/vectorized.h"
 
 namespace vexa {
 namespace {
+
+// Puts the defined results into the plane, from pixel `first` on. `valid` has a 1 for each pixel that is valid there.
+template <class T>
+void put(const FocalRow<T>& row, const PlaneView<T>& plane, size_t first, std::vector<uint8_t>& valid,
+         bool onlyHoles = false) {
+    const auto count = static_cast<size_t>(row.count);
+    const T* results = row.results;
+    const uint8_t *defined = row.defined, kept = onlyHoles;
+    T* pixels = plane.pixels + first;
+    uint8_t* there = valid.data();
+    vectorized([=] {
+        for (size_t x = 0; x < count; ++x) {
+            pixels[x] = defined[x] > (there[x] & kept) ? results[x] : pixels[x];
+            there[x] |= defined[x];
+        }
+    });
+    bytesToMask(there, count, plane.valid, first);
+}
 
 template<class Lead>
 struct FocalPart : BasicFilter, Lead {
@@ -28,20 +48,17 @@ private:
     // What lies too near the edge for a whole window becomes invalid.
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
-        std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()));
-        const BitMask valid(bits.data(), plane.size());
+        std::vector<uint8_t> bits(BitMask::bytesFor(plane.size())), valid(static_cast<size_t>(plane.width));
+        const BitMask results(bits.data(), plane.size());
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
+            const PlaneView<T> result{view.pixels, results, view.width, view.height};
             focalStatistics<T>(view, window, FocalStatistic::mean, [&](const FocalRow<T>& row) {
-                const size_t first = view.index(window.column, row.y + window.row);
-                for (int32_t x = 0; x < row.count; ++x) {
-                    if (!row.defined[x]) continue;
-                    view.pixels[first + static_cast<size_t>(x)] = row.results[x];
-                    valid.set(first + static_cast<size_t>(x));
-                }
+                std::fill(valid.begin(), valid.end(), uint8_t{0});
+                put(row, result, view.index(window.column, row.y + window.row), valid);
             });
         });
-        plane.valid.copy(0, valid, 0, plane.size());
+        plane.valid.copy(0, results, 0, plane.size());
     }
 };
 REGISTER_CLASS(FocalMeanFilter);
@@ -65,19 +82,17 @@ private:
     // The edge, and pixels with nothing valid around them, stay as they are.
     template<class T>
     void fill(const PlaneView<T>& view) {
+        std::vector<uint8_t> valid(static_cast<size_t>(view.width));
+        const bool holes = !view.valid.allValid();
+        if (fillOnly_ && !holes) return;
         focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
             const size_t first = view.index(window.column, row.y + window.row);
-            if (!fillOnly_ && !std::memchr(row.defined, 0, static_cast<size_t>(row.count))) {
+            if (!holes) {
                 std::copy_n(row.results, row.count, view.pixels + first);
-                view.valid.fill(first, static_cast<size_t>(row.count), true);
                 return;
             }
-            for (int32_t x = 0; x < row.count; ++x) {
-                const size_t i = first + static_cast<size_t>(x);
-                if (!row.defined[x] || (fillOnly_ && view.valid.isValid(i))) continue;
-                view.pixels[i] = row.results[x];
-                view.valid.set(i);
-            }
+            maskToBytes(view.valid, first, static_cast<size_t>(row.count), valid.data(), 1);
+            put(row, view, first, valid, fillOnly_);
         });
     }
 
@@ -88,17 +103,18 @@ private:
         const PlaneView<T> result = fresh.plane().as<T>();
         std::fill_n(result.pixels, result.size(), T{});
         result.valid.clearAll();
+        std::vector<uint8_t> valid(static_cast<size_t>(view.width));
         RasterStatusHelper status;
         focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
             status.FireSteps();  // a cancelled filter leaves the plane as it was
-            const size_t first = view.index(window.column, row.y + window.row);
-            for (int32_t x = 0; x < row.count; ++x) {
-                const size_t i = first + static_cast<size_t>(x);
-                const bool tie = !row.defined[x] && type_ != FocalMedian;
-                if (!row.defined[x] && !tie) continue;
-                result.pixels[i] = tie ? view.pixels[i] : row.results[x];
-                result.valid.put(i, !tie || view.valid.isValid(i));
+            const size_t first = view.index(window.column, row.y + window.row), count = static_cast<size_t>(row.count);
+            if (type_ != FocalMedian) {
+                std::copy_n(view.pixels + first, count, result.pixels + first);
+                maskToBytes(view.valid, first, count, valid.data(), 1);
+            } else {
+                std::fill_n(valid.begin(), count, uint8_t{0});
             }
+            put(row, result, first, valid);
         });
         copyPart(fresh.plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
     }

@@ -109,6 +109,15 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
             }
 }
 
+TEST(FocalStatistics, AGreatValueLeavesNoTrace) {
+    const Ref<IPixelBlock> block = newBlock(PT_F32, 3, {{1e30, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}});
+    const auto filter = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
+    check(filter->SetSize(2, 2));
+    check(filter.query<IPixelFilter>()->Filter(block.get()));
+    const Pixels pixels = pixelsOf(block.get());
+    EXPECT_EQ(Pixels(pixels.begin() + 7, pixels.end()), (Pixels{1, 1, 2, 1.5, 1.5, 2, 2, 2}));
+}
+
 TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
     const auto run = [](const Ref<IPixelFilter>& filter) {
         // 4 x 3 pixels with a hole in the middle row
@@ -195,8 +204,9 @@ TEST(GammaFilter, StretchesAlongItsCurve) {
     EXPECT_EQ(filtered(filter, PT_U8, {5}, E_UNEXPECTED), (Pixels{5}));  // it knows no band yet
     const struct {
         double minimum, maximum, gamma, value, result;
-    } cases[] = {{0, 255, 2, 128, 181}, {0, 255, 2, 10, 38},   {0, 255, 0.5, 128, 64}, {0, 255, 3, 128, 203}, {0, 255, 1.5, 64, 101},
-                 {0, 100, 1, 50, 128},  {7, 7, 2, 3, 255},     {20, 40, 2, 20, 0},     {20, 40, 2, 90, 255}};
+    } cases[] = {{0, 255, 2, 128, 181}, {0, 255, 2, 10, 38},    {0, 255, 0.5, 128, 64},
+                 {0, 255, 3, 128, 203}, {0, 255, 1.5, 64, 101}, {0, 100, 1, 50, 128},
+                 {7, 7, 2, 3, 255},     {20, 40, 2, 20, 0},     {20, 40, 2, 90, 255}};
     for (const auto& c : cases) {
         check(filter->SetGamma(c.minimum, c.maximum, c.gamma));
         EXPECT_EQ(filtered(filter, PT_U8, {c.value, no(9)}), (Pixels{c.result, no(9)})) << c.gamma << " " << c.value;

@@ -1,274 +1,263 @@
 #include "filter/focal_statistics.h"
 
-#include "platform/raster_core/convert.h"
+#include "filter/sliding_rows.h"
+#include "filter/window_fold.h"
+#include "filter/window_median.h"
 
 #include <cmath>
+#include <optional>
 
 namespace vexa {
 namespace {
 
-__extension__ using Wide = __int128;
+// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the last one.
+// It returns 1 for each that is defined.
 
-template<class T>
-bool isNumber(T value) {
-    if constexpr (std::is_floating_point_v<T>) return value - value == 0;
-    else return true;
-}
+struct Either {
+    static uint8_t of(uint8_t a, uint8_t b) { return a | b; }
+};
 
-// ---- mean and deviation: sums over the columns of the window, renewed row by row
+// ---- mean and deviation
 
-template<class T>
-class Sums {
-    static constexpr bool whole = std::is_integral_v<T>;
-    using Sum = std::conditional_t<!whole, double, std::conditional_t<sizeof(T) <= 2, int32_t, int64_t>>;
-    using Square = std::conditional_t<!whole, double, std::conditional_t<sizeof(T) <= 2, int64_t, Wide>>;
-
+template<class T, class Sum, bool deviation>
+class Means {
 public:
-    Sums(const PlaneView<T>& plane, const FilterWindow& window, bool deviation)
-        : window_(window),
-          deviation_(deviation),
-          width_(static_cast<size_t>(plane.width)),
-          rows_(plane, window),
-          sums_(width_),
-          squares_(deviation ? width_ : 0),
-          counts_(width_),
-          odd_(width_),
-          results_(width_),
-          defined_(width_) {}
+    Means(const PlaneView<T>& plane, const FilterWindow& window)
+        : plane_(plane),
+          pixels_(window.columns * window.rows),
+          ones_(static_cast<size_t>(plane.width), 1),
+          valid_(ones_),
+          holes_(!plane.valid.allValid()),
+          sums_(plane.width, window) {
+        if (holes_) counts_.emplace(plane.width, window);
+        if constexpr (!deviation) return;
+        squares_.emplace(plane.width, window);
+        // Squares of differences have digits to spare, unlike those of great values that hardly differ.
+        for (size_t i = 0; i < plane.size() && base_ == 0; ++i)
+            if (plane.valid.isValid(i) && std::isfinite(static_cast<double>(plane.pixels[i])))
+                base_ = static_cast<Sum>(plane.pixels[i]);
+    }
 
     void enter(int32_t y) {
-        rows_.take(y);
-        add<1>(y);
+        const size_t width = ones_.size();
+        const T* values = plane_.row(y);
+        uint8_t* valid = valid_.data();
+        if (holes_) {
+            maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
+            int32_t* counts = counts_->next();
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) counts[x] = valid[x];
+            });
+            count_ = counts_->fold();
+        }
+        Sum* sums = sums_.next();
+        if constexpr (deviation) {
+            Sum* squares = squares_->next();
+            const Sum base = base_;
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) {
+                    const Sum value = valid[x] ? static_cast<Sum>(values[x]) - base : Sum{0};
+                    sums[x] = value;
+                    squares[x] = value * value;
+                }
+            });
+            square_ = squares_->fold();
+        } else if (holes_) {
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
+            });
+        } else {
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) sums[x] = static_cast<Sum>(values[x]);
+            });
+        }
+        sum_ = sums_.fold();
     }
-    void leave(int32_t y) { add<-1>(y); }
 
-    FocalRow<T> row(int32_t y) {
-        const auto positions = width_ - static_cast<size_t>(window_.columns) + 1;
-        const bool plain = !rows_.anyHoles() && !anyOdd_ && !deviation_ && window_.columns <= 9;
-        if (plain && (sizeof(T) > 2 || window_.rows <= 3000)) meansOfWholeWindows(positions);
-        else general(y, positions);
-        return {y, results_.data(), defined_.data(), static_cast<int32_t>(positions)};
+    const uint8_t* find(T* results, size_t positions, int32_t) {
+        // The quotient of two whole numbers is cut rightly as long as the float has all their digits.
+        const double most =
+            std::is_same_v<Sum, double>
+                ? HUGE_VAL
+                : pixels_ * std::max<double>(std::numeric_limits<T>::max(), -double(std::numeric_limits<T>::lowest()));
+        return most < 16777216 ? divide<float>(results, positions) : divide<double>(results, positions);
     }
 
 private:
-    template<int sign>
-    void add(int32_t y) {
-        const T* values = rows_.values(y);
-        const uint8_t* valid = rows_.valid(y);
-        if (whole && !rows_.hasHoles(y)) {
-            for (size_t x = 0; x < width_; ++x) sums_[x] += sign * static_cast<Sum>(values[x]);
-            for (size_t x = 0; x < width_; ++x) counts_[x] += sign;
-        } else {
-            int32_t odd = 0;
-            for (size_t x = 0; x < width_; ++x) {
-                const bool number = isNumber(values[x]), counted = valid[x] && number;
-                sums_[x] += counted ? sign * static_cast<Sum>(values[x]) : Sum{0};
-                counts_[x] += sign * valid[x];
-                const int32_t strange = valid[x] && !number;
-                odd_[x] += sign * strange;
-                odd += strange;
+    template<class Real>
+    const uint8_t* divide(T* results, size_t positions) {
+        const Sum *sums = sum_, *squares = square_;
+        // All results are values of the type, or between two of them.
+        const auto store = [](Real value) {
+            if constexpr (std::is_integral_v<T> && sizeof(T) <= 2) return static_cast<T>(static_cast<int32_t>(value));
+            else return static_cast<T>(value);
+        };
+        const auto result = [=](size_t x, Real count) {
+            const auto sum = static_cast<Real>(sums[x]);
+            if constexpr (!deviation) return store(sum / count);
+            const Real square = (static_cast<Real>(squares[x]) - sum * sum / count) / count;
+            return store(std::sqrt(square < 0 ? Real{0} : square));
+        };
+        if (!holes_) {
+            const auto count = static_cast<Real>(pixels_);
+            vectorized([=] {
+                for (size_t x = 0; x < positions; ++x) results[x] = result(x, count);
+            });
+            return ones_.data();
+        }
+        const int32_t* counts = count_;
+        uint8_t* defined = valid_.data();
+        vectorized([=] {
+            for (size_t x = 0; x < positions; ++x) {
+                results[x] = result(x, static_cast<Real>(counts[x] > 0 ? counts[x] : 1));
+                defined[x] = counts[x] > 0;
             }
-            anyOdd_ += sign * odd;
-        }
-        if (!deviation_) return;
-        for (size_t x = 0; x < width_; ++x)
-            if (valid[x] && isNumber(values[x]))
-                squares_[x] += sign * static_cast<Square>(values[x]) * static_cast<Square>(values[x]);
+        });
+        return defined;
     }
 
-    // Every window has all of its pixels: plain arithmetic over whole rows.
-    void meansOfWholeWindows(size_t positions) {
-        const auto pixels = static_cast<double>(window_.columns) * window_.rows;
-        const Sum* sums = sums_.data();
-        T* results = results_.data();
-        const int32_t columns = window_.columns;
-        line_.resize(positions);
-        Sum* line = line_.data();
-        std::copy_n(sums, positions, line);
-        for (int32_t c = 1; c < columns; ++c)
-            for (size_t x = 0; x < positions; ++x) line[x] += sums[x + static_cast<size_t>(c)];
-        if constexpr (whole && sizeof(T) <= 2) {
-            // Exact as long as the sum has no more digits than a float.
-            if (pixels * std::max<double>(std::numeric_limits<T>::max(),
-                                          -static_cast<double>(std::numeric_limits<T>::min())) <
-                16777216) {
-                const auto divisor = static_cast<float>(pixels);
-                for (size_t x = 0; x < positions; ++x)
-                    results[x] = static_cast<T>(static_cast<int32_t>(static_cast<float>(line[x]) / divisor));
-                std::fill_n(defined_.begin(), positions, uint8_t{1});
-                return;
-            }
-        }
-        for (size_t x = 0; x < positions; ++x)
-            results[x] = stored<T, Rounding::cut>(static_cast<double>(line[x]) / pixels);
-        std::fill_n(defined_.begin(), positions, uint8_t{1});
-    }
-
-    void general(int32_t y, size_t positions) {
-        const auto columns = static_cast<size_t>(window_.columns);
-        std::conditional_t<whole, int64_t, double> sum = 0;
-        Square squares = 0;
-        int64_t count = 0, odd = 0;
-        for (size_t x = 0; x < columns - 1; ++x) {
-            sum += sums_[x], count += counts_[x], odd += odd_[x];
-            if (deviation_) squares += squares_[x];
-        }
-        for (size_t x = 0; x < positions; ++x) {
-            const size_t last = x + columns - 1;
-            sum += sums_[last], count += counts_[last], odd += odd_[last];
-            if (deviation_) squares += squares_[last];
-            defined_[x] = count > 0;
-            if (count > 0) results_[x] = stored<T, Rounding::cut>(odd ? spoiled(y, x) : value(sum, squares, count));
-            sum -= sums_[x], count -= counts_[x], odd -= odd_[x];
-            if (deviation_) squares -= squares_[x];
-        }
-    }
-    double value(auto sum, Square squares, int64_t count) const {
-        const auto n = static_cast<double>(count), s = static_cast<double>(sum);
-        if (!deviation_) return s / n;
-        return std::sqrt(std::max(0.0, (static_cast<double>(squares) - s * s / n) / n));
-    }
-    // What infinite values and those that are no numbers make of the sum.
-    double spoiled(int32_t y, size_t x) const {
-        double sum = 0;
-        for (int32_t r = y; r < y + window_.rows; ++r)
-            for (size_t c = x; c < x + static_cast<size_t>(window_.columns); ++c)
-                if (rows_.valid(r)[c]) sum += static_cast<double>(rows_.values(r)[c]);
-        return deviation_ ? std::nan("") : sum;
-    }
-
-    const FilterWindow window_;
-    const bool deviation_;
-    const size_t width_;
-    SlidingRows<T> rows_;
-    std::vector<Sum> sums_, line_;
-    std::vector<Square> squares_;
-    std::vector<int32_t> counts_, odd_;
-    int64_t anyOdd_ = 0;
-    std::vector<T> results_;
-    std::vector<uint8_t> defined_;
+    const PlaneView<T>& plane_;
+    const int32_t pixels_;  // of a window
+    const std::vector<uint8_t> ones_;
+    std::vector<uint8_t> valid_;
+    const bool holes_;
+    WindowFold<Sum, Plus> sums_;
+    std::optional<WindowFold<Sum, Plus>> squares_;
+    std::optional<WindowFold<int32_t, Plus>> counts_;
+    const Sum *sum_ = nullptr, *square_ = nullptr;
+    const int32_t* count_ = nullptr;
+    Sum base_ = 0;
 };
 
-// ---- minimum and maximum: first down the columns, then along the row
+// ---- minimum and maximum
 
 template<class T, bool least>
 class Extremes {
-    static constexpr T worst =
-        least ? (std::is_floating_point_v<T> ? std::numeric_limits<T>::infinity() : std::numeric_limits<T>::max())
-              : (std::is_floating_point_v<T> ? -std::numeric_limits<T>::infinity() : std::numeric_limits<T>::lowest());
-    static T better(T a, T b) { return least ? (b < a ? b : a) : (a < b ? b : a); }
+    struct Better {
+        static T of(T a, T b) {
+            if constexpr (std::is_floating_point_v<T>) return (least ? b < a : a < b) || a != a ? b : a;
+            else return (least ? b < a : a < b) ? b : a;
+        }
+    };
+    // Any other is better.
+    static constexpr T worst = std::is_floating_point_v<T> ? std::numeric_limits<T>::quiet_NaN()
+                               : least                     ? std::numeric_limits<T>::max()
+                                                           : std::numeric_limits<T>::lowest();
 
 public:
     Extremes(const PlaneView<T>& plane, const FilterWindow& window)
-        : window_(window),
-          width_(static_cast<size_t>(plane.width)),
-          rows_(plane, window),
-          columns_(width_),
-          any_(width_),
-          results_(width_),
-          defined_(width_) {}
+        : plane_(plane), defined_(static_cast<size_t>(plane.width), 1), best_(plane.width, window) {
+        if (!plane.valid.allValid()) any_.emplace(plane.width, window);
+    }
 
-    void enter(int32_t y) { rows_.take(y); }
-    void leave(int32_t) {}
-
-    FocalRow<T> row(int32_t y) {
-        std::fill(columns_.begin(), columns_.end(), worst);
-        const bool holes = rows_.anyHoles();
-        std::fill(any_.begin(), any_.end(), !holes);
-        T* best = columns_.data();
-        for (int32_t r = y; r < y + window_.rows; ++r) {
-            const T* values = rows_.values(r);
-            const uint8_t* valid = rows_.valid(r);
-            if (!rows_.hasHoles(r)) for (size_t x = 0; x < width_; ++x) best[x] = better(best[x], values[x]);
-            else for (size_t x = 0; x < width_; ++x) best[x] = better(best[x], valid[x] ? values[x] : worst);
-            if (holes) for (size_t x = 0; x < width_; ++x) any_[x] |= valid[x];
+    void enter(int32_t y) {
+        const size_t width = defined_.size();
+        const T* values = plane_.row(y);
+        T* row = best_.next();
+        if (any_) {
+            uint8_t* valid = any_->next();
+            maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) row[x] = valid[x] ? values[x] : worst;
+            });
+            found_ = any_->fold();
+        } else {
+            std::copy_n(values, width, row);
         }
-        const auto positions = width_ - static_cast<size_t>(window_.columns) + 1;
-        T* results = results_.data();
-        std::copy_n(best, positions, results);
-        std::copy_n(any_.begin(), positions, defined_.begin());
-        for (int32_t c = 1; c < window_.columns; ++c) {
-            const T* shifted = best + c;
-            for (size_t x = 0; x < positions; ++x) results[x] = better(results[x], shifted[x]);
-            if (holes) for (size_t x = 0; x < positions; ++x) defined_[x] |= any_[x + static_cast<size_t>(c)];
-        }
-        if constexpr (std::is_floating_point_v<T>)
-            for (size_t x = 0; x < positions; ++x)
-                if (results[x] == worst && defined_[x]) results[x] = strange(y, x);
-        return {y, results, defined_.data(), static_cast<int32_t>(positions)};
+        result_ = best_.fold();
+    }
+    const uint8_t* find(T* results, size_t positions, int32_t) {
+        std::copy_n(result_, positions, results);
+        return any_ ? found_ : defined_.data();
     }
 
 private:
-    // Nothing but infinite values and no numbers: an infinite one if there is one.
-    T strange(int32_t y, size_t x) const {
-        for (int32_t r = y; r < y + window_.rows; ++r)
-            for (size_t c = x; c < x + static_cast<size_t>(window_.columns); ++c)
-                if (rows_.valid(r)[c] && rows_.values(r)[c] == worst) return worst;
-        return std::numeric_limits<T>::quiet_NaN();
-    }
-
-    const FilterWindow window_;
-    const size_t width_;
-    SlidingRows<T> rows_;
-    std::vector<T> columns_;
-    std::vector<uint8_t> any_;
-    std::vector<T> results_;
-    std::vector<uint8_t> defined_;
+    const PlaneView<T>& plane_;
+    const std::vector<uint8_t> defined_;
+    WindowFold<T, Better> best_;
+    std::optional<WindowFold<uint8_t, Either>> any_;
+    const T* result_ = nullptr;
+    const uint8_t* found_ = nullptr;
 };
 
-// ---- median, majority and minority: the values in order
+// ---- the median
+
+template<class T>
+class Medians {
+    using Key = OrderKey<T>;
+
+public:
+    Medians(const PlaneView<T>& plane, const FilterWindow& window)
+        : plane_(plane),
+          window_(window),
+          stride_(static_cast<size_t>(plane.width) + WindowMedian<Key>::count),
+          keys_(stride_ * static_cast<size_t>(window.rows)),
+          medians_(stride_),
+          ones_(static_cast<size_t>(plane.width), 1),
+          median_(static_cast<size_t>(window.rows) * static_cast<size_t>(window.columns)) {
+        if (plane.valid.allValid()) return;
+        valid_.resize(keys_.size());
+        any_.emplace(plane.width, window);
+    }
+
+    void enter(int32_t y) {
+        const size_t width = ones_.size(), row = static_cast<size_t>(y % window_.rows) * stride_;
+        const T* values = plane_.row(y);
+        Key* keys = keys_.data() + row;
+        vectorized([=] {
+            for (size_t x = 0; x < width; ++x) keys[x] = keyOf(values[x]);
+        });
+        if (!any_) return;
+        uint8_t* there = any_->next();
+        Key* valid = valid_.data() + row;
+        maskToBytes(plane_.valid, plane_.index(0, y), width, there, 1);
+        vectorized([=] {
+            for (size_t x = 0; x < width; ++x) valid[x] = static_cast<Key>(there[x] ? -1 : 0);
+        });
+        found_ = any_->fold();
+    }
+
+    const uint8_t* find(T* results, size_t positions, int32_t) {
+        const auto rows = static_cast<size_t>(window_.rows);
+        std::vector<const Key*> keys(rows), valid(rows);
+        for (size_t r = 0; r < rows; ++r) keys[r] = keys_.data() + r * stride_, valid[r] = valid_.data() + r * stride_;
+        Key* medians = medians_.data();
+        median_.find(keys.data(), any_ ? valid.data() : nullptr, rows, static_cast<size_t>(window_.columns), medians,
+                     positions);
+        vectorized([=] {
+            for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(medians[x]);
+        });
+        return any_ ? found_ : ones_.data();
+    }
+
+private:
+    const PlaneView<T>& plane_;
+    const FilterWindow window_;
+    const size_t stride_;  // a few more than there are, for the last positions of a row
+    std::vector<Key> keys_, valid_, medians_;
+    const std::vector<uint8_t> ones_;
+    std::optional<WindowFold<uint8_t, Either>> any_;
+    const uint8_t* found_ = nullptr;
+    WindowMedian<Key> median_;
+};
+
+// ---- majority and minority, and medians of great windows: the values in order
 
 template<class T>
 struct NanLast {
-    bool operator()(T a, T b) const {
-        if constexpr (std::is_floating_point_v<T>) return a < b || (a == a && b != b);
-        else return a < b;
-    }
+    bool operator()(T a, T b) const { return a < b || (a == a && b != b); }
 };
-
-// The middle of nine, by exchanges alone: a loop over it becomes vector code.
-template<class T>
-T middleOfNine(T a, T b, T c, T d, T e, T f, T g, T h, T i) {
-    const auto sort = [](T& low, T& high) {
-        const T least = high < low ? high : low, most = high < low ? low : high;
-        low = least, high = most;
-    };
-    sort(b, c), sort(e, f), sort(h, i), sort(a, b), sort(d, e), sort(g, h), sort(b, c), sort(e, f), sort(h, i);
-    const T low = std::max(std::max(a, d), g), high = std::min(std::min(c, f), i);
-    sort(b, e), sort(e, h), sort(b, e);
-    T middle = e, lowest = low, highest = high;
-    sort(lowest, highest);
-    return std::max(lowest, std::min(highest, middle));
-}
 
 template<class T>
 class Ordered {
 public:
     Ordered(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic)
-        : window_(window),
-          statistic_(statistic),
-          width_(static_cast<size_t>(plane.width)),
-          rows_(plane, window),
-          results_(width_),
-          defined_(width_) {}
+        : window_(window), statistic_(statistic), rows_(plane, window), defined_(static_cast<size_t>(plane.width)) {}
 
     void enter(int32_t y) { rows_.take(y); }
-    void leave(int32_t) {}
-
-    FocalRow<T> row(int32_t y) {
-        const auto positions = width_ - static_cast<size_t>(window_.columns) + 1;
-        if (std::is_integral_v<T> && statistic_ == FocalStatistic::median && window_.columns == 3 &&
-            window_.rows == 3 && !rows_.anyHoles()) {
-            const T *a = rows_.values(y), *b = rows_.values(y + 1), *c = rows_.values(y + 2);
-            T* results = results_.data();
-            for (size_t x = 0; x < positions; ++x)
-                results[x] =
-                    middleOfNine<T>(a[x], a[x + 1], a[x + 2], b[x], b[x + 1], b[x + 2], c[x], c[x + 1], c[x + 2]);
-            std::fill_n(defined_.begin(), positions, uint8_t{1});
-        } else {
-            for (size_t x = 0; x < positions; ++x) defined_[x] = find(y, x, results_[x]);
-        }
-        return {y, results_.data(), defined_.data(), static_cast<int32_t>(positions)};
+    const uint8_t* find(T* results, size_t positions, int32_t y) {
+        for (size_t x = 0; x < positions; ++x) defined_[x] = find(y, x, results[x]);
+        return defined_.data();
     }
 
 private:
@@ -303,22 +292,22 @@ private:
 
     const FilterWindow window_;
     const FocalStatistic statistic_;
-    const size_t width_;
     SlidingRows<T> rows_;
     std::vector<T> list_;
-    std::vector<T> results_;
     std::vector<uint8_t> defined_;
 };
 
 template <class T, class Statistic>
 void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic,
            const std::function<void(const FocalRow<T>&)>& work) {
-    for (int32_t y = 0; y < window.rows - 1; ++y) statistic.enter(y);
-    for (int32_t y = 0; y <= plane.height - window.rows; ++y) {
-        statistic.enter(y + window.rows - 1);
-        const FocalRow<T> row = statistic.row(y);
-        statistic.leave(y);
-        work(row);
+    const int32_t positions = plane.width - window.columns + 1;
+    std::vector<T> results(static_cast<size_t>(positions));
+    for (int32_t y = 0; y < plane.height; ++y) {
+        statistic.enter(y);
+        const int32_t first = y - window.rows + 1;
+        if (first < 0) continue;
+        const uint8_t* defined = statistic.find(results.data(), results.size(), first);
+        work({first, results.data(), defined, positions});
     }
 }
 
@@ -328,13 +317,22 @@ template <class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
                      const std::function<void(const FocalRow<T>&)>& work) {
     if (window.columns > plane.width || window.rows > plane.height) return;
+    const int64_t pixels = int64_t{window.columns} * window.rows;
     switch (statistic) {
         case FocalStatistic::minimum: return slide<T>(plane, window, Extremes<T, true>(plane, window), work);
         case FocalStatistic::maximum: return slide<T>(plane, window, Extremes<T, false>(plane, window), work);
         case FocalStatistic::mean:
+            if constexpr (std::is_same_v<T, uint8_t>)
+                if (pixels <= 257) return slide<T>(plane, window, Means<T, uint16_t, false>(plane, window), work);
+            if constexpr (sizeof(T) <= 2)
+                if (pixels <= 32768) return slide<T>(plane, window, Means<T, int32_t, false>(plane, window), work);
+            return slide<T>(plane, window, Means<T, double, false>(plane, window), work);
         case FocalStatistic::standardDeviation:
-            return slide<T>(plane, window, Sums<T>(plane, window, statistic == FocalStatistic::standardDeviation),
-                            work);
+            return slide<T>(plane, window, Means<T, double, true>(plane, window), work);
+        case FocalStatistic::median:
+            if (pixels <= WindowMedian<OrderKey<T>>::most)
+                return slide<T>(plane, window, Medians<T>(plane, window), work);
+            [[fallthrough]];
         default: slide<T>(plane, window, Ordered<T>(plane, window, statistic), work);
     }
 }

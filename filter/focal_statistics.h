@@ -5,7 +5,7 @@
 // there is anything else; in order they come last.
 #pragma once
 
-#include "filter/sliding_rows.h"
+#include "filter/basic_filter.h"
 
 #include <functional>
 

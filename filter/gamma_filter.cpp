@@ -26,7 +26,8 @@ struct GammaState {
     void fields(auto& a) { a("Bands", bands, {.forms = inStream}); }
 };
 
-class GammaFilter final : public Object<GammaFilter, BasicFilter, IGammaFilter2, StreamForm<GammaFilter>, VersionForm<GammaFilter>> {
+class GammaFilter final
+    : public Object<GammaFilter, BasicFilter, IGammaFilter2, StreamForm<GammaFilter>, VersionForm<GammaFilter>> {
 public:
     static constexpr Guid clsid = classes::GammaFilter;
     static constexpr auto className = "GammaFilter";
@@ -41,7 +42,8 @@ public:
         return guarded([&] {
             const std::vector<double> low = valuesOf(minimums), high = valuesOf(maximums), gamma = valuesOf(gammas);
             std::vector<Band> bands;
-            for (size_t i = 0; i < std::min({low.size(), high.size(), gamma.size()}); ++i) bands.push_back({low[i], high[i], gamma[i], curveOf(gamma[i])});
+            for (size_t i = 0; i < std::min({low.size(), high.size(), gamma.size()}); ++i)
+                bands.push_back({low[i], high[i], gamma[i], curveOf(gamma[i])});
             if (bands.empty()) fail(E_INVALIDARG, "Each band needs a minimum, a maximum and a gamma.");
             state.bands = std::move(bands);
         });

@@ -56,7 +56,9 @@ std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedVa
 
     std::vector<int32_t> table(from.size());
     std::iota(table.begin(), table.end(), 0);
-    const auto empty = [](const std::vector<double>& counts) { return !(std::accumulate(counts.begin(), counts.end(), 0.0) > 0); };
+    const auto empty = [](const std::vector<double>& counts) {
+        return !(std::accumulate(counts.begin(), counts.end(), 0.0) > 0);
+    };
     if (empty(from) || empty(to)) return table;  // nothing to go by: every value stays
     from = scaledSums(from);
     to = scaledSums(to);

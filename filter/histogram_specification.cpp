@@ -28,7 +28,8 @@ std::vector<Ref<IUnknown>> elementsOf(const Ref<IUnknown>& list) {
 
 CountedValues countsOf(const Ref<IUnknown>& element) {
     auto histogram = element.query<IRasterHistogram>();
-    if (const auto statistics = element.query<IStatsHistogram3>()) check(statistics->ToRasterHistogram(histogram.out()));
+    if (const auto statistics = element.query<IStatsHistogram3>())
+        check(statistics->ToRasterHistogram(histogram.out()));
     const auto layout = histogram.query<IRasterHistogramImpl>();
     if (!layout) fail(E_INVALIDARG, "A histogram with bins is needed for each band.");
     Variant counts;
@@ -63,11 +64,13 @@ public:
     HRESULT BuildLookupTables() override {
         return guarded([&] {
             tables_.clear();
-            if (!input_ || !target_) fail(E_PENDING, "The histograms of the data and those wished for are needed first.");
+            if (!input_ || !target_)
+                fail(E_PENDING, "The histograms of the data and those wished for are needed first.");
             const auto input = elementsOf(input_), target = elementsOf(target_);
             if (input.empty() || input.size() != target.size()) fail(E_INVALIDARG, "Each band needs both histograms.");
             std::vector<std::vector<int32_t>> tables;
-            for (size_t i = 0; i < input.size(); ++i) tables.push_back(matchHistograms(countsOf(input[i]), countsOf(target[i])));
+            for (size_t i = 0; i < input.size(); ++i)
+                tables.push_back(matchHistograms(countsOf(input[i]), countsOf(target[i])));
             tables_ = std::move(tables);
         });
     }

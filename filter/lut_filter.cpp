@@ -9,7 +9,8 @@
 namespace vexa {
 namespace {
 
-class LutFilter final : public Object<LutFilter, BasicFilter, ILutFilter, StreamForm<LutFilter>, VersionForm<LutFilter>> {
+class LutFilter final
+    : public Object<LutFilter, BasicFilter, ILutFilter, StreamForm<LutFilter>, VersionForm<LutFilter>> {
 public:
     static constexpr Guid clsid = classes::LutFilter;
     static constexpr auto className = "LutFilter";
@@ -60,24 +61,28 @@ protected:
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
-            mapValues(view, Which::all, [entries = state.entries.data(), size = state.entries.size(), offset = state.offset,
-                                         unset = state.unset](T value, bool& valid) {
-                valid = false;
-                if constexpr (std::is_floating_point_v<T>)
-                    if (!(value > -2147483649.0 && value < 2147483648.0)) return value;
-                // The difference wraps round, so that one test finds what lies below and above the table.
-                const uint32_t entry = static_cast<uint32_t>(static_cast<int32_t>(value)) - static_cast<uint32_t>(offset);
-                if (entry >= size || entries[entry] == unset) return value;
-                valid = true;
-                return static_cast<T>(entries[entry]);
-            });
+            mapValues(view, Which::all,
+                      [entries = state.entries.data(), size = state.entries.size(), offset = state.offset,
+                       unset = state.unset](T value, bool& valid) {
+                          valid = false;
+                          if constexpr (std::is_floating_point_v<T>)
+                              if (!(value > -2147483649.0 && value < 2147483648.0)) return value;
+                          // The difference wraps round, so that one test finds what lies below and above the table.
+                          const uint32_t entry =
+                              static_cast<uint32_t>(static_cast<int32_t>(value)) - static_cast<uint32_t>(offset);
+                          if (entry >= size || entries[entry] == unset) return value;
+                          valid = true;
+                          return static_cast<T>(entries[entry]);
+                      });
         });
     }
 
 private:
     int32_t* entryOf(int32_t input) {
         const int64_t entry = int64_t{input} - state.offset;
-        return entry >= 0 && entry < static_cast<int64_t>(state.entries.size()) ? &state.entries[static_cast<size_t>(entry)] : nullptr;
+        return entry >= 0 && entry < static_cast<int64_t>(state.entries.size())
+                   ? &state.entries[static_cast<size_t>(entry)]
+                   : nullptr;
     }
 };
 REGISTER_CLASS(LutFilter);

@@ -75,14 +75,16 @@ public:
 protected:
     HRESULT filterBlock(IPixelBlock* block) override {
         const BlockShape shape = shapeOf(block);
-        if (state.curves.size() < static_cast<size_t>(shape.planes)) fail(E_UNEXPECTED, "There are more bands than curves.");
+        if (state.curves.size() < static_cast<size_t>(shape.planes))
+            fail(E_UNEXPECTED, "There are more bands than curves.");
         if (!isReal(shape.type) || shape.type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");
         return BasicFilter::filterBlock(block);
     }
     void filterPlane(const Plane& plane, int32_t band) override {
         visitPlane(plane, [&, curve = state.curves[static_cast<size_t>(band)]](auto view) {
             using T = typename decltype(view)::Value;
-            mapValues(view, Which::valid, [&](T value, bool&) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
+            mapValues(view, Which::valid,
+                      [&](T value, bool&) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
         });
     }
 };

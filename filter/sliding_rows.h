@@ -3,6 +3,7 @@
 #pragma once
 
 #include "filter/basic_filter.h"
+#include "platform/raster_core/mask_bytes.h"
 
 #include <vector>
 
@@ -12,8 +13,12 @@ template<class T>
 class SlidingRows {
 public:
     SlidingRows(const PlaneView<T>& view, const FilterWindow& window)
-        : view_(view), rows_(window.rows), width_(static_cast<size_t>(view.width)), values_(width_ * static_cast<size_t>(rows_)),
-          valid_(values_.size()), holes_(static_cast<size_t>(rows_)) {}
+        : view_(view),
+          rows_(window.rows),
+          width_(static_cast<size_t>(view.width)),
+          values_(width_ * static_cast<size_t>(rows_)),
+          valid_(values_.size()),
+          holes_(static_cast<size_t>(rows_)) {}
 
     // Takes row `y` of the plane in place of the one that lies a window's height above it.
     void take(int32_t y) {
@@ -21,8 +26,8 @@ public:
         std::copy_n(view_.row(y), width_, values_.data() + slot * width_);
         uint8_t* valid = valid_.data() + slot * width_;
         holes_[slot] = BitMask(view_.valid.data(), end).nextInvalid(first) < end;
-        if (!holes_[slot]) std::fill_n(valid, width_, uint8_t{1});
-        else for (size_t x = 0; x < width_; ++x) valid[x] = view_.valid.isValid(first + x);
+        if (holes_[slot]) maskToBytes(view_.valid, first, width_, valid, 1);
+        else std::fill_n(valid, width_, uint8_t{1});
     }
     const T* values(int32_t y) const { return values_.data() + slotOf(y) * width_; }
     const uint8_t* valid(int32_t y) const { return valid_.data() + slotOf(y) * width_; }  // 1 or 0 a pixel

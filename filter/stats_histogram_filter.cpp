@@ -24,7 +24,8 @@ Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     return phases;
 }
 
-class StatsHistogramFilter final : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess> {
+class StatsHistogramFilter final
+    : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess> {
 public:
     static constexpr Guid clsid = classes::StatsHistogramFilter;
     static constexpr auto className = "StatsHistogramFilter";

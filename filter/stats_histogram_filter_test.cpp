@@ -27,7 +27,9 @@ public:
     HRESULT MergeStatsHistograms(IArray*, IArray*) override { return E_NOTIMPL; }
     HRESULT SetHistogramDefinition(int32_t, double, double, double) override { return E_NOTIMPL; }
     HRESULT GetHistogramDefinition(int32_t*, double*, double*, double*) override { return E_NOTIMPL; }
-    HRESULT StatsHistogramFromBand(IUnknown*, IUnknown*, VARIANT*, VARIANT_BOOL, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT StatsHistogramFromBand(IUnknown*, IUnknown*, VARIANT*, VARIANT_BOOL, IUnknown*) override {
+        return E_NOTIMPL;
+    }
     HRESULT IsAllNoData(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT IsAllValue(IUnknown*, VARIANT*, VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT ComputeStatsHistograms(IUnknown*, VARIANT_BOOL, IArray**) override { return E_NOTIMPL; }
@@ -64,7 +66,8 @@ REGISTER_CLASS(Unique);
 
 TEST(StatsHistogramFilter, HandsBlocksOnAsTheyCome) {
     const auto filter = create<IStatsHistogramFilter>(classes::StatsHistogramFilter);
-    const Pixels row = {complex(0, 2), complex(-1, 0, false), complex(5, 0)}, phases = {std::atan(1.0) * 2, no(std::atan(1.0) * 4), 0};
+    const Pixels row = {complex(0, 2), complex(-1, 0, false), complex(5, 0)},
+                 phases = {std::atan(1.0) * 2, no(std::atan(1.0) * 4), 0};
     EXPECT_EQ(filtered(filter, PT_CF64, row), row);
     EXPECT_TRUE(measured.empty() && counted.empty());
 

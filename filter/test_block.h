@@ -50,14 +50,17 @@ inline Ref<IPixelBlock> newBlock(rstPixelType type, int32_t width, const std::ve
     for (size_t i = 0; i < planes.size(); ++i) write(block.get(), static_cast<int32_t>(i), planes[i]);
     return block;
 }
-inline Ref<IPixelBlock> newBlock(rstPixelType type, const Pixels& row) { return newBlock(type, static_cast<int32_t>(row.size()), {row}); }
+inline Ref<IPixelBlock> newBlock(rstPixelType type, const Pixels& row) {
+    return newBlock(type, static_cast<int32_t>(row.size()), {row});
+}
 
 inline Pixels pixelsOf(IPixelBlock* block, int32_t plane = 0) {
     Pixels pixels;
     visitPlane(planeOf(block, plane), [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
             const auto* pixel = view.pixels + i * static_cast<size_t>(view.elements);
-            pixels.emplace_back(static_cast<double>(pixel[0]), view.valid.isValid(i), view.elements == 2 ? static_cast<double>(pixel[1]) : 0);
+            pixels.emplace_back(static_cast<double>(pixel[0]), view.valid.isValid(i),
+                                view.elements == 2 ? static_cast<double>(pixel[1]) : 0);
         }
     });
     return pixels;
@@ -71,6 +74,7 @@ Pixels filtered(const Ref<I>& filter, rstPixelType type, const Pixels& row, HRES
     return pixelsOf(block.get());
 }
 
-inline constexpr rstPixelType realTypes[] = {PT_U1, PT_U2, PT_U4, PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64};
+inline constexpr rstPixelType realTypes[] = {PT_U1,  PT_U2,  PT_U4,  PT_U8,  PT_S8, PT_U16,
+                                             PT_S16, PT_U32, PT_S32, PT_F32, PT_F64};
 
 }  // namespace vexa

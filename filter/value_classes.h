@@ -49,7 +49,9 @@ public:
     // The index of its class, or -1; NaN has none.
     int32_t find(double value) const {
         const auto after = std::upper_bound(starts_.begin(), starts_.end(), value);
-        return after == starts_.begin() || std::isnan(value) ? -1 : classes_[static_cast<size_t>(after - starts_.begin()) - 1];
+        return after == starts_.begin() || std::isnan(value)
+                   ? -1
+                   : classes_[static_cast<size_t>(after - starts_.begin()) - 1];
     }
 
 private:

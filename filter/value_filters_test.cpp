@@ -31,7 +31,8 @@ TEST(LutFilter, MapsWholeNumbersAndDropsTheRest) {
     for (const rstPixelType type : {PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64})
         EXPECT_EQ(filtered(lut, type, before), (Pixels{no(9), 100, no(11), 300, no(13), no(300)})) << type;
     EXPECT_EQ(filtered(lut, PT_CF32, {complex(10, 1)}), Pixels{complex(10, 1)});
-    EXPECT_EQ(filtered(lut, PT_F64, {10.9, 9.9, nan, infinity, -1e300}), (Pixels{100, no(9.9), no(nan), no(infinity), no(-1e300)}));
+    EXPECT_EQ(filtered(lut, PT_F64, {10.9, 9.9, nan, infinity, -1e300}),
+              (Pixels{100, no(9.9), no(nan), no(infinity), no(-1e300)}));
 
     check(lut->put_Offset(-1));  // the entries move with it
     EXPECT_EQ(filtered(lut, PT_S8, {-1, 1, 127}), (Pixels{100, 44, no(127)}));
@@ -87,9 +88,9 @@ TEST(NoDataFilter, GivesEveryPixelAValue) {
     EXPECT_EQ(filtered(filter, PT_CS16, {complex(1, 2, false)}), Pixels{complex(1, 2, false)});
 
     check(modes->put_OutputMode(FillNoData));
-    const struct { double value; rstPixelType type; double result; } cases[] = {
-        {2.9, PT_S16, 2}, {-2.9, PT_S16, -2}, {300, PT_U8, 44}, {-1, PT_U8, 255}, {-1, PT_U32, 4294967295}, {1e40, PT_F32, infinity},
-        {nan, PT_F64, nan}, {nan, PT_S32, 0}};
+    const struct { double value; rstPixelType type; double result;
+    } cases[] = {{2.9, PT_S16, 2},         {-2.9, PT_S16, -2},       {300, PT_U8, 44},   {-1, PT_U8, 255},
+                 {-1, PT_U32, 4294967295}, {1e40, PT_F32, infinity}, {nan, PT_F64, nan}, {nan, PT_S32, 0}};
     for (const auto& [value, type, result] : cases) {
         check(filter->put_NoDataValue(value));
         EXPECT_EQ(filtered(filter, type, {no(1)}), Pixels{result}) << value;
@@ -112,7 +113,8 @@ TEST(StretchFilter, FollowsTheCurveOfEachBand) {
 
     const double centres[] = {100, 200, 300}, exponents[] = {2, 1};
     check(filter->SetBandParameters(newDoubleArray(centres).get(), newDoubleArray(exponents).get()));
-    const Ref<IPixelBlock> block = newBlock(PT_U8, 1, {{100}, {200}}), large = newBlock(PT_U8, 1, {{100}, {200}, {200}});
+    const Ref<IPixelBlock> block = newBlock(PT_U8, 1, {{100}, {200}}),
+                           large = newBlock(PT_U8, 1, {{100}, {200}, {200}});
     EXPECT_EQ(filter.query<IPixelFilter>()->Filter(block.get()), S_OK);
     EXPECT_EQ(pixelsOf(block.get(), 1), Pixels{123});
     EXPECT_EQ(filter.query<IPixelFilter>()->Filter(large.get()), E_UNEXPECTED);
@@ -158,11 +160,13 @@ TEST(RemapFilter, ChoosesComplexPixelsByAmplitudeOrPhase) {
     const Pixels row = {complex(1, 1), complex(3, 4), complex(0, 0, false), complex(-3, 0)};
     for (const rstPixelType type : {PT_CF32, PT_CF64, PT_CS16, PT_CS32}) {
         check(filter.query<IRemapFilterImpl>()->putref_Properties(nullptr));
-        EXPECT_EQ(filtered(filter, type, row), (Pixels{complex(1, 1, false), complex(3, 4), complex(0, 0, false), complex(-3, 0)}));
+        EXPECT_EQ(filtered(filter, type, row),
+                  (Pixels{complex(1, 1, false), complex(3, 4), complex(0, 0, false), complex(-3, 0)}));
         const Ref<IPropertySet> options = newPropertySet();
         setProperty(options.get(), "ComplexToPhase", true);
         check(filter.query<IRemapFilterImpl>()->putref_Properties(options.get()));
-        EXPECT_EQ(filtered(filter, type, row), (Pixels{complex(1, 1, false), complex(3, 4, false), complex(0, 0, false), complex(-3, 0)}));
+        EXPECT_EQ(filtered(filter, type, row),
+                  (Pixels{complex(1, 1, false), complex(3, 4, false), complex(0, 0, false), complex(-3, 0)}));
     }
 }
 

@@ -17,7 +17,10 @@ enum class Which { valid, all };  // the pixels that change
 template<class T>
 T lowBits(double value) {
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(value);
-    else return static_cast<T>(static_cast<int64_t>(value > -0x1p62 ? std::min(value, 0x1p62) : value <= -0x1p62 ? -0x1p62 : 0));
+    else
+        return static_cast<T>(static_cast<int64_t>(value > -0x1p62    ? std::min(value, 0x1p62)
+                                                   : value <= -0x1p62 ? -0x1p62
+                                                                      : 0));
 }
 
 template<class T, class Map>

@@ -2,7 +2,7 @@
 // by, since other processes write other parts of the same blocks, and forgets what the cache holds of them.
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/mask_bytes.h"
+#include "platform/raster_core/mask_bytes.h"
 
 #include <gdal_pam.h>
 
@@ -106,7 +106,7 @@ public:
         return reported([&] {
             if (!buffer_) buffer_ = std::make_unique<BlockBuffer>(owner_.layout);
             owner_.store.read(band_, column, row, buffer_->plane);
-            maskToBytes(buffer_->plane.valid, static_cast<uint8_t*>(out));
+            maskToBytes(buffer_->plane.valid, 0, buffer_->plane.size(), static_cast<uint8_t*>(out));
         });
     }
     CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
@@ -125,7 +125,7 @@ public:
                                 static_cast<int>(pixelSpace), &bytes[static_cast<size_t>(j) * width], GDT_Byte, 1,
                                 width);
             const BitMask valid(bits.data(), count);
-            bytesToMask(bytes.data(), valid);
+            bytesToMask(bytes.data(), valid.size(), valid);
             owner_.store.writeMask(band_, x, y, width, valid);
             GDALRasterBand::FlushCache(false);
         });
@@ -159,7 +159,7 @@ public:
             owner_.store.read(nBand, column, row, {out, valid, nBlockXSize, nBlockYSize, owner_.layout.type});
             // Who reads pixels asks for their validity next; it needn't unpack the block again.
             if (GDALRasterBlock* mask = mask_.GetLockedBlockRef(column, row, TRUE)) {
-                maskToBytes(valid, static_cast<uint8_t*>(mask->GetDataRef()));
+                maskToBytes(valid, 0, valid.size(), static_cast<uint8_t*>(mask->GetDataRef()));
                 mask->DropLock();
             }
         });

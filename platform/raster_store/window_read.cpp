@@ -4,7 +4,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/sample_plane.h"
-#include "platform/raster_store/mask_bytes.h"
+#include "platform/raster_core/mask_bytes.h"
 
 #include <cmath>
 
@@ -69,7 +69,7 @@ void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, 
     std::vector<uint8_t> mask(target.size());
     how.eResampleAlg = GRIORA_NearestNeighbour;
     transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
-    bytesToMask(mask.data(), target.valid);
+    bytesToMask(mask.data(), mask.size(), target.valid);
 }
 
 // The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
@@ -220,7 +220,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         valid.add(source.valid);
         if (flags & GMF_PER_DATASET && i + 1 < planes.size()) continue;
         mask.resize(source.size());
-        maskToBytes(valid, mask.data());
+        maskToBytes(valid, 0, mask.size(), mask.data());
         put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
     }
     return madeMask;
