@@ -10,6 +10,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <sys/stat.h>
@@ -35,6 +36,25 @@ void checkGridName(std::string_view format, size_t bands, std::string_view name)
     if (bands > 1 && toUtf16(name).size() > 9) fail(E_INVALIDARG, messageText(649));
 }
 
+std::shared_ptr<RasterSource> openFile(const std::string& path) {
+    try {
+        return RasterSource::open(path);
+    } catch (const Failure& failure) {
+        fail(openFailed, failure.text().empty() ? errorMessage(openFailed) : failure.text());
+    }
+}
+
+std::string folderOf(IWorkspace* workspace) {
+    Bstr folder;
+    check(workspace->get_PathName(folder.out()));
+    return folder.str();
+}
+// The name of a file in the folder of its workspace; empty when it lies elsewhere.
+std::string nameIn(IWorkspace* workspace, const std::string& path) {
+    const std::string start = workspace ? joinPath(folderOf(workspace), "") : "";
+    return !start.empty() && path.starts_with(start) ? path.substr(start.size()) : "";
+}
+
 }  // namespace
 
 std::recursive_mutex& openDatasets() {
@@ -49,8 +69,8 @@ RasterDataset::RasterDataset() { AddConnectionPoint(IRasterDataManagementEvents:
 void RasterDataset::bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace) {
     leaveWorkspace();
     dropBands();
-    open_->source = std::move(source);
-    path_ = open_->source->path();
+    path_ = source->path();
+    open_->exchange(std::move(source));
     name_ = splitPath(path_).name;
     workspace_ = Ref(workspace);
     extent_.reset();
@@ -60,20 +80,23 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, IWorkspace* works
 }
 
 void RasterDataset::makeBands() {
-    const size_t count = file().info()->bands.size();
-    for (size_t i = 0; i < count; ++i)
-        bands_.push_back({std::make_shared<BandState>(BandState{.number = static_cast<int32_t>(i + 1)}), nullptr});
+    const size_t count = file()->info()->bands.size();
+    for (size_t i = 0; i < count; ++i) {
+        bands_.push_back({std::make_shared<BandState>(), nullptr});
+        bands_.back().own->number = static_cast<int32_t>(i + 1);
+    }
 }
 void RasterDataset::dropBands() {
     for (const Member& member : bands_)
-        if (member.own) member.own->number = 0;
+        if (member.own) member.own->attached = false;
     bands_.clear();
 }
 
 void RasterDataset::enterWorkspace() {
     const auto place = workspace_.query<IRasterWorkspaceImpl>();
-    if (!place || !registered_) return;
-    entered_ = place->RegisterOpenDataset(Bstr(path_), static_cast<IDataset*>(this)) >= 0;
+    if (!place || !registered_ || entered_) return;
+    // S_OK: another object stands for this file there already, and stays.
+    entered_ = place->RegisterOpenDataset(Bstr(path_), static_cast<IDataset*>(this)) == S_FALSE;
 }
 void RasterDataset::leaveWorkspace() {
     if (!std::exchange(entered_, false)) return;
@@ -90,22 +113,19 @@ ULONG RasterDataset::innerRelease() {
     return ObjectBase::innerRelease();
 }
 void RasterDataset::lastRelease() {
-    if (!permanent_) Delete();
+    if (!permanent_ && !path_.empty()) Delete();  // also when it was closed
 }
 
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
     return guarded([&] {
-        const std::string full = bstrToUtf8(path);
-        std::shared_ptr<RasterSource> source;
-        try {
-            source = RasterSource::open(full);
-        } catch (const Failure& failure) {
-            fail(openFailed, failure.text().empty() ? errorMessage(openFailed) : failure.text());
-        }
+        const std::string given = bstrToUtf8(path);
+        const bool isPart = IsSubDataset(given);
+        const std::string file = absolutePath(isPart ? ExtractFileName(given) : given);
+        std::shared_ptr<RasterSource> source = openFile(isPart ? given : file);
         Ref<IWorkspace> workspace = workspace_;
-        if (!workspace)
+        if (!workspace || (!isWholeName(file) && nameIn(workspace.get(), file).empty()))
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
-                      ->OpenFromFile(Bstr(splitPath(full).folder), 0, workspace.out()));
+                      ->OpenFromFile(Bstr(splitPath(file).folder), 0, workspace.out()));
         bind(std::move(source), workspace.get());
     });
 }
@@ -115,28 +135,24 @@ HRESULT RasterDataset::Init(IRasterDataset* inner, IWorkspace* workspace) {
     return guarded([&] {
         const Ref<RasterDataset> other = implementation<RasterDataset>(inner);
         if (!other) fail(E_NOINTERFACE, "Only a raster dataset of this library can be taken over.");
-        other->file();
-        bind(other->open_->source, workspace);
+        bind(other->file(), workspace);
     });
 }
 
 HRESULT RasterDataset::Close() {
     fireEvent("CLOSE");
     return guarded([&] {
-        const std::shared_ptr<RasterSource> source = std::exchange(open_->source, nullptr);
+        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
         dropBands();
         if (source) source->flush();
     });
 }
 HRESULT RasterDataset::Reopen() {
-    if (open_->source) return S_OK;
+    if (open_->isOpen()) return S_OK;
     return guarded([&] {
-        try {
-            open_->source = RasterSource::open(path_);
-        } catch (const Failure& failure) {
-            fail(openFailed, failure.text());
-        }
+        open_->exchange(openFile(path_));
         makeBands();
+        enterWorkspace();
         fireEvent("REOPEN");
     });
 }
@@ -151,22 +167,22 @@ void RasterDataset::fireEvent(std::string_view name) {
 
 // ---- names and places
 
-HRESULT RasterDataset::get_FullName(IName** name) {
-    if (!name) return E_POINTER;
-    *name = nullptr;
+HRESULT RasterDataset::get_FullName(IName** fullName) {
+    if (!fullName) return E_POINTER;
+    *fullName = nullptr;
     return guarded([&] {
         if (!workspace_) fail(E_FAIL, "The dataset belongs to no workspace.");
         const auto made = create<IDatasetName>(classes::RasterDatasetName);
         Ref<IName> place;
-        Bstr folder;
+        std::string name = nameIn(workspace_.get(), path_);
+        if (name.empty()) name = path_;  // parts of files, and what isn't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
-        check(workspace_->get_PathName(folder.out()));
-        check(made->put_Name(Bstr(name_)));
+        check(made->put_Name(Bstr(name)));
         check(made->put_Category(Bstr(messageText(634))));
         check(made->putref_WorkspaceName(place.query<IWorkspaceName>().get()));
         const auto full = made.query<IName>();
-        check(full->put_NameString(Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + name_ + ";")));
-        return give(name, full);
+        check(full->put_NameString(Bstr("RASTER: Workspace = " + folderOf(workspace_.get()) + "; RasterDataset = " + name + ";")));
+        return give(fullName, full);
     });
 }
 HRESULT RasterDataset::put_DisplayName(BSTR name) {
@@ -188,12 +204,13 @@ HRESULT RasterDataset::get_Workspace(IWorkspace** workspace) {
 HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;
     return guarded([&] {
-        const auto info = file().info();
+        file();
+        VARIANT_BOOL hasTable = VARIANT_FALSE;
+        if (bands_.size() == 1) check(bandAt(0)->HasTable(&hasTable));
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "IMAGE");
         setProperty(set.get(), "BAND_COUNT", static_cast<int32_t>(bands_.size()));
-        setProperty(set.get(), "HAS_TABLE",
-                    static_cast<int16_t>(bands_.size() == 1 && info->bands[0].hasTable ? -1 : 0));
+        setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasTable));
         return give(properties, set);
     });
 }
@@ -202,9 +219,7 @@ std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
     std::string target = bstrToUtf8(name);
     if (extensionOf(target).empty()) target += extensionOf(path_);
     if (!workspace) return joinPath(splitPath(path_).folder, target);
-    Bstr folder;
-    check(workspace->get_PathName(folder.out()));
-    return joinPath(folder.str(), target);
+    return joinPath(folderOf(workspace), target);
 }
 
 // ---- files
@@ -213,7 +228,7 @@ HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_FALSE;
     return guarded(
-        [&] { return equalNoCase(file().info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
+        [&] { return equalNoCase(file()->info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
     return guarded([&] { return give(can, (file(), true)); });
@@ -229,18 +244,18 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
             fail(E_FAIL, "This dataset can't be copied under this name.");
         const std::string path = targetPath(name, target);
         if (path == path_) return S_FALSE;
-        const auto info = file().info();
+        const auto info = file()->info();
         checkGridName(info->format, info->bands.size(), splitPath(path).name);
         const auto place = queryAs<IRasterWorkspace>(target);
         if (!place) fail(E_FAIL, "A copy needs a workspace that holds rasters.");
-        file().flush();
+        file()->flush();
         try {
             copyRasterFiles(path_, path);
         } catch (const Failure& failure) {
             fail(copyFailed, std::string(messageText(613)) + ". " + failure.text());
         }
         Ref<IRasterDataset> made;
-        check(place->OpenRasterDataset(Bstr(splitPath(path).name), made.out()));
+        check(place->OpenRasterDataset(Bstr(path), made.out()));
         return give(copy, made.query<IDataset>());
     });
 }
@@ -253,7 +268,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         };
         VARIANT_BOOL can = VARIANT_FALSE;
         if (wanted.empty() || wanted == name_ || CanRename(&can) != S_OK || !can) refuse();
-        const auto info = file().info();
+        const auto info = file()->info();
         // The extension tells of the format, so it stays.
         const std::string newPath = withExtension(joinPath(splitPath(path_).folder, wanted), extensionOf(path_));
         if (newPath == path_) refuse();
@@ -261,7 +276,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
 
         fireEvent("RENAME_BEGIN");
         try {
-            file().flush();
+            file()->flush();
             moveRasterFiles(path_, newPath);
         } catch (const Failure& failure) {
             fireEvent("RENAME_FAILED");
@@ -271,7 +286,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         path_ = newPath;
         name_ = splitPath(newPath).name;
         displayName_.clear();
-        open_->source = RasterSource::open(path_);  // bands that callers hold go on under the new name
+        open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
         enterWorkspace();
         fireEvent("RENAME_SUCCEEDED");
     });
@@ -279,13 +294,15 @@ HRESULT RasterDataset::Rename(BSTR name) {
 
 HRESULT RasterDataset::Delete() {
     return guarded([&] {
-        file();
-        if (permanent_) fireEvent("DELETE", Variant(path_));
-        const std::shared_ptr<RasterSource> source = std::exchange(open_->source, nullptr);
+        if (permanent_) {
+            file();
+            fireEvent("DELETE", Variant(path_));
+        }
+        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
         try {
             removeRasterFiles(path_);
         } catch (...) {
-            open_->source = source;  // it is as it was
+            open_->exchange(source);  // it is as it was
             throw;
         }
         permanent_ = true;
@@ -302,7 +319,8 @@ HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR fo
         const std::string path = targetPath(name, workspace), wanted = bstrToUtf8(format);
         const bool sameFolder = splitPath(path).folder == splitPath(path_).folder;
         if (path != path_) {
-            if (wanted != file().info()->format) return SaveAs(name, workspace, format, dataset);
+            if (wanted != file()->info()->format)
+                return SaveAs(name, workspace ? workspace : workspace_.get(), format, dataset);
             if (!sameFolder) return Copy(name, workspace, dataset);
             const HRESULT renamed = Rename(name);
             if (renamed != S_OK) return renamed;
@@ -319,46 +337,52 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
     return guarded([&] {
         Ref<IRaster> all;
         check(CreateFullRaster(all.out()));
-        return all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset);
+        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset));
+        VARIANT_BOOL can = VARIANT_FALSE;
+        const auto saved = queryAs<IMetadata>(*dataset);
+        if (!saved || get_CanEditMetadata(&can) != S_OK) return;  // there is no description to take along
+        Ref<IPropertySet> description;
+        check(get_Metadata(description.out()));
+        check(saved->put_Metadata(description.get()));
     });
 }
 
 // ---- what it is
 
 HRESULT RasterDataset::get_Format(BSTR* format) {
-    return guarded([&] { return give(format, file().info()->format); });
+    return guarded([&] { return give(format, file()->info()->format); });
 }
 HRESULT RasterDataset::get_SensorType(BSTR* type) {
     return guarded([&] {
-        const auto metadata = file().metadata("IMAGERY");
+        const auto metadata = file()->metadata("IMAGERY");
         const auto sensor = metadata.find("SATELLITEID");
         return give(type, sensor == metadata.end() ? std::string() : sensor->second);
     });
 }
 HRESULT RasterDataset::get_CompressionType(BSTR* type) {
-    return guarded([&] { return give(type, file().info()->compression); });
+    return guarded([&] { return give(type, file()->info()->compression); });
 }
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { return give(reference, newReference(file().info()->reference)); });
+    return guarded([&] { return give(reference, newReference(referenceOf(*file()->info()))); });
 }
 HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
-        const auto info = file().info();
-        return give(extent, newEnvelope(extent_.value_or(info->grid().extent()), newReference(info->reference).get()));
+        const auto info = file()->info();
+        return give(extent, newEnvelope(extent_.value_or(info->grid().extent()), newReference(referenceOf(*info)).get()));
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
-        const auto info = file().info();
-        return give(extent, newEnvelope(info->grid().extent(), newReference(info->reference).get()));
+        const auto info = file()->info();
+        return give(extent, newEnvelope(info->grid().extent(), newReference(referenceOf(*info)).get()));
     });
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { file().setReference(systemOf(reference)); });
+    return guarded([&] { file()->setReference(systemOf(reference)); });
 }
 HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     if (!xform) return E_INVALIDARG;
@@ -368,16 +392,19 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
 }
 HRESULT RasterDataset::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     if (!extent && !reset) return E_POINTER;
-    return guarded([&] { extent_ = reset ? std::nullopt : std::optional(boxOf(extent)); });
+    return guarded([&] {
+        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises when it is no area
+        extent_ = reset ? std::nullopt : std::optional(boxOf(extent));
+    });
 }
 HRESULT RasterDataset::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
-    return guarded([&] { return give(simple, file().info()->isUpright()); });
+    return guarded([&] { return give(simple, file()->info()->isUpright()); });
 }
 HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
     if (!empty) return E_POINTER;
     *empty = VARIANT_FALSE;
     return guarded([&] {
-        const auto info = file().info();
+        const auto info = file()->info();
         return info->columns > 1 || info->rows > 1 ? S_FALSE : give(empty, true);
     });
 }
@@ -389,7 +416,7 @@ HRESULT RasterDataset::CreateEmptyRaster(IRaster** raster) {
         return give(raster, create<IRaster>(classes::Raster));
     });
 }
-HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
+HRESULT RasterDataset::CreateDefaultRaster(IRaster** raster) {
     if (!raster) return E_POINTER;
     *raster = nullptr;
     return guarded([&] {
@@ -399,36 +426,49 @@ HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
         return give(raster, made);
     });
 }
+// Over the extent that the dataset was given, in cells of the same size.
+HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
+    const HRESULT made = CreateDefaultRaster(raster);
+    if (made != S_OK || !extent_) return made;
+    return guarded([&] {
+        const GridGeometry cells = file()->info()->grid();
+        const GridGeometry full = GridGeometry::fitted(*extent_, cells.cellWidth, cells.cellHeight);
+        const auto properties = queryAs<IRasterProps>(*raster);
+        check(properties->put_Width(full.columns));
+        check(properties->put_Height(full.rows));
+        check(properties->put_Extent(newEnvelope(full.extent()).get()));
+    });
+}
 
 HRESULT RasterDataset::get_Metadata(IPropertySet** metadata) {
     if (!metadata) return E_POINTER;
     *metadata = nullptr;
     const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(name_), metadata) : S_OK;
+    return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(path_), metadata) : S_OK;
 }
 HRESULT RasterDataset::put_Metadata(IPropertySet* metadata) {
     if (!metadata) return E_POINTER;
     const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return keeper ? keeper->PutMetadata(DatasetRaster, Bstr(name_), metadata) : E_NOINTERFACE;
+    return keeper ? keeper->PutMetadata(DatasetRaster, Bstr(path_), metadata) : E_NOINTERFACE;
 }
 HRESULT RasterDataset::get_CanEditMetadata(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_TRUE;
     const auto keeper = workspace_.query<IWorkspaceMetadataEditImpl>();
-    return keeper ? keeper->CanEditMetadata(DatasetRaster, Bstr(name_), can) : E_NOINTERFACE;
+    return keeper ? keeper->CanEditMetadata(DatasetRaster, Bstr(path_), can) : E_NOINTERFACE;
 }
 HRESULT RasterDataset::get_NativeType(INativeType** type) {
     if (!type) return E_POINTER;
     *type = nullptr;
     const auto keeper = workspace_.query<IWorkspaceNativeTypeInfoImpl>();
-    return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(name_), type) : S_FALSE;
+    return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(path_), type) : S_FALSE;
 }
 
 // ---- beside the file, and of it
 
 HRESULT RasterDataset::Write() {
     return guarded([&] {
-        const auto info = file().info();
+        const auto info = file()->info();
         const std::string target = worldFileOf(path_);
         if (!info->transform || target.empty()) return S_FALSE;
         const auto& t = *info->transform;
@@ -499,15 +539,20 @@ HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
         file();
         if (index < 0 || index > static_cast<int32_t>(bands_.size()))
             fail(E_FAIL, "There is no such place among the bands.");
-        bands_.insert(bands_.begin() + index, Member{nullptr, Ref(band)});
+        // A band of this dataset holds it: it is kept by its state, or neither would ever end.
+        const Ref<RasterBand> own = implementation<RasterBand>(band);
+        const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
+        if (state) state->attached = true;
+        bands_.insert(bands_.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
     });
 }
 HRESULT RasterDataset::Remove(int32_t index) {
     return guarded([&] {
         file();
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such band.");
-        if (const auto& own = bands_[static_cast<size_t>(index)].own) own->number = 0;
+        const std::shared_ptr<BandState> own = bands_[static_cast<size_t>(index)].own;
         bands_.erase(bands_.begin() + index);
+        if (own) own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
     });
 }
 HRESULT RasterDataset::Clear() {
@@ -544,7 +589,7 @@ HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
 HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
     if (!present) return E_POINTER;
     return guarded([&] {
-        const auto info = file().info();
+        const auto info = file()->info();
         return give(present,
                     !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),
                                                         [](const BandInfo& band) { return !band.pyramids.empty(); }));
@@ -575,7 +620,7 @@ HRESULT RasterDataset::Create() {
 // ---- blocks and key properties
 
 BlockLayout RasterDataset::layout() {
-    const auto info = file().info();
+    const auto info = file()->info();
     BlockLayout layout;
     layout.grid = info->grid();
     layout.reference = info->reference;
@@ -594,22 +639,21 @@ void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t 
     const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
     for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
         const Plane& plane = planes[static_cast<size_t>(i)];
-        file().read(first + i + 1, {x * step, y * step, plane.width * step, plane.height * step}, plane);
+        file()->read(first + i + 1, {x * step, y * step, plane.width * step, plane.height * step}, plane);
     }
 }
 void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
-    const auto info = file().info();
+    const auto info = file()->info();
     const std::vector<Plane> planes = planesOf(block);
-    const int32_t first = std::max(band, 0), count = band < 0 ? static_cast<int32_t>(info->bands.size()) : 1;
-    for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i)
-        file().write(first + i + 1, x, y, planes[static_cast<size_t>(i)]);
+    const size_t count = std::min(planes.size(), band < 0 ? info->bands.size() : 1);
+    writeInside(*file(), std::max(band, 0) + 1, x, y, std::span(planes).first(count));
 }
 
 HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
     if (!value) return E_POINTER;
     *value = {};
     return guarded([&] {
-        const auto all = file().metadata("", band + 1);
+        const auto all = file()->metadata("", band + 1);
         const auto found = all.find(bstrToUtf8(name));
         if (found == all.end()) return E_FAIL;
         *value = Variant(found->second).detach();
@@ -617,17 +661,17 @@ HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) 
     });
 }
 HRESULT RasterDataset::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
-    return guarded([&] { file().setMetadata(bstrToUtf8(name), Variant(value).text(), band + 1); });
+    return guarded([&] { file()->setMetadata(bstrToUtf8(name), Variant(value).text(), band + 1); });
 }
 HRESULT RasterDataset::RemoveBandProperty(BSTR name, int32_t band) {
-    return guarded([&] { file().setMetadata(bstrToUtf8(name), std::nullopt, band + 1); });
+    return guarded([&] { file()->setMetadata(bstrToUtf8(name), std::nullopt, band + 1); });
 }
 HRESULT RasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
     if (!names || !values) return E_POINTER;
     return guarded([&] {
         const Ref<IStringArray> allNames = newStringArray();
         const auto allValues = create<IVariantArray>(classes::VariantArray);
-        for (const auto& [name, value] : file().metadata("", band + 1)) {
+        for (const auto& [name, value] : file()->metadata("", band + 1)) {
             check(allNames->Add(Bstr(name)));
             check(allValues->Add(Variant(value)));
         }

@@ -34,7 +34,7 @@ public:
 
     // IDataset
     HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT get_FullName(IName** name) override;
+    HRESULT get_FullName(IName** fullName) override;
     HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? name_ : displayName_); }
     HRESULT put_DisplayName(BSTR name) override;
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
@@ -68,7 +68,7 @@ public:
     HRESULT get_Format(BSTR* format) override;
     HRESULT get_SensorType(BSTR* type) override;
     HRESULT get_CompressionType(BSTR* type) override;
-    HRESULT CreateDefaultRaster(IRaster** raster) override { return CreateFullRaster(raster); }
+    HRESULT CreateDefaultRaster(IRaster** raster) override;
     HRESULT OpenFromFile(BSTR path) override;
     HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
     HRESULT get_CompleteName(BSTR* path) override { return give(path, path_); }
@@ -148,7 +148,7 @@ private:
         Ref<IRasterBand> foreign;  // of another dataset, added here
     };
 
-    RasterSource& file() const { return open_->file(); }
+    std::shared_ptr<RasterSource> file() const { return open_->file(); }
     Ref<IRasterBand> bandAt(size_t index);
     void makeBands();
     void dropBands();
@@ -162,7 +162,7 @@ private:
     void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
                    IPixelBlock* block) override;
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
-    void flushBlocks() override { file().flush(); }
+    void flushBlocks() override { file()->flush(); }
 
     Ref<IWorkspace> workspace_;
     std::string path_, name_, displayName_;

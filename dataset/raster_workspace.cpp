@@ -3,13 +3,14 @@
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
+#include "dataset/enum_raster_dataset.h"
 #include "dataset/raster_dataset.h"
 #include "dataset/workspace_parts.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
-#include "platform/core/record.h"
+#include "platform/core/enumerator.h"
 #include "platform/core/file.h"
 #include "platform/core/memoizer.h"
 #include "platform/core/messages.h"
@@ -18,6 +19,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
+#include "raster/storage_options.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -62,11 +64,22 @@ public:
         return guarded([&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
-    HRESULT get_Datasets(vexaDatasetType, IEnumDataset** datasets) override {
-        return datasets ? (*datasets = nullptr, E_NOTIMPL) : E_POINTER;
+    HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
+        if (!datasets) return E_POINTER;
+        *datasets = nullptr;
+        return guarded([&] {
+            if (!connected_) fail(E_FAIL, "The workspace isn't connected.");
+            if (type == DatasetMosaic || !holds(type)) return give(datasets, enumerate<IEnumDataset>()), S_FALSE;
+            return give(datasets, enumerateDatasets(this, datasetsOfFolder(path_, type)).query<IEnumDataset>());
+        });
     }
-    HRESULT get_DatasetNames(vexaDatasetType, IEnumDatasetName** names) override {
-        return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER;
+    HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) override {
+        if (!names) return E_POINTER;
+        *names = nullptr;
+        return guarded([&] {
+            if (!holds(type)) return give(names, enumerate<IEnumDatasetName>()), S_FALSE;
+            return give(names, enumerateDatasets(this, datasetsOfFolder(path_, type)));
+        });
     }
     HRESULT get_PathName(BSTR* path) override { return give(path, path_); }
     HRESULT IsDirectory(VARIANT_BOOL* is) override {
@@ -109,7 +122,7 @@ public:
             Variant names, values;
             check(properties->GetAllProperties(names.out(), values.out()));
             check(own->SetProperties(names, values));
-            path_ = normalPath(folder.text());
+            path_ = absolutePath(folder.text());  // wherever the process goes later
             properties_ = own;
         });
     }
@@ -197,8 +210,15 @@ public:
         const std::string text = bstrToUtf8(name);
         return IsSubDataset(text) ? give(file, ExtractFileName(text)) : S_FALSE;
     }
-    HRESULT GetDatasetNames(BSTR, IStringArray** names) override {
-        return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER;
+    HRESULT GetDatasetNames(BSTR pattern, IStringArray** names) override {
+        if (!names) return E_POINTER;
+        *names = nullptr;
+        return guarded([&] {
+            const Ref<IStringArray> all = newStringArray();
+            for (const DatasetEntry& entry : datasetsOfFolder(path_, DatasetAny, bstrToUtf8(pattern)))
+                check(all->Add(Bstr(entry.text)));
+            return give(names, all);
+        });
     }
 
     // ---- opening
@@ -262,7 +282,7 @@ public:
     }
     HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
                                 double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
-                                VARIANT_BOOL permanent, IRasterStorageDef*, BSTR options,
+                                VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR options,
                                 IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
@@ -283,8 +303,10 @@ public:
             shape.reference = systemOf(reference);
             shape.options = splitList(bstrToUtf8(options), ";");
             const std::string path = fullName(bstrToUtf8(name));
+            const RasterFormat chosen = formatNamed(bstrToUtf8(format));
+            for (std::string& option : optionsOf(storage, chosen)) shape.options.push_back(std::move(option));
             try {
-                RasterWriter(path, formatNamed(bstrToUtf8(format)), shape).finish();
+                RasterWriter(path, chosen, shape).finish();
             } catch (const Failure& failure) {
                 const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE ||
                                  failure.code() == E_NOTIMPL;
@@ -348,7 +370,7 @@ public:
     HRESULT get_NativeType(vexaDatasetType type, BSTR, INativeType** nativeType) override {
         if (!nativeType) return E_POINTER;
         *nativeType = nullptr;
-        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic) return S_FALSE;
+        if (!isDescribed(type)) return S_FALSE;
         return guarded([&] { return give(nativeType, create<INativeType>(classes::RasterNativeType)); });
     }
 
@@ -357,10 +379,14 @@ private:
         return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name);
     }
 
+    static bool isDescribed(vexaDatasetType type) {
+        return type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic;
+    }
+    static bool holds(vexaDatasetType type) { return type == DatasetAny || type == 3 || isDescribed(type); }
+
     std::string descriptionPath(vexaDatasetType type, BSTR name) const {
-        if (type != DatasetRaster && type != DatasetRasterBand && type != DatasetMosaic)
-            fail(E_INVALIDARG, "Only rasters are described here.");
-        const std::string path = fullName(bstrToUtf8(name));
+        if (!isDescribed(type)) fail(E_INVALIDARG, "Only rasters are described here.");
+        const std::string path = joinPath(path_, ExtractFileName(bstrToUtf8(name)));
         if (IsVexaGrid(path)) return joinPath(path, "metadata.xml");
         if (IsVEXACacheDataset(path)) return joinPath(path, "conf.metadata.xml");
         return path + ".xml";

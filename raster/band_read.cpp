@@ -31,7 +31,7 @@ public:
     explicit BandCells(IRasterBand* band) : own_(implementation<RasterBand>(band)) {
         if (own_) {
             grid_ = own_->grid();
-            reference_ = own_->file().info()->reference;
+            reference_ = referenceOf(*own_->file()->info());
             return;
         }
         pixels_ = queryAs<IRawPixels>(band);
@@ -54,7 +54,7 @@ public:
     bool resamples() const { return own_.get() != nullptr; }
 
     void read(const CellArea& area, const Plane& target, rstResamplingTypes method) const {
-        if (own_) return own_->file().read(own_->number(), area, target, storeMethod(method));
+        if (own_) return own_->file()->read(own_->number(), area, target, storeMethod(method));
         // Foreign bands give whole cells, one for one.
         const Ref<IPixelBlock> block = newPixelBlock({1, target.width, target.height, type_});
         check(pixels_->Read(newPnt(area.column, area.row).get(), block.get()));

@@ -9,6 +9,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "raster/band_read.h"
+#include "raster/raster_band.h"
 
 #include <vexa/pixel_access.h>
 
@@ -23,6 +24,12 @@ rstPixelType typeOf(IRasterBand* band) {
     return type;
 }
 
+// A cell's number; places far beyond any raster count as far away.
+int32_t cellAt(double place) {
+    if (std::isnan(place)) fail(E_INVALIDARG, "There is no such place.");
+    return static_cast<int32_t>(std::floor(std::clamp(place, -2e9, 2e9)));
+}
+
 }  // namespace
 
 // ---- pixels
@@ -31,16 +38,25 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!block) return E_POINTER;
     return evaluated([&] {
         const auto [x, y] = coordsOf(topLeft);
-        const auto column = static_cast<int32_t>(std::floor(x)), row = static_cast<int32_t>(std::floor(y));
-        filter_ ? readFiltered(column, row, block) : readPlain(column, row, block);
+        readPixels(cellAt(x), cellAt(y), -1, block);
     });
 }
 
-void BasicRaster::readPlain(int32_t column, int32_t row, IPixelBlock* block) {
+void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
+    if (!filter_) return readPlain(column, row, std::max(band, 0), block);
+    if (band < 0) return readFiltered(column, row, block);
+    // A filter may mix the bands.
+    const BlockShape shape = shapeOf(block);
+    const Ref<IPixelBlock> all =
+        newPixelBlock({static_cast<int32_t>(bands_.size()), shape.width, shape.height, shape.type});
+    readFiltered(column, row, all.get());
+    copyPart(planeOf(all.get(), band), 0, 0, planeOf(block, 0), 0, 0, shape.width, shape.height);
+}
+
+void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
     const GridGeometry all = grid();
-    const std::vector<Plane> planes = planesOf(block);
-    for (size_t i = 0; i < planes.size() && i < bands_.size(); ++i) {
-        const Plane& plane = planes[i];
+    for (size_t i = static_cast<size_t>(band); const Plane& plane : planesOf(block)) {
+        if (i >= bands_.size()) break;
         BlockPlace place;
         place.grid = {all.left + column * all.cellWidth,
                       all.top - row * all.cellHeight,
@@ -66,6 +82,7 @@ void BasicRaster::readPlain(int32_t column, int32_t row, IPixelBlock* block) {
             readBand(bands_[i].get(), place, plane);
             if (noData) maskNoData(plane, *noData);
         }
+        ++i;
     }
 }
 
@@ -84,7 +101,7 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
     const int32_t width = shape.width + margin.left + margin.right, height = shape.height + margin.top + margin.bottom;
     const Ref<IPixelBlock> wide =
         margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
-    readPlain(left, top, wide.get());
+    readPlain(left, top, 0, wide.get());
     if (told) check(told->PrepareBlock(newPnt(left, top).get(), width, height));
     check(filter_->Filter(wide.get()), "A pixel filter failed.");
     if (margin == FilterReach()) return;
@@ -98,8 +115,7 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     *block = nullptr;
     return evaluated([&] {
         const auto [width, height] = coordsOf(size);
-        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), static_cast<int32_t>(width),
-                                          static_cast<int32_t>(height), type_}));
+        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), cellAt(width), cellAt(height), type_}));
     });
 }
 
@@ -147,16 +163,10 @@ HRESULT BasicRaster::PixelToMap(int32_t column, int32_t row, double* x, double* 
     return result == S_OK ? ToMapY(row, y) : result;
 }
 HRESULT BasicRaster::ToPixelColumn(double x, int32_t* column) {
-    return evaluated([&] {
-        return give(column,
-                    static_cast<int32_t>(std::floor(std::clamp((x - extent_.xMin) / grid().cellWidth, -2e9, 2e9))));
-    });
+    return evaluated([&] { return give(column, cellAt((x - extent_.xMin) / grid().cellWidth)); });
 }
 HRESULT BasicRaster::ToPixelRow(double y, int32_t* row) {
-    return evaluated([&] {
-        return give(row,
-                    static_cast<int32_t>(std::floor(std::clamp((extent_.yMax - y) / grid().cellHeight, -2e9, 2e9))));
-    });
+    return evaluated([&] { return give(row, cellAt((extent_.yMax - y) / grid().cellHeight)); });
 }
 HRESULT BasicRaster::ToMapX(int32_t column, double* x) {
     return evaluated([&] { return give(x, grid().centreOf(column, 0).x); });
@@ -193,7 +203,7 @@ HRESULT BasicRaster::get_PixelType(rstPixelType* type) {
 HRESULT BasicRaster::put_PixelType(rstPixelType type) {
     return evaluated([&] {
         if (!isPixelType(type)) fail(E_INVALIDARG, "There is no such pixel type.");
-        type_ = type, typeSet_ = true;
+        type_ = type;
         invalidate();
     });
 }
@@ -275,9 +285,9 @@ HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
         const SpatialReference system = systemOf(reference), previous = reference_;
         if (system.isKnown() == previous.isKnown() && system.sameAs(previous)) return S_OK;
         setReference(system);
-        if (!system.isKnown() && previous.isKnown()) return S_FALSE;  // the coordinates stay, and mean nothing any more
-        updateExtent();
+        updateExtent(previous);
         updateAnalysis(previous);
+        if (!system.isKnown() && previous.isKnown()) return S_FALSE;  // the coordinates mean nothing any more
         return S_OK;
     });
 }
@@ -287,7 +297,7 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
         VARIANT_BOOL identity = VARIANT_TRUE;
         if (xform) check(xform->get_IsIdentity(&identity));
         xform_ = identity ? nullptr : Ref(xform);
-        if (!extentSet_) updateExtent();
+        if (!extentSet_) updateExtent(reference_);
         invalidate();
     });
 }
@@ -328,7 +338,7 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
         if (index < 0 || index > static_cast<int32_t>(bands_.size()))
             fail(E_INVALIDARG, "There is no such place among the bands.");
         bands_.insert(bands_.begin() + index, Ref(band));
-        if (!typeSet_) type_ = bands_.size() == 1 ? typeOf(band) : typeHolding(type_, typeOf(band));
+        type_ = bands_.size() == 1 ? typeOf(band) : typeHolding(type_, typeOf(band));
         bandsChanged();
     });
 }
@@ -351,7 +361,7 @@ HRESULT BasicRaster::Clear() {
     referenceBand_ = -1;
     width_ = height_ = 0;
     analysisWidth_ = analysisHeight_ = 0;
-    sizeSet_ = typeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ =
+    sizeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ =
         false;
     noData_ = {};
     update_ = true;
@@ -414,6 +424,7 @@ namespace {
 struct BandPlace {
     Box2 extent;
     SpatialReference reference;
+    bool operator==(const BandPlace&) const = default;
 };
 BandPlace placeOf(IRasterBand* band) {
     const auto geo = queryAs<IGeoDataset>(band);
@@ -423,9 +434,12 @@ BandPlace placeOf(IRasterBand* band) {
     check(geo->get_SpatialReference(reference.out()));
     return {boxOf(extent.get()), systemOf(reference.get())};
 }
+bool moves(const SpatialReference& from, const SpatialReference& to) {
+    return from.isKnown() && to.isKnown() && !from.sameAs(to);
+}
 Box2 boxIn(const BandPlace& place, const SpatialReference& reference) {
-    if (!place.reference.isKnown() || !reference.isKnown() || place.reference.sameAs(reference)) return place.extent;
-    return projected(place.extent, Projection(place.reference, reference));
+    return moves(place.reference, reference) ? projected(place.extent, Projection(place.reference, reference))
+                                             : place.extent;
 }
 Box2 common(const Box2& a, const Box2& b) {
     const Box2 box{std::max(a.xMin, b.xMin), std::max(a.yMin, b.yMin), std::min(a.xMax, b.xMax),
@@ -456,9 +470,8 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     check(queryAs<IRasterProps>(band)->MeanCellSize(size.out()));
     auto [x, y] = coordsOf(size.get());
     const BandPlace place = placeOf(band);
-    if (place.reference.isKnown() && reference.isKnown() && !place.reference.sameAs(reference))
-        if (!ProjectCellSize(x, y, place.reference, reference, place.extent))
-            fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
+    if (moves(place.reference, reference) && !ProjectCellSize(x, y, place.reference, reference, place.extent))
+        fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
     return width ? x : y;
 }
 double BasicRaster::largestCellSize(bool width) const {
@@ -491,13 +504,17 @@ void BasicRaster::updateDefaults() {
         referenceBand_ = referenceBand();
         reference_ = placeOf(bands_[static_cast<size_t>(referenceBand_)].get()).reference;
     }
-    updateExtent();
+    updateExtent(previous);
+    if (!sizeSet_) updateSize();
     updateAnalysis(previous);
 }
 
-void BasicRaster::updateExtent() {
-    if (!update_ || bands_.empty()) return;
-    if (!extentSet_) {
+void BasicRaster::updateExtent(const SpatialReference& previous) {
+    if (!update_) return;
+    if (extentSet_) {
+        // The same place in the new reference.
+        if (moves(previous, reference_)) setExtent(projected(extent_, Projection(previous, reference_)));
+    } else if (!bands_.empty()) {
         Box2 box = bandsExtent(true);
         if (xform_) {
             const Ref<IEnvelope> envelope = newEnvelope(box);
@@ -506,26 +523,29 @@ void BasicRaster::updateExtent() {
         }
         setExtent(box);
     }
-    if (sizeSet_) return;
-    // The cells of the first band, as far as its extent is the raster's; else as many of that size as the whole needs.
+}
+
+// The cells of the first band when all bands lie alike; else as many of that size as the whole needs.
+void BasicRaster::updateSize() {
     const auto properties = bands_[0].query<IRasterProps>();
     check(properties->get_Width(&width_));
     check(properties->get_Height(&height_));
-    const Box2 first = placeOf(bands_[0].get()).extent;
-    if (bands_.size() > 1 && !(first == extent_) && isArea(extent_)) {
-        const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true),
-                                                         bandCellSize(bands_[0].get(), reference_, false));
-        width_ = fitted.columns, height_ = fitted.rows;
-        extent_ = fitted.extent();
-    }
+    const BandPlace first = placeOf(bands_[0].get());
+    if (std::all_of(bands_.begin() + 1, bands_.end(), [&](const auto& band) { return placeOf(band.get()) == first; }))
+        return;
+    const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true),
+                                                     bandCellSize(bands_[0].get(), reference_, false));
+    width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
+    if (!extentSet_) extent_ = fitted.extent();
 }
 
 void BasicRaster::updateAnalysis(const SpatialReference& previous) {
     if (!update_ || bands_.empty()) return;
-    const bool moved = previous.isKnown() && reference_.isKnown() && !previous.sameAs(reference_);
+    const bool moved = moves(previous, reference_);
     const Box2 before = analysisExtent_;
-    Box2 area = analysisExtentSet_ ? before : bandsExtent(false);
-    if (analysisExtentSet_ && moved) area = projected(before, Projection(previous, reference_));
+    Box2 area = !analysisExtentSet_ ? bandsExtent(false)
+                : moved             ? projected(before, Projection(previous, reference_))
+                                    : before;
     if (!isArea(area)) {
         if (!analysisWidthSet_) analysisWidth_ = 0;
         if (!analysisHeightSet_) analysisHeight_ = 0;
@@ -538,7 +558,8 @@ void BasicRaster::updateAnalysis(const SpatialReference& previous) {
     } else {
         double width = analysisWidthSet_ ? analysisWidth_ : analysisHeight_,
                height = analysisHeightSet_ ? analysisHeight_ : width;
-        if (moved && !ProjectCellSize(width, height, previous, reference_, before))
+        const Box2 source = !moved || isArea(before) ? before : projected(area, Projection(reference_, previous));
+        if (moved && !ProjectCellSize(width, height, previous, reference_, source))
             fail(E_FAIL, "The cell size can't be brought into the new reference.");
         analysisWidth_ = width, analysisHeight_ = height;
     }
@@ -570,16 +591,21 @@ void BasicRaster::setAnalysisExtent(Box2 extent) {
 }
 
 HRESULT BasicRaster::get_DefaultPixelWidth(double* width) {
+    if (!width) return E_POINTER;
+    *width = 0;
     return evaluated(
         [&] { return give(width, !analysisWidthSet_ && analysisWidth_ > 0 ? analysisWidth_ : largestCellSize(true)); });
 }
 HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
+    if (!height) return E_POINTER;
+    *height = 0;
     return evaluated([&] {
         return give(height, !analysisHeightSet_ && analysisHeight_ > 0 ? analysisHeight_ : largestCellSize(false));
     });
 }
 HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
+    *extent = nullptr;
     return evaluated([&] {
         return give(extent, newEnvelope(!extentSet_ && isArea(extent_) ? extent_ : bandsExtent(true),
                                         newReference(reference_).get()));
@@ -587,6 +613,7 @@ HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
 }
 HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
+    *extent = nullptr;
     return evaluated([&] {
         return give(extent,
                     newEnvelope(!analysisExtentSet_ && isArea(analysisExtent_) ? analysisExtent_ : bandsExtent(false),
@@ -686,27 +713,42 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
 HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !block) return E_POINTER;
     return evaluated([&] {
-        if (bands_.empty() || !isArea(extent_)) fail(E_FAIL, "There is nothing to write into.");
-        const GridGeometry all = grid();
-        const Box2 first = placeOf(bands_[0].get()).extent;
         const auto [x, y] = coordsOf(topLeft);
-        const Ref<IPnt> at = newPnt(std::floor(x + (extent_.xMin - first.xMin) / all.cellWidth + 0.5),
-                                    std::floor(y + (first.yMax - extent_.yMax) / all.cellHeight + 0.5));
-        const std::vector<Plane> planes = planesOf(block);
-        if (planes.size() < bands_.size()) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
-        for (size_t i = 0; i < bands_.size(); ++i) {
-            const auto pixels = bands_[i].query<IRawPixels>();
-            if (!pixels) fail(E_FAIL, "A band can't be written.");
-            if (bands_.size() == 1 && planes.size() == 1) {
-                check(pixels->Write(at.get(), block));
-                continue;
-            }
-            // Into the band's own pixel type, and the invalid pixels stay invalid.
-            const Ref<IPixelBlock> one = newPixelBlock({1, planes[i].width, planes[i].height, typeOf(bands_[i].get())});
-            convertPlane(planes[i], planeOf(one.get(), 0));
-            check(pixels->Write(at.get(), one.get()));
-        }
+        writePixels(x, y, -1, block);
     });
+}
+
+void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlock* block) {
+    if (bands_.empty() || !isArea(extent_)) fail(E_FAIL, "There is nothing to write into.");
+    const GridGeometry all = grid();
+    const Box2 first = placeOf(bands_[0].get()).extent;
+    const double x = std::floor(column + (extent_.xMin - first.xMin) / all.cellWidth + 0.5),
+                 y = std::floor(row + (first.yMax - extent_.yMax) / all.cellHeight + 0.5);
+    const std::vector<Plane> planes = planesOf(block);
+    const size_t from = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : from + 1;
+    if (planes.size() < to - from) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
+    for (size_t i = from; i < to;) {
+        const std::span<const Plane> left = std::span(planes).subspan(i - from, to - i);
+        if (const Ref<RasterBand> own = implementation<RasterBand>(bands_[i].get())) {
+            // Bands that follow each other in a file are written together, as they may share a mask.
+            const auto follows = [&, file = own->file()](size_t next) {
+                const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
+                return other && other->file() == file && other->number() == own->number() + static_cast<int32_t>(next - i);
+            };
+            size_t end = i + 1;
+            while (end < to && follows(end)) ++end;
+            writeInside(*own->file(), own->number(), x, y, left.first(end - i));
+            i = end;
+            continue;
+        }
+        const auto pixels = bands_[i].query<IRawPixels>();
+        if (!pixels) fail(E_FAIL, "A band can't be written.");
+        // Into the band's own pixel type, and the invalid pixels stay invalid.
+        const Ref<IPixelBlock> one = newPixelBlock({1, left[0].width, left[0].height, typeOf(bands_[i].get())});
+        convertPlane(left[0], planeOf(one.get(), 0));
+        check(pixels->Write(newPnt(x, y).get(), one.get()));
+        ++i;
+    }
 }
 
 HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
@@ -718,8 +760,11 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
         const auto properties = one.query<IRasterImpl>();
         check(properties->CopyProperties(this));
-        if (const std::optional<double> noData = noDataOf(noData_, band))
-            check(properties->put_NoDataValue(Variant(*noData)));
+        const std::optional<double> noData = noDataOf(noData_, band);
+        check(properties->put_NoDataValue(noData ? Variant(*noData) : Variant()));
+        const auto more = one.query<IRaster2>();
+        check(more->putref_Colormap(colormap_.get()));
+        check(more->putref_AttributeTable(table_.get()));
         if (filter_) {
             Ref<IPixelFilter> own = filter_;
             if (const auto byBand = filter_.query<IMultibandFilter>()) check(byBand->GetBandFilter(band, own.out()));
@@ -743,25 +788,32 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         check(from->get_PixelType(&type));
         check(from->get_Extent(extent.out()));
         check(from->get_SpatialReference(reference.out()));
-        const SpatialReference system = systemOf(reference.get());
+        const SpatialReference system = systemOf(reference.get()), previous = reference_;
         if (!system.sameAs(reference_) || system.isKnown() != reference_.isKnown())
-            referenceSet_ = true, setReference(system);
+            referenceSet_ = true, referenceBand_ = -1, setReference(system);
         width_ = width, height_ = height, sizeSet_ = true;
-        type_ = type, typeSet_ = true;
+        type_ = type;
         extent_ = boxOf(extent.get()), extentSet_ = true;
         check(source->get_ResampleMethod(&method_));
         if (const auto more = queryAs<IRaster2>(source)) {
             check(more->get_GeodataXform(xform_.out()));
             check(more->get_GeoTransformations(geoTransformations_.out()));
-            check(more->get_Colormap(colormap_.out()));
-            check(more->get_AttributeTable(table_.out()));
         }
         if (const auto hint = queryAs<IRasterResamplingControl>(source)) check(hint->get_ResamplingHint(&hint_));
-        // One of ours may leave the NoData value to the bands.
-        if (const auto other = dynamic_cast<BasicRaster*>(source)) noData_ = other->noData_;
-        else check(from->get_NoDataValue(noData_.out()));
+        takeNoData(*from);
+        updateAnalysis(previous);
         invalidate();
     });
+}
+
+// Left to the bands where they say the same: such a raster can still be copied as a file.
+void BasicRaster::takeNoData(IRasterProps& source) {
+    Variant own, theirs;
+    noData_ = {};
+    check(get_NoDataValue(own.out()));
+    check(source.get_NoDataValue(theirs.out()));
+    for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i)
+        if (!sameNoData(noDataOf(own, i), noDataOf(theirs, i))) noData_ = theirs;
 }
 
 void BasicRaster::takeFrom(IUnknown& source) {
@@ -771,6 +823,10 @@ void BasicRaster::takeFrom(IUnknown& source) {
     check(Clear());
     check(AppendBands(bands.get()));
     check(CopyProperties(raster.get()));
+    if (const auto more = raster.query<IRaster2>()) {
+        check(more->get_Colormap(colormap_.out()));
+        check(more->get_AttributeTable(table_.out()));
+    }
     if (const auto filtered = queryAs<IPixelOperation>(&source)) check(filtered->get_PixelFilter(filter_.out()));
 }
 

@@ -167,12 +167,17 @@ protected:
     double largestCellSize(bool width) const;
     void bandsChanged();
     void updateDefaults();
-    void updateExtent();
+    void updateExtent(const SpatialReference& previous);  // the reference that the raster had until now
+    void updateSize();
     void updateAnalysis(const SpatialReference& previous);
     void setReference(const SpatialReference& reference);
     void setExtent(const Box2& extent);
     void setAnalysisExtent(Box2 extent);
     void invalidate() { filterPrepared_ = false; }
+
+    // Pixels as callers see them; a band below 0 stands for all of them.
+    void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
+    void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 
     std::vector<Ref<IRasterBand>> bands_;
     int32_t width_ = 0, height_ = 0;
@@ -183,15 +188,16 @@ protected:
     SpatialReference reference_;
     int32_t referenceBand_ = -1;
     // What callers said, and the bands don't change any more.
-    bool sizeSet_ = false, typeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false,
+    bool sizeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false,
          analysisWidthSet_ = false, analysisHeightSet_ = false;
     bool update_ = true;
 
 private:
-    RasterSource* plainSource() const;
+    std::shared_ptr<RasterSource> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
-    void readPlain(int32_t column, int32_t row, IPixelBlock* block);
+    void readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
+    void takeNoData(IRasterProps& source);
     void readFiltered(int32_t column, int32_t row, IPixelBlock* block);
 
     rstResamplingTypes method_ = ResampleNearest;

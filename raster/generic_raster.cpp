@@ -45,7 +45,18 @@ public:
     using State = GenericRasterState;
     State state;  // only on its way to and from a stored form
 
-    void takeFrom(IUnknown& other) { BasicRaster::takeFrom(other); }
+    void takeFrom(IUnknown& other) {
+        BasicRaster::takeFrom(other);
+        if (const Ref<GenericRaster> same = implementation<GenericRaster>(&other)) {
+            if (bands_.empty()) waiting_ = same->waiting_;
+            missing_ = same->missing_;
+        }
+    }
+    HRESULT Clear() override {
+        waiting_.clear();
+        missing_.clear();
+        return BasicRaster::Clear();
+    }
 
     HRESULT get_RasterBandCollectionNames(IArray** names) override {
         if (!names) return E_POINTER;
@@ -81,8 +92,9 @@ public:
         waiting_ = state.names;
         check(putref_PixelFilter(state.filter.get()));
         Ref<IUnknown> table;
-        if (state.table && state.table->Open(table.out()) == S_OK)
-            check(putref_AttributeTable(table.query<ITable>().get()));
+        const bool opened = state.table && state.table->Open(table.out()) == S_OK;
+        if (opened) check(putref_AttributeTable(table.query<ITable>().get()));
+        missingTable_ = opened ? nullptr : state.table;
     }
 
     // Both are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
@@ -94,19 +106,23 @@ private:
         if (waiting_.empty() || !bands_.empty()) return S_OK;
         return guarded([&] {
             // Taken away while it works, as adding bands evaluates, too.
-            std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {}), missing;
+            std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {});
             const bool update = std::exchange(update_, false);
+            missing_.clear();
             for (const auto& name : names) {
+                const size_t before = bands_.size();
                 Ref<IUnknown> opened;
                 const auto reader = name.query<IName>();
                 const auto bands =
                     reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
-                if (!bands || AppendBands(bands.get()) < 0) missing.push_back(name);
+                if (bands && AppendBands(bands.get()) >= 0) continue;
+                bands_.resize(before);
+                missing_.push_back({before, name});
             }
             update_ = update;
-            missing_ = missing;
-            if (bands_.empty()) waiting_ = std::exchange(missing_, {});  // all of them: a later call tries again
-            else bandsChanged();
+            if (!bands_.empty()) return bandsChanged();
+            waiting_ = std::move(names);  // a later call tries again
+            missing_.clear();
         });
     }
 
@@ -116,7 +132,16 @@ private:
         std::vector<Ref<IUnknown>> names;
         Ref<IRasterDataset> current;
         Ref<ILongArray> numbers;
-        for (const auto& band : bands_) {
+        auto missing = missing_.begin();
+        const auto addMissing = [&](size_t upTo) {
+            for (; missing != missing_.end() && missing->before <= upTo; ++missing) {
+                names.push_back(missing->name);
+                current = nullptr;
+            }
+        };
+        for (size_t i = 0; i < bands_.size(); ++i) {
+            const auto& band = bands_[i];
+            addMissing(i);
             Ref<IRasterDataset> dataset;
             check(band->get_RasterDataset(dataset.out()));
             const auto named = dataset.query<IDataset>();
@@ -140,12 +165,16 @@ private:
             }
             check(numbers->Add(number));
         }
-        names.insert(names.end(), missing_.begin(), missing_.end());
+        addMissing(SIZE_MAX);
         return names;
     }
     void collectState() {
         state.names = currentNames();
         check(get_PixelFilter(state.filter.out()));
+        Ref<ITable> table;
+        check(get_AttributeTable(table.out()));
+        state.table = table ? nullptr : missingTable_;
+        if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
     }
 
     Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) override {
@@ -172,20 +201,11 @@ private:
         check(get_NoDataValue(layout.noData.out()));
         return layout;
     }
-    void readBlock(const BlockLayout& layout, int32_t, int32_t x, int32_t y, int32_t band,
-                   IPixelBlock* block) override {
-        if (band < 0) {
-            check(Read(newPnt(x, y).get(), block));
-            return;
-        }
-        const BlockShape shape = shapeOf(block);
-        const Ref<IPixelBlock> all = newPixelBlock({layout.bands, shape.width, shape.height, shape.type});
-        check(Read(newPnt(x, y).get(), all.get()));
-        copyPart(planeOf(all.get(), band), 0, 0, planeOf(block, 0), 0, 0, shape.width, shape.height);
+    void readBlock(const BlockLayout&, int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+        readPixels(x, y, band, block);
     }
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
-        if (band >= 0 && bands_.size() > 1) fail(E_NOTIMPL, "Blocks of several bands are written together.");
-        check(Write(newPnt(x, y).get(), block));
+        writePixels(x, y, band, block);
     }
     void flushBlocks() override {
         for (const auto& band : bands_)
@@ -193,7 +213,12 @@ private:
     }
 
     std::vector<Ref<IUnknown>> waiting_;  // names whose bands aren't needed yet
-    std::vector<Ref<IUnknown>> missing_;  // and those that couldn't be opened
+    struct Missing {
+        size_t before;  // the band that follows
+        Ref<IUnknown> name;
+    };
+    Ref<IName> missingTable_;
+    std::vector<Missing> missing_;  // names that couldn't be opened, each where its bands belong
 };
 REGISTER_CLASS(GenericRaster);
 

@@ -88,8 +88,8 @@ public:
     HRESULT UpdateDefaults() override {
         return guarded([&] { updateDefaults(); });
     }
-    HRESULT UpdateExtent(ISpatialReference*) override {
-        return guarded([&] { updateExtent(); });
+    HRESULT UpdateExtent(ISpatialReference* previous) override {
+        return guarded([&] { updateExtent(systemOf(previous)); });
     }
     HRESULT UpdateAnalysisProperties(ISpatialReference* previous) override {
         return guarded([&] { updateAnalysis(systemOf(previous)); });

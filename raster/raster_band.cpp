@@ -5,6 +5,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 
 namespace vexa {
@@ -20,17 +21,40 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
     return band;
 }
 
+void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {
+    if (planes.empty()) return;
+    const auto info = file.info();
+    const int32_t width = planes[0].width, height = planes[0].height;
+    constexpr double far = 1e15;
+    if (!(std::abs(column) < far && std::abs(row) < far)) fail(E_INVALIDARG, "There is no such pixel.");
+    const CellWindow block{static_cast<int64_t>(column), static_cast<int64_t>(row), width, height};
+    const CellWindow inside = block.common({0, 0, info->columns, info->rows});
+    if (inside.isEmpty()) fail(E_INVALIDARG, "The pixels to write lie outside of " + file.path() + ".");
+    const auto left = static_cast<int32_t>(inside.column), top = static_cast<int32_t>(inside.row);
+    if (inside == block) return file.write(first, left, top, planes);
+    std::vector<OwnedPlane> parts;
+    std::vector<Plane> cut;
+    for (const Plane& plane : planes) {
+        const auto columns = static_cast<int32_t>(inside.columns), rows = static_cast<int32_t>(inside.rows);
+        const Plane& part = parts.emplace_back(columns, rows, plane.type).plane();
+        copyPart(plane, static_cast<int32_t>(inside.column - block.column), static_cast<int32_t>(inside.row - block.row), part,
+                 0, 0, columns, rows);
+        cut.push_back(part);
+    }
+    file.write(first, left, top, cut);
+}
+
 int32_t RasterBand::number() const {
-    if (!state_ || state_->number == 0) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
+    if (!state_ || !state_->attached) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
     return state_->number;
 }
-RasterSource& RasterBand::file() const {
+std::shared_ptr<RasterSource> RasterBand::file() const {
     number();
     return open_->file();
 }
-BandInfo RasterBand::info() const { return file().info()->bands.at(static_cast<size_t>(number() - 1)); }
+BandInfo RasterBand::info() const { return file()->info()->bands.at(static_cast<size_t>(number() - 1)); }
 GridGeometry RasterBand::grid() const {
-    const GridGeometry grid = file().info()->grid();
+    const GridGeometry grid = file()->info()->grid();
     return state_->extent ? GridGeometry::divided(*state_->extent, grid.columns, grid.rows) : grid;
 }
 std::string RasterBand::name() const { return state_ && !state_->name.empty() ? state_->name : info().name; }
@@ -136,14 +160,14 @@ HRESULT RasterBand::get_BandIndex(int32_t* index) {
     return guarded([&] { return give(index, number() - 1); });
 }
 HRESULT RasterBand::Refresh() {
-    return guarded([&] { file().refresh(); });
+    return guarded([&] { file()->refresh(); });
 }
 
 HRESULT RasterBand::get_Width(int32_t* width) {
-    return guarded([&] { return give(width, file().info()->columns); });
+    return guarded([&] { return give(width, file()->info()->columns); });
 }
 HRESULT RasterBand::get_Height(int32_t* height) {
-    return guarded([&] { return give(height, file().info()->rows); });
+    return guarded([&] { return give(height, file()->info()->rows); });
 }
 HRESULT RasterBand::get_PixelType(rstPixelType* type) {
     return guarded([&] { return give(type, info().type); });
@@ -159,7 +183,7 @@ HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
     });
 }
 HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
-    return guarded([&] { file().setNoData(number(), noDataOf(noData, 0)); });
+    return guarded([&] { file()->setNoData(number(), noDataOf(noData, 0)); });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
@@ -175,10 +199,10 @@ HRESULT RasterBand::get_SpatialReference(ISpatialReference** reference) {
 }
 HRESULT RasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { return give(reference, newReference(file().info()->reference)); });
+    return guarded([&] { return give(reference, newReference(referenceOf(*file()->info()))); });
 }
 HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
-    return guarded([&] { file().setReference(systemOf(reference)); });
+    return guarded([&] { file()->setReference(systemOf(reference)); });
 }
 HRESULT RasterBand::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
@@ -197,31 +221,32 @@ HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
 HRESULT RasterBand::put_Extent(IEnvelope* extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
-        const auto info = file().info();
-        file().setTransform(transformOf(GridGeometry::divided(boxOf(extent), info->columns, info->rows)));
+        const auto info = file()->info();
+        file()->setTransform(transformOf(GridGeometry::divided(boxOf(extent), info->columns, info->rows)));
         state_->extent.reset();
     });
 }
 HRESULT RasterBand::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     if (!extent && !reset) return E_POINTER;
     return guarded([&] {
+        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises when it is no area
         number();
         state_->extent = reset ? std::nullopt : std::optional(boxOf(extent));
     });
 }
 HRESULT RasterBand::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
-    return guarded([&] { return give(simple, file().info()->isUpright()); });
+    return guarded([&] { return give(simple, file()->info()->isUpright()); });
 }
 
 HRESULT RasterBand::get_Format(BSTR* format) {
-    return guarded([&] { return give(format, file().info()->format); });
+    return guarded([&] { return give(format, file()->info()->format); });
 }
 HRESULT RasterBand::get_SensorType(BSTR* type) { return dataset_ ? dataset_->get_SensorType(type) : E_FAIL; }
 HRESULT RasterBand::get_CompressionType(BSTR* type) {
-    return guarded([&] { return give(type, file().info()->compression); });
+    return guarded([&] { return give(type, file()->info()->compression); });
 }
 HRESULT RasterBand::get_CompleteName(BSTR* path) {
-    return guarded([&] { return give(path, file().path() + "(" + name() + ")"); });
+    return guarded([&] { return give(path, file()->path() + "(" + name() + ")"); });
 }
 HRESULT RasterBand::CreateDefaultRaster(IRaster** raster) {
     if (!raster) return E_POINTER;
@@ -241,7 +266,7 @@ HRESULT RasterBand::OpenFromFile(BSTR path) {
         const Ref<RasterBand> band = implementation<RasterBand>(first.get());
         if (!band) fail(E_FAIL, "The file has no band.");
         dataset_ = dataset, open_ = band->open_,
-        state_ = std::make_shared<BandState>(BandState{.number = band->number()});
+        state_ = band->state_;
     });
 }
 
@@ -257,7 +282,7 @@ HRESULT RasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&] {
         const auto [column, row] = coordsOf(topLeft);
         const Plane plane = planeOf(block, 0);
-        file().read(
+        file()->read(
             number(),
             {std::floor(column), std::floor(row), static_cast<double>(plane.width), static_cast<double>(plane.height)},
             plane);
@@ -267,11 +292,12 @@ HRESULT RasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !block) return E_POINTER;
     return guarded([&] {
         const auto [column, row] = coordsOf(topLeft);
-        file().write(number(), static_cast<int32_t>(column), static_cast<int32_t>(row), planeOf(block, 0));
+        const Plane plane = planeOf(block, 0);
+        writeInside(*file(), number(), std::floor(column), std::floor(row), {&plane, 1});
     });
 }
 HRESULT RasterBand::Flush() {
-    return guarded([&] { file().flush(); });
+    return guarded([&] { file()->flush(); });
 }
 
 HRESULT RasterBand::get_Present(VARIANT_BOOL* present) {
@@ -286,14 +312,14 @@ HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
         const BandInfo band = info();
         const Box2 box = grid().extent();
         const auto [columns, rows] =
-            band.pyramids.empty() ? std::pair(file().info()->columns, file().info()->rows) : band.pyramids.back();
+            band.pyramids.empty() ? std::pair(file()->info()->columns, file()->info()->rows) : band.pyramids.back();
         return give(size, newPnt(box.width() / columns, box.height() / rows));
     });
 }
 HRESULT RasterBand::Create() {
     // Colours are codes: between two of them lies no third.
     return guarded([&] {
-        file().buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear);
+        file()->buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear);
     });
 }
 

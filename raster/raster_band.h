@@ -10,21 +10,45 @@
 #include "platform/com/variant.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <atomic>
+#include <mutex>
+
 namespace vexa {
 
-struct OpenDataset {
-    std::shared_ptr<RasterSource> source;  // null while it is closed
-
-    // Raises E_FAIL while there is no file.
-    RasterSource& file() const {
-        if (!source) fail(E_FAIL, "This raster dataset isn't open.");
-        return *source;
+// The file behind a dataset and its bands. Who got it may finish with it on one thread while another closes the dataset.
+class OpenDataset {
+public:
+    std::shared_ptr<RasterSource> file() const {  // raises E_FAIL while there is none
+        const std::lock_guard lock(mutex_);
+        if (!source_) fail(E_FAIL, "This raster dataset isn't open.");
+        return source_;
     }
+    bool isOpen() const {
+        const std::lock_guard lock(mutex_);
+        return source_ != nullptr;
+    }
+    std::shared_ptr<RasterSource> exchange(std::shared_ptr<RasterSource> source) {
+        const std::lock_guard lock(mutex_);
+        return std::exchange(source_, std::move(source));
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::shared_ptr<RasterSource> source_;
 };
+
+// Where the map begins for a file whose cells don't lie upright in it: its coordinates are pixels, and belong to no reference.
+inline SpatialReference referenceOf(const RasterInfo& info) {
+    return info.isUpright() ? info.reference : SpatialReference();
+}
+
+// Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is written.
+void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
 
 // What stays of a band when nobody holds its object.
 struct BandState {
-    int32_t number = 0;       // in the file, from 1; 0 when it is no longer part of the dataset
+    int32_t number = 0;       // in the file, from 1
+    std::atomic<bool> attached = true;  // it is still one of the dataset's bands
     std::string name;         // given here in place of the file's
     std::string displayName;
     int32_t valueKind = 1;    // its cells are values, not codes
@@ -43,11 +67,13 @@ public:
                               std::shared_ptr<BandState> state);
 
     // For our own code. All raise E_FAIL when the band has no file any more.
-    RasterSource& file() const;
+    std::shared_ptr<RasterSource> file() const;
     int32_t number() const;
     BandInfo info() const;
     GridGeometry grid() const;  // of its cells, in its own reference
     std::string name() const;
+    // Null when it is a band of another dataset.
+    std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const { return open_ == open ? state_ : nullptr; }
 
     // IDataset
     HRESULT get_Name(BSTR* name) override;

@@ -8,6 +8,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
+#include "raster/storage_options.h"
 
 #include <cmath>
 
@@ -16,7 +17,8 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
-// The options of the format that the definition stands for; those that it can't follow are left out.
+}  // namespace
+
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
     std::vector<std::string> options;
     const bool tiff = format.driver == "GTiff", cog = format.driver == "COG";
@@ -41,6 +43,8 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     return options;
 }
 
+namespace {
+
 void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
     int32_t levels = 0;
     rstResamplingTypes method = ResampleNearest;
@@ -56,13 +60,13 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
 }  // namespace
 
 // The file that this raster shows as it is: all of its bands in their order, cell for cell, with nothing on the way.
-RasterSource* BasicRaster::plainSource() const {
-    RasterSource* source = nullptr;
+std::shared_ptr<RasterSource> BasicRaster::plainSource() const {
+    std::shared_ptr<RasterSource> source;
     for (size_t i = 0; i < bands_.size(); ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
-        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && &band->file() != source))
+        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source))
             return nullptr;
-        source = &band->file();
+        source = band->file();
     }
     if (!source || filter_ || xform_ || !noData_.empty()) return nullptr;
     const auto info = source->info();
@@ -72,7 +76,7 @@ RasterSource* BasicRaster::plainSource() const {
                           std::abs(own.top - shown.top) < own.cellHeight * 1e-6 &&
                           std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
                           std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
-    return sameGrid && info->bands.size() == bands_.size() && info->reference.sameAs(reference_) ? source : nullptr;
+    return sameGrid && info->bands.size() == bands_.size() && referenceOf(*info).sameAs(reference_) ? source : nullptr;
 }
 
 HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
@@ -83,12 +87,14 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (bands_.empty()) fail(E_FAIL, "A raster without bands can't be saved.");
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
+        std::string nameThere = path;
         Ref<IWorkspace> place(workspace);
         if (place) {
             Bstr folder;
             check(place->get_PathName(folder.out()));
             path = joinPath(folder.str(), path);
         } else {
+            nameThere = splitPath(path).name;
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
                       ->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
         }
@@ -97,7 +103,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
 
         RasterStatusHelper status;
-        if (RasterSource* source = plainSource()) {
+        if (const std::shared_ptr<RasterSource> source = plainSource()) {
             CopyOptions options;
             options.type = type_;
             options.options = optionsOf(storage, chosen);
@@ -112,7 +118,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
         const auto rasters = place.query<IRasterWorkspace>();
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
-        return rasters->OpenRasterDataset(Bstr(splitPath(path).name), dataset);
+        return rasters->OpenRasterDataset(Bstr(nameThere), dataset);
     });
 }
 
@@ -121,10 +127,12 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     GridGeometry target = grid();
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
-    const auto asSeen = [this, seen = std::tuple(width_, height_, extent_)] {
-        std::tie(width_, height_, extent_) = seen;
+    const auto seen = std::tuple(width_, height_, extent_);
+    const auto show = [this](const std::tuple<int32_t, int32_t, Box2>& shown) {
+        std::tie(width_, height_, extent_) = shown;
+        invalidate();
     };
-    width_ = target.columns, height_ = target.rows, extent_ = target.extent();
+    show({target.columns, target.rows, target.extent()});
 
     RasterShape shape;
     shape.columns = width_, shape.rows = height_, shape.bands = static_cast<int32_t>(bands_.size());
@@ -134,12 +142,14 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     shape.options = std::move(options);
     Variant noData;
     check(get_NoDataValue(noData.out()));
+    // One value that every band has and the pixels can hold; else a mask will tell.
     shape.noData = noDataOf(noData, 0);
-    if (shape.noData && !rangeOf(type_).holds(*shape.noData) && !std::isnan(*shape.noData))
-        shape.noData.reset();  // a mask will tell
+    bool common = shape.noData && (std::isnan(*shape.noData) ? !isInteger(type_) : rangeOf(type_).holds(*shape.noData));
+    for (int32_t i = 1; common && i < shape.bands; ++i) common = sameNoData(shape.noData, noDataOf(noData, i));
+    if (!common) shape.noData.reset();
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
     if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
-        shape.colors = first->file().colors(first->number());
+        shape.colors = first->file()->colors(first->number());
 
     std::shared_ptr<RasterSource> saved;
     const HRESULT result = vexa::guarded([&] {
@@ -154,7 +164,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         });
         saved = writer.finish();
     });
-    asSeen();
+    show(seen);
     check(result);
     return saved;
 }

@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -38,6 +39,13 @@ std::string normalPath(std::string_view path) {
     std::string normal(path);
     if (!isWholeName(path)) std::replace(normal.begin(), normal.end(), '\\', '/');
     return normal;
+}
+
+std::string absolutePath(std::string_view path) {
+    if (isWholeName(path)) return std::string(path);
+    std::string full = std::filesystem::absolute(normalPath(path)).lexically_normal().string();
+    if (full.size() > 1 && full.back() == '/') full.pop_back();
+    return full;
 }
 
 std::string joinPath(std::string_view folder, std::string_view name) {

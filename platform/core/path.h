@@ -13,6 +13,7 @@ namespace vexa {
 
 bool isWholeName(std::string_view path);          // a URL or "/vsi..."
 std::string normalPath(std::string_view path);    // with '/' alone
+std::string absolutePath(std::string_view path);  // from the folder that the process works in now
 
 // An absolute or whole name stands for itself; an empty one gives the folder with a '/' at its end.
 std::string joinPath(std::string_view folder, std::string_view name);

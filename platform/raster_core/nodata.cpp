@@ -76,10 +76,14 @@ bool fillInvalid(const Plane& plane, double value) {
 }
 
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane) {
-    if (countOf(noData) == 0) return std::nullopt;
+    const size_t count = countOf(noData);
+    if (count == 0 || (noData.vt & VT_ARRAY && static_cast<size_t>(plane) >= count)) return std::nullopt;
     const Variant value = noData.vt & VT_ARRAY ? elementOf(noData, static_cast<size_t>(plane)) : Variant(noData);
     if (value.empty()) return std::nullopt;
     return value.as<double>();
+}
+bool sameNoData(std::optional<double> a, std::optional<double> b) {
+    return a == b || (a && b && std::isnan(*a) && std::isnan(*b));
 }
 
 }  // namespace vexa

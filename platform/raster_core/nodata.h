@@ -17,7 +17,8 @@ bool fillPlane(const Plane& plane, double value);
 // The same for the invalid pixels alone, as files want them that know no other way to mark them.
 bool fillInvalid(const Plane& plane, double value);
 
-// The NoData value of a plane out of one value for all planes or an array of them; none when it is empty.
+// The NoData value of a plane out of one value for all planes or an array of them; none when there is none for it.
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane);
+bool sameNoData(std::optional<double> a, std::optional<double> b);  // not-a-number is the same as itself
 
 }  // namespace vexa

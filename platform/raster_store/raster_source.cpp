@@ -72,16 +72,18 @@ void RasterSource::read(int32_t band, const CellArea& area, const Plane& target,
     });
 }
 
-void RasterSource::write(int32_t band, int32_t column, int32_t row, const Plane& source) {
+void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
     const std::shared_ptr<const RasterInfo> info = this->info();
-    if (band < 1 || band > static_cast<int32_t>(info->bands.size()) || column < 0 || row < 0 ||
-        source.width > info->columns - column || source.height > info->rows - row)
+    const bool known = first >= 1 && first - 1 + planes.size() <= info->bands.size();
+    if (!known || column < 0 || row < 0 || std::any_of(planes.begin(), planes.end(), [&](const Plane& plane) {
+            return plane.width > info->columns - column || plane.height > info->rows - row;
+        }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->writer = openRasterFile(path(), true);
     state_->isWriting = true;
     const GdalErrors errors(path());
-    if (writePlanes(*state_->writer, band, column, row, {&source, 1}, errors)) state_->describe(*state_->writer);
+    if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
 }
 
 void RasterSource::flush() {
