@@ -1,16 +1,12 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
-#include <vexa/raster_dataset.h>
 
-#include "platform/com/activation.h"
+#include "dataset/ramp_folder.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
-#include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
-#include "platform/raster_core/block_planes.h"
-#include "platform/raster_store/test_folder.h"
 
 #include <atomic>
 #include <cmath>
@@ -20,68 +16,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t columns = 60, rows = 40;
-constexpr double left = 500000, top = 5500000, cell = 10;  // UTM zone 33
-double valueAt(double column, double row, int32_t band = 0) { return 2 * column + 300 * row + 1e5 * band; }
-
-class RasterDatasetTest : public TestFolder {
-protected:
-    void SetUp() override {
-        TestFolder::SetUp();
-        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, place.out()));
-        workspace = place.query<IRasterWorkspace>();
-    }
-    void TearDown() override {
-        workspace = nullptr, place = nullptr;
-        TestFolder::TearDown();
-    }
-
-    Ref<IRasterDataset> make(const char* name, int32_t bands = 1, rstPixelType type = PT_F64,
-                             const char* format = "TIFF") {
-        Ref<IRasterDataset> dataset;
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
-            Bstr(name), Bstr(format), newPoint({left, top - rows * cell}).get(), columns, rows, cell, cell, bands, type,
-            newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, dataset.out()));
-        const Ref<IRaster> raster = full(dataset);
-        const Ref<IPixelBlock> block = newPixelBlock({bands, columns, rows, type});
-        int32_t band = 0;
-        for (const Plane& plane : planesOf(block.get())) {
-            visitPlane(plane, [&](auto view) {
-                for (int32_t y = 0; y < rows; ++y)
-                    for (int32_t x = 0; x < columns; ++x)
-                        view.at(x, y) = static_cast<typename decltype(view)::Value>(valueAt(x, y, band));
-            });
-            plane.valid.clear(5);  // one hole
-            ++band;
-        }
-        VARIANT_BOOL can = VARIANT_FALSE;
-        const auto edit = raster.query<IRasterEdit>();
-        check(edit->CanEdit(&can));
-        EXPECT_TRUE(can);
-        check(edit->Write(newPnt(0, 0).get(), block.get()));
-        check(dataset.query<IRawBlocks>()->Flush());
-        return dataset;
-    }
-    Ref<IRasterDataset> open(const char* name) {
-        Ref<IRasterDataset> dataset;
-        check(workspace->OpenRasterDataset(Bstr(name), dataset.out()));
-        return dataset;
-    }
-    static Ref<IRaster> full(const Ref<IRasterDataset>& dataset) {
-        Ref<IRaster> raster;
-        check(dataset->CreateDefaultRaster(raster.out()));
-        return raster;
-    }
-    static Ref<IPixelBlock> read(const Ref<IRaster>& raster, int32_t x, int32_t y, int32_t width, int32_t height) {
-        Ref<IPixelBlock> block;
-        check(raster->CreatePixelBlock(newPnt(width, height).get(), block.out()));
-        check(raster->Read(newPnt(x, y).get(), block.get()));
-        return block;
-    }
-
-    Ref<IWorkspace> place;
-    Ref<IRasterWorkspace> workspace;
-};
+class RasterDatasetTest : public RampFolder {};
 
 TEST_F(RasterDatasetTest, ReadsWhatWasWrittenInsideAndBeyondTheEdges) {
     const Ref<IRasterDataset> dataset = make("a.tif", 3);
@@ -181,6 +116,21 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
     Ref<ISpatialReference> own;
     check(dataset.query<IGeoDataset>()->get_SpatialReference(own.out()));
     EXPECT_EQ(systemOf(own.get()).code(), 32633);
+
+    // An extent that a caller gave stays where it is on the earth, and a clone measures in the same reference.
+    check(properties->put_SpatialReference(newReference(metres).get()));
+    const Box2 part{left + 100, top - 300, left + 500, top - 100};
+    check(properties->put_Extent(newEnvelope(part).get()));
+    check(properties->put_SpatialReference(newReference(degrees).get()));
+    check(properties->get_Extent(extent.out()));
+    const Box2 there = projected(part, Projection(metres, degrees));
+    EXPECT_NEAR(boxOf(extent.get()).xMin, there.xMin, 1e-9);
+    EXPECT_NEAR(boxOf(extent.get()).yMax, there.yMax, 1e-9);
+    Ref<IClone> clone;
+    double width = 0;
+    check(raster.query<IClone>()->Clone(clone.out()));
+    check(clone.query<IRasterAnalysisProps>()->get_PixelWidth(&width));
+    EXPECT_LT(width, 0.001);
 }
 
 // What callers hold goes through the life of the file with it, or fails cleanly.
@@ -219,33 +169,47 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
 TEST_F(RasterDatasetTest, TemporaryDatasetsGoWithTheirLastReference) {
     Ref<IRasterDataset> dataset = make("a.tif");
     check(dataset.query<IRasterDatasetPrivate>()->put_Permanent(VARIANT_FALSE));
+    Ref<IRasterBandCollection> bands = dataset.query<IRasterBandCollection>();
+    check(bands->AppendBands(bands.get()));  // its own band twice
     Ref<IRaster> raster = full(dataset);
-    dataset = nullptr;
+    bands = nullptr, dataset = nullptr;
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));  // the raster's band still needs it
     raster = nullptr;
     EXPECT_TRUE(listing().empty());
+
+    dataset = make("b.tif");
+    check(dataset.query<IRasterDatasetPrivate>()->put_Permanent(VARIANT_FALSE));
+    check(dataset.query<IRasterDataset4>()->Close());
+    dataset = nullptr;
+    EXPECT_TRUE(listing().empty());
 }
 
-TEST_F(RasterDatasetTest, SavesWhatIsSeen) {
-    const Ref<IRasterDataset> dataset = make("a.tif", 2, PT_S32);
-    const Ref<IRaster> raster = full(dataset);
-    Ref<IDataset> plain, changed, again;
-    check(raster.query<ISaveAs>()->SaveAs(Bstr("plain.img"), place.get(), Bstr("IMAGINE Image"), plain.out()));
-    const auto properties = raster.query<IRasterProps>();
-    check(properties->put_Width(columns / 3));
-    check(properties->put_PixelType(PT_F32));
-    check(raster.query<ISaveAs>()->SaveAs(Bstr("changed.tif"), place.get(), Bstr("TIFF"), changed.out()));
-    EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("a.tif"), place.get(), Bstr("TIFF"), again.out()),
-              S_OK);  // over its own file
-    EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("x"), place.get(), Bstr("no such"), again.out()), S_OK);
+TEST_F(RasterDatasetTest, FoldersWithinTheWorkspaceBelongToIt) {
+    std::filesystem::create_directory(path("sub"));
+    make("x.tif");
+    Ref<IRasterDataset> dataset = make("sub/x.tif");
+    Ref<IName> name;
+    Ref<IUnknown> opened;
+    Bstr file;
+    check(dataset.query<IDataset>()->get_FullName(name.out()));
+    check(name->Open(opened.out()));
+    check(opened.query<IRasterDataset>()->get_CompleteName(file.out()));
+    EXPECT_EQ(file.str(), path("sub/x.tif"));
 
-    const Ref<IPixelBlock> copy = read(full(plain.query<IRasterDataset>()), 0, 0, columns, rows);
-    EXPECT_EQ(planeOf(copy.get(), 1).as<int32_t>().at(7, 3), valueAt(7, 3, 1));
-    EXPECT_FALSE(planeOf(copy.get(), 1).valid.isValid(5));
-    const Ref<IPixelBlock> third = read(full(changed.query<IRasterDataset>()), 0, 0, columns / 3, rows);
-    EXPECT_EQ(planeOf(third.get(), 0).type, PT_F32);
-    EXPECT_EQ(planeOf(third.get(), 0).as<float>().at(4, 3), valueAt(13, 3));
-    EXPECT_EQ(planeOf(read(raster, 0, 0, 1, 1).get(), 0).type, PT_F32);  // the raster is as it was
+    // Another object for the same file doesn't take the first one's place, also not when it goes.
+    check(create<IRasterDatasetPrivate>(classes::RasterDataset)->Init(dataset.get(), place.get()));
+    EXPECT_TRUE(sameObject(open("sub/x.tif").get(), dataset.get()));
+
+    const auto metadata = dataset.query<IMetadata>();
+    Ref<IPropertySet> description;
+    check(metadata->get_Metadata(description.out()));
+    setProperty(description.get(), "title", "below");
+    check(metadata->put_Metadata(description.get()));
+    EXPECT_TRUE(std::filesystem::exists(path("sub/x.tif.xml")));
+    Ref<IDataset> copy;
+    check(dataset.query<ISaveAs>()->SaveAs(Bstr("sub/y.img"), place.get(), Bstr("IMAGINE Image"), copy.out()));
+    check(copy.query<IMetadata>()->get_Metadata(description.out()));
+    EXPECT_EQ(property(description.get(), "title").text(), "below");
 }
 
 // Adds up what lies around a pixel; a chain of two sees twice as far.

@@ -1,0 +1,105 @@
+// Rasters that are stored as the names of their datasets, and what becomes of names that can't be opened.
+#include "dataset/ramp_folder.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted_check.h"
+
+namespace vexa {
+namespace {
+
+class GenericRasterTest : public RampFolder {
+protected:
+    // Bands 1 and 2 of a, band 1 of b, band 3 of a.
+    Ref<IRaster> mixed() {
+        const auto a = make("a.tif", 3).query<IRasterBandCollection>(), b = make("b.tif").query<IRasterBandCollection>();
+        const auto raster = create<IRasterBandCollection>(classes::GenericRaster);
+        for (const auto& [from, index] : {std::pair(a, 0), {a, 1}, {b, 0}, {a, 2}}) {
+            Ref<IRasterBand> band;
+            check(from->Item(index, band.out()));
+            check(raster->AppendBand(band.get()));
+        }
+        return raster.query<IRaster>();
+    }
+    static int32_t bandsOf(const Ref<IRaster>& raster) {
+        int32_t count = -1;
+        EXPECT_EQ(raster.query<IRasterBandCollection>()->get_Count(&count), S_OK);
+        return count;
+    }
+    // "a.tif 0 1, b.tif 0": as it would be stored.
+    static std::string namesOf(const Ref<IRaster>& raster) {
+        Ref<IArray> names;
+        check(raster.query<IRasterBandCollection2>()->get_RasterBandCollectionNames(names.out()));
+        std::string text;
+        for (const auto& name : objectsOf<IRasterBandCollectionName>(names.get())) {
+            Bstr dataset;
+            Ref<ILongArray> bands;
+            check(name.query<IDatasetName>()->get_Name(dataset.out()));
+            check(name->get_BandIDs(bands.out()));
+            text += (text.empty() ? "" : ", ") + dataset.str();
+            for (const int32_t band : valuesOf(bands.get())) text += " " + std::to_string(band);
+        }
+        return text;
+    }
+    static Ref<IRaster> storedAndLoaded(const Ref<IRaster>& raster) {
+        return fromRecord(recordOf(raster.get())).query<IRaster>();
+    }
+};
+
+TEST_F(GenericRasterTest, IsStoredAsTheNamesOfItsBands) {
+    const Ref<IRaster> raster = mixed();
+    EXPECT_EQ(namesOf(raster), "a.tif 0 1, b.tif 0, a.tif 2");
+    checkPersisted(raster);
+    const Ref<IRaster> loaded = storedAndLoaded(raster);
+    const Ref<IPixelBlock> block = read(loaded, 0, 0, 10, 10);
+    const std::vector<Plane> planes = planesOf(block.get());
+    ASSERT_EQ(planes.size(), 4u);
+    for (const auto& [plane, band] : {std::pair(0, 0), {1, 1}, {2, 0}, {3, 2}})
+        EXPECT_EQ(planes[static_cast<size_t>(plane)].as<double>().at(7, 3), valueAt(7, 3, band));
+}
+
+TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {
+    const std::string all = "a.tif 0 1, b.tif 0, a.tif 2";
+    const std::vector<uint8_t> record = recordOf(mixed().get());
+    const auto load = [&] { return fromRecord(record).query<IRaster>(); };
+    std::filesystem::rename(path("b.tif"), path("elsewhere"));
+    const Ref<IRaster> partly = load();
+    EXPECT_EQ(bandsOf(partly), 3);
+    EXPECT_EQ(namesOf(partly), all);
+    EXPECT_EQ(namesOf(storedAndLoaded(partly)), all);
+    Ref<IClone> clone;
+    check(partly.query<IClone>()->Clone(clone.out()));
+    EXPECT_EQ(namesOf(clone.query<IRaster>()), all);
+
+    std::filesystem::rename(path("a.tif"), path("away"));
+    const Ref<IRaster> waiting = load();
+    EXPECT_EQ(bandsOf(waiting), 0);
+    EXPECT_EQ(namesOf(waiting), all);
+    std::filesystem::rename(path("away"), path("a.tif"));
+    std::filesystem::rename(path("elsewhere"), path("b.tif"));
+    EXPECT_EQ(bandsOf(waiting), 4);  // it tries again
+    check(waiting.query<IRasterBandCollection>()->Clear());
+    EXPECT_EQ(bandsOf(waiting), 0);
+    EXPECT_EQ(namesOf(waiting), "");
+}
+
+// The blocks of one band, and those that reach beyond the edges.
+TEST_F(GenericRasterTest, GivesAndTakesBlocks) {
+    const Ref<IRaster> raster = mixed();
+    const auto blocks = raster.query<IRawBlocks>();
+    Ref<IPixelBlock> block;
+    check(blocks->CreatePixelBlock(block.out()));
+    const Ref<IPixelBlock> one = newPixelBlock({1, 100, 100, PT_F64});
+    check(blocks->ReadBlock(0, 0, 0, 3, one.get()));
+    const auto view = planeOf(one.get(), 0).as<double>();
+    EXPECT_EQ(view.at(7, 3), valueAt(7, 3, 2));
+    EXPECT_FALSE(view.isValid(columns, 0));
+    view.at(7, 3) = -1;
+    check(blocks->WriteBlock(0, 0, 0, 3, one.get()));
+    check(blocks->Flush());
+    const Ref<IPixelBlock> again = read(raster, 0, 0, 10, 10);
+    EXPECT_EQ(planeOf(again.get(), 3).as<double>().at(7, 3), -1);
+    EXPECT_EQ(planeOf(again.get(), 0).as<double>().at(7, 3), valueAt(7, 3, 0));
+    EXPECT_EQ(blocks->ReadBlock(0, 1, 0, 3, one.get()), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vexa
