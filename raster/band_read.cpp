@@ -69,19 +69,21 @@ private:
     SpatialReference reference_;
 };
 
-// Where the centres of the block's pixels lie in the band's space. The way there is smooth, so a few exact points serve the
+// Finds where the centres of the block's pixels lie in a band's space. The way there is smooth, so a few exact points serve the
 // pixels between them, as long as the middle of such a patch proves it.
-class PixelPlaces {
+class PlaceFinder {
 public:
-    PixelPlaces(const BlockPlace& place, const BandCells& cells) : place_(place), cells_(cells) {
-        if (place.reference.isKnown() && cells.reference().isKnown() && !place.xform)
-            projection_.emplace(place.reference, cells.reference());
-        const int32_t columns = place.grid.columns, rows = place.grid.rows;
-        points_.resize(static_cast<size_t>(columns) * static_cast<size_t>(rows));
+    PlaceFinder(const BlockPlace& place, BandReader::Places& places) : place_(place), places_(places) {
+        if (place.reference.isKnown() && places.reference.isKnown() && !place.xform)
+            projection_.emplace(place.reference, places.reference);
+    }
+    void findAll() {
+        const int32_t columns = place_.grid.columns, rows = place_.grid.rows;
+        places_.points.resize(static_cast<size_t>(columns) * static_cast<size_t>(rows));
+        places_.box = {};
         forEachTile(columns, rows, patch, patch,
                     [&](int32_t x, int32_t y, int32_t width, int32_t height) { fill(x, y, width, height); });
     }
-    std::vector<Coord>& points() { return points_; }
 
 private:
     static constexpr int32_t patch = 16;
@@ -96,7 +98,7 @@ private:
         }
     }
     Coord& at(int32_t x, int32_t y) {
-        return points_[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)];
+        return places_.points[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)];
     }
 
     void fill(int32_t left, int32_t top, int32_t width, int32_t height) {
@@ -110,10 +112,11 @@ private:
                           {grid.left + (middleX + 0.5) * grid.cellWidth, grid.top - (middleY + 0.5) * grid.cellHeight}};
         move(known);
         const double offX =
-            std::abs((known[0].x + known[1].x + known[2].x + known[3].x) / 4 - known[4].x) / cells_.grid().cellWidth;
+            std::abs((known[0].x + known[1].x + known[2].x + known[3].x) / 4 - known[4].x) / places_.grid.cellWidth;
         const double offY =
-            std::abs((known[0].y + known[1].y + known[2].y + known[3].y) / 4 - known[4].y) / cells_.grid().cellHeight;
+            std::abs((known[0].y + known[1].y + known[2].y + known[3].y) / 4 - known[4].y) / places_.grid.cellHeight;
         const bool smooth = offX < tolerance && offY < tolerance;  // false for what isn't a number, too
+        if (smooth) extend({known, 4});
         std::vector<Coord> row(static_cast<size_t>(width));
         for (int32_t y = 0; y < height; ++y) {
             const double down = height > 1 ? static_cast<double>(y) / (height - 1) : 0;
@@ -130,15 +133,23 @@ private:
                 };
                 row[static_cast<size_t>(x)] = {mix(&Coord::x), mix(&Coord::y)};
             }
-            if (!smooth) move(row);
+            if (!smooth) move(row), extend(row);
             std::copy(row.begin(), row.end(), &at(left, top + y));
         }
     }
 
+    void extend(std::span<const Coord> points) {
+        Box2& box = places_.box;
+        for (const Coord& point : points)
+            if (std::isfinite(point.x) && std::isfinite(point.y))
+                box = box.isEmpty() ? Box2{point.x, point.y, point.x, point.y}
+                                    : Box2{std::min(box.xMin, point.x), std::min(box.yMin, point.y),
+                                           std::max(box.xMax, point.x), std::max(box.yMax, point.y)};
+    }
+
     const BlockPlace& place_;
-    const BandCells& cells_;
+    BandReader::Places& places_;
     std::optional<Projection> projection_;
-    std::vector<Coord> points_;
 };
 
 // How many of the band's cells one pixel of the block covers, in the middle of the block; at least 1.
@@ -159,27 +170,20 @@ double cellsAPixel(const std::vector<Coord>& points, const GridGeometry& block, 
     return most;
 }
 
-void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Plane& target) {
-    PixelPlaces places(place, cells);
+void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const BandReader::Places& places,
+                       const Plane& target) {
     const GridGeometry& grid = cells.grid();
-    Box2 used;
-    for (const Coord& point : places.points())
-        if (std::isfinite(point.x) && std::isfinite(point.y))
-            used = used.isEmpty() ? Box2{point.x, point.y, point.x, point.y}
-                                  : Box2{std::min(used.xMin, point.x), std::min(used.yMin, point.y),
-                                         std::max(used.xMax, point.x), std::max(used.yMax, point.y)};
-
     std::memset(target.pixels, 0, target.size() * static_cast<size_t>(bytesPerPixel(target.type)));
     target.valid.clearAll();
-    if (used.isEmpty()) return;
+    if (places.box.isEmpty()) return;
 
     // Where the block is coarser than the band, the band is read coarser, too.
     double step = cells.resamples() && place.method != ResampleNearest && place.method != ResampleMajority
-                      ? std::floor(cellsAPixel(places.points(), place.grid, grid))
+                      ? std::floor(cellsAPixel(places.points, place.grid, grid))
                       : 1;
     constexpr double most = 64e6;
     const auto margin = static_cast<int64_t>(2 * step + 1);
-    CellWindow window = grid.window(used);
+    CellWindow window = grid.window(places.box);
     window =
         CellWindow{window.column - margin, window.row - margin, window.columns + 2 * margin, window.rows + 2 * margin}
             .common({0, 0, grid.columns, grid.rows});
@@ -192,7 +196,7 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Pl
     const OwnedPlane source(width, height, target.type);
     cells.read({static_cast<double>(window.column), static_cast<double>(window.row), width * step, height * step},
                source.plane(), place.method);
-    SamplePlaces samples(&places.points()[0].x, false, target.width, target.height,
+    SamplePlaces samples(&places.points[0].x, false, target.width, target.height,
                          grid.left + static_cast<double>(window.column) * grid.cellWidth,
                          grid.top - static_cast<double>(window.row) * grid.cellHeight, grid.cellWidth * step,
                          grid.cellHeight * step);
@@ -201,12 +205,21 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Pl
 
 }  // namespace
 
-void readBand(IRasterBand* band, const BlockPlace& place, const Plane& target) {
+const BandReader::Places& BandReader::placesIn(const GridGeometry& grid, const SpatialReference& reference) {
+    if (places_.points.empty() || !(grid == places_.grid) || !reference.sameAs(places_.reference)) {
+        places_.grid = grid, places_.reference = reference;
+        PlaceFinder(place_, places_).findAll();
+    }
+    return places_;
+}
+
+void BandReader::read(IRasterBand* band, const Plane& target) {
     const BandCells cells(band);
-    const GridGeometry &grid = cells.grid(), &block = place.grid;
-    const bool projects = place.reference.isKnown() && cells.reference().isKnown() &&
-                          !place.reference.sameAs(cells.reference(), SpatialReference::exceptHeights);
-    if (projects || place.xform) return readThroughPlaces(cells, place, target);
+    const GridGeometry &grid = cells.grid(), &block = place_.grid;
+    const auto readThrough = [&] { readThroughPlaces(cells, place_, placesIn(grid, cells.reference()), target); };
+    const bool projects = place_.reference.isKnown() && cells.reference().isKnown() &&
+                          !place_.reference.sameAs(cells.reference(), SpatialReference::exceptHeights);
+    if (projects || place_.xform) return readThrough();
 
     // Sums of cell sizes are rarely exact; a thousandth of a cell is none.
     const auto snapped = [](double cells) {
@@ -218,8 +231,8 @@ void readBand(IRasterBand* band, const BlockPlace& place, const Plane& target) {
                         snapped(block.rows * block.cellHeight / grid.cellHeight)};
     const bool oneForOne = area.columns == target.width && area.rows == target.height &&
                            area.column == std::floor(area.column) && area.row == std::floor(area.row);
-    if (cells.resamples() || oneForOne) cells.read(area, target, place.method);
-    else readThroughPlaces(cells, place, target);
+    if (cells.resamples() || oneForOne) cells.read(area, target, place_.method);
+    else readThrough();
 }
 
 }  // namespace vexa

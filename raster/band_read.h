@@ -8,6 +8,8 @@
 #include "platform/raster_core/plane_view.h"
 #include "platform/geometry/spatial_reference.h"
 
+#include <vector>
+
 namespace vexa {
 
 // The block in the map.
@@ -18,6 +20,25 @@ struct BlockPlace {
     rstResamplingTypes method = ResampleNearest;
 };
 
-void readBand(IRasterBand* band, const BlockPlace& place, const Plane& target);
+// Reads a block of several bands, one after the other. Where its pixels lie in the bands' space is worked out once for all bands
+// that lie alike.
+class BandReader {
+public:
+    explicit BandReader(BlockPlace place) : place_(std::move(place)) {}
+    void read(IRasterBand* band, const Plane& target);
+
+    struct Places {
+        std::vector<Coord> points;  // of the pixels' centres, in the space of bands with this grid and reference
+        Box2 box;                   // around them
+        GridGeometry grid;
+        SpatialReference reference;
+    };
+
+private:
+    const Places& placesIn(const GridGeometry& grid, const SpatialReference& reference);
+
+    const BlockPlace place_;
+    Places places_;
+};
 
 }  // namespace vexa

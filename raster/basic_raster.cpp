@@ -55,19 +55,14 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
 
 void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
     const GridGeometry all = grid();
+    const BlockShape shape = shapeOf(block);
+    BandReader reader({.grid = {all.left + column * all.cellWidth, all.top - row * all.cellHeight, all.cellWidth,
+                                all.cellHeight, shape.width, shape.height},
+                       .reference = reference_,
+                       .xform = xform_.get(),
+                       .method = method_});
     for (size_t i = static_cast<size_t>(band); const Plane& plane : planesOf(block)) {
         if (i >= bands_.size()) break;
-        BlockPlace place;
-        place.grid = {all.left + column * all.cellWidth,
-                      all.top - row * all.cellHeight,
-                      all.cellWidth,
-                      all.cellHeight,
-                      plane.width,
-                      plane.height};
-        place.reference = reference_;
-        place.xform = xform_.get();
-        place.method = method_;
-
         const std::optional<double> noData = noDataOf(noData_, static_cast<int32_t>(i));
         // A value that the pixels can't hold marks some all the same: those that have it before they are fitted to the type.
         const rstPixelType wide =
@@ -75,11 +70,11 @@ void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlo
         if (wide != plane.type) {
             const Ref<IPixelBlock> wideBlock = newPixelBlock({1, plane.width, plane.height, wide});
             const Plane widePlane = planeOf(wideBlock.get(), 0);
-            readBand(bands_[i].get(), place, widePlane);
+            reader.read(bands_[i].get(), widePlane);
             maskNoData(widePlane, *noData);
             convertPlane(widePlane, plane);
         } else {
-            readBand(bands_[i].get(), place, plane);
+            reader.read(bands_[i].get(), plane);
             if (noData) maskNoData(plane, *noData);
         }
         ++i;
