@@ -11,6 +11,33 @@ namespace {
 
 Value truth(bool yes) { return int64_t{yes}; }
 
+// Of whole numbers the result is whole as long as it fits; a division by nothing gives nothing.
+Value calculated(const Value& a, char sign, const Value& b) {
+    const bool isWhole = a.index() == 1 && b.index() == 1;
+    const double p = numberOf(a), q = numberOf(b);
+    if (sign == '%') {
+        const auto cut = [](double real) {
+            return real >= 0x1p63 ? INT64_MAX : real <= -0x1p63 ? INT64_MIN : static_cast<int64_t>(real);
+        };
+        const int64_t x = a.index() == 1 ? std::get<int64_t>(a) : cut(p),
+                      y = b.index() == 1 ? std::get<int64_t>(b) : cut(q);
+        if (y == 0) return {};
+        const int64_t rest = y == -1 ? 0 : x % y;
+        return isWhole ? Value(rest) : Value(static_cast<double>(rest));
+    }
+    if (sign == '/' && q == 0) return {};
+    if (isWhole) {
+        const int64_t x = std::get<int64_t>(a), y = std::get<int64_t>(b);
+        int64_t result = 0;
+        const bool fits = sign == '+'   ? !__builtin_add_overflow(x, y, &result)
+                          : sign == '-' ? !__builtin_sub_overflow(x, y, &result)
+                          : sign == '*' ? !__builtin_mul_overflow(x, y, &result)
+                                        : !(x == INT64_MIN && y == -1) && (result = x / y, true);
+        if (fits) return result;
+    }
+    return sign == '+' ? p + q : sign == '-' ? p - q : sign == '*' ? p * q : p / q;
+}
+
 // A whole number against a real one, without rounding either.
 int orderOfMixed(int64_t whole, double real) {
     if (std::isnan(real) || real < -9223372036854775808.0) return 1;
@@ -132,16 +159,18 @@ bool Clause::holds(const Columns& row) const {
 }
 Value Clause::evaluate(const Columns& row) const { return isEmpty() ? truth(true) : evaluate(root_, row); }
 
-Value Clause::compare(Op op, int a, int b, const Columns& row) const {
+Value Clause::compare(Op op, int a, int b, const Columns& row, bool inList) const {
     Value x = evaluate(a, row), y = evaluate(b, row);
     if (isNull(x) || isNull(y)) return {};
     // A column decides how a number meets a text: one of numbers reads the text, one of texts writes the number.
     const bool ofColumnX = nodes_[static_cast<size_t>(a)].op == Op::column,
-               ofColumnY = nodes_[static_cast<size_t>(b)].op == Op::column;
+               ofColumnY = !inList && nodes_[static_cast<size_t>(b)].op == Op::column;
     const auto adapt = [](Value& number, Value& text, bool numberRules, bool textRules) {
         if (!isNumber(number) || text.index() != 3) return;
         double read;
-        if (numberRules && readNumber(std::get<std::string>(text), read)) text = read;
+        int64_t whole;
+        if (numberRules && readInteger(std::get<std::string>(text), whole)) text = whole;
+        else if (numberRules && readNumber(std::get<std::string>(text), read)) text = read;
         else if (!numberRules && textRules) number = textOf(number);
     };
     adapt(x, y, ofColumnX, ofColumnY);
@@ -180,7 +209,7 @@ Value Clause::evaluate(int index, const Columns& row) const {
         case Op::notIn: {
             Value found = truth(false);
             for (size_t i = 1; i < node.parts.size() && (isNull(found) || numberOf(found) == 0); ++i) {
-                const Value same = compare(Op::equal, node.parts[0], node.parts[i], row);
+                const Value same = compare(Op::equal, node.parts[0], node.parts[i], row, true);
                 if (isNull(same) || numberOf(same) != 0) found = same;
             }
             return node.op == Op::in ? found : inverted(found);
@@ -237,35 +266,10 @@ Value Clause::evaluate(int index, const Columns& row) const {
         case Op::times:
         case Op::divide:
         case Op::modulo: {
-            const Value a = part(0), b = part(1);
-            if (isNull(a) || isNull(b)) return {};
-            const auto whole = [](const Value& v, int64_t& number) {
-                if (const auto* text = std::get_if<std::string>(&v)) return readInteger(*text, number);
-                return std::holds_alternative<int64_t>(v) && (number = std::get<int64_t>(v), true);
-            };
-            int64_t x, y, result;
-            if (whole(a, x) && whole(b, y)) {
-                if (node.op == Op::divide || node.op == Op::modulo) {
-                    if (y == 0) return {};
-                    if (y == -1)
-                        return node.op == Op::modulo ? Value(int64_t{0})
-                               : x == INT64_MIN      ? Value(-static_cast<double>(x))
-                                                     : Value(-x);
-                    return node.op == Op::divide ? x / y : x % y;
-                }
-                const bool over = node.op == Op::plus    ? __builtin_add_overflow(x, y, &result)
-                                  : node.op == Op::minus ? __builtin_sub_overflow(x, y, &result)
-                                                         : __builtin_mul_overflow(x, y, &result);
-                if (!over) return result;
-            }
-            const double p = numberOf(a), q = numberOf(b);
-            switch (node.op) {
-                case Op::plus: return p + q;
-                case Op::minus: return p - q;
-                case Op::times: return p * q;
-                case Op::divide: return q == 0 ? Value() : Value(p / q);
-                default: return std::trunc(q) == 0 ? Value() : Value(std::fmod(std::trunc(p), std::trunc(q)));
-            }
+            const Value given = part(0), other = part(1);
+            if (isNull(given) || isNull(other)) return {};
+            const auto which = static_cast<size_t>(node.op) - static_cast<size_t>(Op::plus);
+            return calculated(numericOf(given), "+-*/%"[which], numericOf(other));
         }
         default: return compare(node.op, node.parts[0], node.parts[1], row);
     }

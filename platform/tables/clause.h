@@ -75,7 +75,7 @@ private:
         int height = 1;
     };
     Value evaluate(int node, const Columns& row) const;
-    Value compare(Op op, int a, int b, const Columns& row) const;
+    Value compare(Op op, int a, int b, const Columns& row, bool inList = false) const;
     Type typeOf(int node) const;
     void settleTypes();
     void write(int node, std::string& sql, const std::function<std::string(size_t)>& name,

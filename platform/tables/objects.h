@@ -35,6 +35,7 @@ Ref<IQueryFilter> filterWithin(IQueryFilter* filter,
 
 Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids);
 std::vector<int64_t> idsOf(IFIDSet* ids);  // in rising order
+std::vector<int64_t> idsOf(ICursor* rows);      // of those that it still has
 std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter);
 
 // Adds the rows of a cursor to a table, values by the names of their fields. An attribute of the same name fills a

@@ -171,6 +171,12 @@ TEST(TableObjects, SortAndSelect) {
     Ref<IFIDSet> set, rest;
     some->get_IDs(set.out());
     EXPECT_EQ(idsOf(set.get()), std::vector<int64_t>{3});
+    set->SetEmpty();
+    Ref<ICursor> nothing;
+    Ref<IRow> row;
+    ASSERT_EQ(some->Search(nullptr, nothing.out()), S_OK);
+    EXPECT_EQ(nothing->NextRow(row.out()), S_FALSE);
+    set->Add(3);
     newFIDSet({1, 2, 3, 3}).query<IFIDSetOperations>()->Difference(set.get(), rest.out());
     EXPECT_EQ(idsOf(rest.get()), (std::vector<int64_t>{1, 2}));
     std::string walked;
@@ -273,6 +279,7 @@ TEST(TableObjects, RecordSetsTravel) {
     ASSERT_EQ(records.query<IClone>()->Clone(copy.out()), S_OK);
     ASSERT_EQ(records->CreateTable(fieldsOfStones().get()), S_OK);
 
+    checkPersisted(copy);
     const Ref<IBlobStream> memory = newMemoryStream();
     SaveObject(copy.get(), memory.get());
     memory->Seek(0, 0, nullptr);

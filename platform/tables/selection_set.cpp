@@ -23,13 +23,21 @@ public:
     HRESULT get_IDs(IFIDSet** ids) override { return ids_ ? give(ids, ids_) : E_PENDING; }
     HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
         if (!table_) return E_PENDING;
-        return guarded([&] { return table_->Search(filterWithin(filter, idsOf(ids_.get())).get(), cursor); });
+        return guarded([&] {
+            const std::vector<int64_t> ids = idsOf(ids_.get());
+            // Some tables take a filter with no ids for one that asks for all.
+            return ids.empty() ? table_->GetRows(Variant(ids), cursor)
+                               : table_->Search(filterWithin(filter, ids).get(), cursor);
+        });
     }
     HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
         if (!table_) return E_PENDING;
         return guarded([&] {
             const Ref<SelectionSet> made = make<SelectionSet>();
-            check(made->Init(table_.get(), filterWithin(filter, idsOf(ids_.get())).get()));
+            Ref<ICursor> rows;
+            check(Search(filter, rows.out()));
+            made->table_ = table_;
+            made->ids_ = newFIDSet(idsOf(rows.get()));
             return give(selection, made);
         });
     }
@@ -42,12 +50,16 @@ REGISTER_CLASS(SelectionSet);
 
 }  // namespace
 
+std::vector<int64_t> idsOf(ICursor* rows) {
+    std::vector<int64_t> ids;
+    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr)
+        check(row->get_OID(&ids.emplace_back()));
+    return ids;
+}
 std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter) {
     Ref<ICursor> rows;
     check(table->Search(filter, rows.out()));
-    std::vector<int64_t> ids;
-    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) check(row->get_OID(&ids.emplace_back()));
-    return ids;
+    return idsOf(rows.get());
 }
 
 }  // namespace vexa

@@ -108,11 +108,12 @@ Value fitted(const Value& value, const Field& field) {
             if (isNumber(value)) return dateText(numberOf(value));
             if (value.index() != 3 || !readDate(std::get<std::string>(value), number)) refuse(value, field);
             return dateText(number);
-        case FieldType::blob: return value.index() == 4 ? value : (refuse(value, field), value);
+        case FieldType::blob:
+            if (value.index() != 4) refuse(value, field);
+            return value;
         default:
-            return value.index() == 3   ? value
-                   : value.index() == 4 ? (refuse(value, field), value)
-                                        : Value(textOf(value));
+            if (value.index() == 4) refuse(value, field);
+            return value.index() == 2 ? Value(numberText(std::get<double>(value))) : Value(textOf(value));
     }
 }
 
@@ -178,7 +179,7 @@ bool Cursor::next(Row& row) {
         ++next_;
         Row& found = ahead_[used_++];
         if (found.id == gone) continue;  // it has gone since the search
-        std::swap(row, found);        // so that both keep their memory
+        std::swap(row, found);  // so that both keep their memory
         return true;
     }
     return false;

@@ -170,8 +170,10 @@ protected:
 
 private:
     bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
-    Ref<IFeatureWorkspace> home() const {
-        return home_->workspace ? home_->workspace : newWorkspace(table().database());
+    // Always the same one, as it knows which transactions were started.
+    const Ref<IFeatureWorkspace>& home() {
+        if (!home_->workspace) home_ = std::make_shared<RowHome>(table(), newWorkspace(table().database()));
+        return home_->workspace;
     }
     std::shared_ptr<const RowHome> home_;
 };
