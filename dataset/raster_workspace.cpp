@@ -5,6 +5,7 @@
 
 #include "dataset/enum_raster_dataset.h"
 #include "dataset/raster_dataset.h"
+#include "dataset/workspace_names.h"
 #include "dataset/workspace_parts.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
@@ -52,7 +53,7 @@ class RasterWorkspace final
     : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace,
                     IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4, IRasterWorkspaceImpl,
                     IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl,
-                    WorkspaceProperties, WorkspaceEvents> {
+                    WorkspaceProperties, WorkspaceEvents, WorkspaceNames> {
 public:
     static constexpr Guid clsid = classes::RasterWorkspace;
     static constexpr auto className = "RasterWorkspace";
@@ -375,6 +376,9 @@ public:
     }
 
 private:
+    IWorkspace* self() override { return static_cast<WorkspaceFace*>(this); }
+    const std::string& folder() const override { return path_; }
+
     std::string fullName(const std::string& name) const {
         return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name);
     }

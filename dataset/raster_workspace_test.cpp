@@ -13,13 +13,15 @@ class RasterWorkspaceTest : public TestFolder {
 protected:
     Ref<IWorkspace> openFolder(const std::string& folder) {
         Ref<IWorkspace> workspace;
-        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+        check(
+            create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
         return workspace;
     }
     static Ref<IRasterDataset> make(const Ref<IWorkspace>& workspace, const char* name, int32_t bands = 1) {
         Ref<IRasterDataset> dataset;
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
-            Bstr(name), Bstr("TIFF"), newPoint({0, 0}).get(), 4, 3, 1, 1, bands, PT_U8, nullptr, VARIANT_TRUE, dataset.out()));
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr("TIFF"),
+                                                                        newPoint({0, 0}).get(), 4, 3, 1, 1, bands,
+                                                                        PT_U8, nullptr, VARIANT_TRUE, dataset.out()));
         return dataset;
     }
 };
@@ -52,6 +54,69 @@ TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
     EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
 }
 
+TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    std::filesystem::create_directory(path("below"));
+    make(workspace, "a.tif", 2), make(workspace, "below/b.tif");
+    Ref<IEnumDatasetName> names;
+    const auto listed = [&] {
+        std::string all;
+        Bstr text;
+        for (Ref<IDatasetName> name; names->Next(name.out()) == S_OK;
+             check(name->get_Name(text.out())), all += text.str() + " ") {}
+        return all;
+    };
+    EXPECT_EQ(workspace->get_DatasetNames(DatasetRaster, names.out()), S_OK);
+    EXPECT_EQ(listed(), "a.tif ");
+    EXPECT_EQ(workspace->get_DatasetNames(DatasetTable, names.out()), S_FALSE);
+    EXPECT_EQ(listed(), "");
+    const auto lists = workspace.query<IWorkspaceImpl2>();
+    check(lists->get_NamesIn(Bstr("below"), DatasetRaster, names.out()));
+    EXPECT_EQ(listed(), "below/b.tif ");
+    check(lists->get_NamesIn(Bstr("a.tif"), DatasetRaster, names.out()));
+    EXPECT_EQ(listed(), "a.tif\\Band_1 a.tif\\Band_2 ");
+
+    Ref<IEnumDataset> datasets;
+    Ref<IDataset> dataset;
+    Bstr text;
+    check(workspace->get_Datasets(DatasetRaster, datasets.out()));
+    check(datasets->Next(dataset.out()));
+    check(dataset->get_Name(text.out()));
+    EXPECT_EQ(text.str(), "a.tif");
+
+    const auto finder = workspace.query<IWorkspaceNameImpl2>();
+    const auto found = [&](const char* container, const char* name) {
+        check(finder->FindDataset(Bstr(container), Bstr(name), DatasetAny, dataset.out()));
+        if (!dataset) return std::string("none");
+        check(dataset->get_Name(text.out()));
+        return text.str();
+    };
+    EXPECT_EQ(found("", "a.tif"), "a.tif");
+    EXPECT_EQ(found("", "below/b.tif"), "b.tif");
+    EXPECT_EQ(found("a.tif", "band_2"), "Band_2");
+    EXPECT_EQ(found("a.tif", "Band_3"), "none");
+    EXPECT_EQ(found("", "gone.tif"), "none");
+}
+
+TEST_F(RasterWorkspaceTest, StoresNewRastersAsTheyAreDefined) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
+    check(storage->put_CompressionType(Bstr("LZW")));
+    const auto compression = [&](IRasterStorageDef* definition, const char* options) {
+        Ref<IRasterDataset> dataset;
+        Bstr type;
+        check(workspace.query<IRasterWorkspace4>()->CreateRasterDataset(
+            Bstr("x.tif"), Bstr("TIFF"), newPoint({0, 0}).get(), 4, 3, 1, 1, 1, PT_U8, nullptr, VARIANT_TRUE,
+            definition, Bstr(options), dataset.out()));
+        check(dataset->get_CompressionType(type.out()));
+        dataset = nullptr;
+        std::filesystem::remove(path("x.tif"));
+        return type.str();
+    };
+    EXPECT_EQ(compression(storage.get(), ""), "LZW");
+    EXPECT_EQ(compression(nullptr, "COMPRESS=DEFLATE"), "DEFLATE");
+}
+
 TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     const auto metadata = make(workspace, "a.tif").query<IMetadata>();
@@ -80,7 +145,9 @@ TEST_F(RasterWorkspaceTest, DeletesOnlyItsOwnFolder) {
     EXPECT_TRUE(std::filesystem::exists(path("inner/kept")));
     EXPECT_EQ(openFolder(path("inner")).query<IDataset>()->Delete(), S_OK);
     EXPECT_EQ(listing(), (std::set<std::string>{"link"}));
-    EXPECT_NE(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("gone")), 0, Ref<IWorkspace>().out()), S_OK);
+    EXPECT_NE(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                  ->OpenFromFile(Bstr(path("gone")), 0, Ref<IWorkspace>().out()),
+              S_OK);
 }
 
 TEST_F(RasterWorkspaceTest, SaysWhatItCanDo) {

@@ -83,6 +83,11 @@ struct IEnumDatasetName : IUnknown {
     virtual HRESULT Next(IDatasetName** name) = 0;
     virtual HRESULT Reset() = 0;
 };
+struct IEnumName : IUnknown {
+    static constexpr Guid iid{"EF237A51-CB69-11D2-9F26-00C04F6BC69E"};
+    virtual HRESULT Next(IName** name) = 0;
+    virtual HRESULT Reset() = 0;
+};
 
 // Opens the workspaces of one kind.
 struct IWorkspaceFactory : IUnknown {

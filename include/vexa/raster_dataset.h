@@ -224,6 +224,21 @@ struct IRasterDatasetName : IUnknown {
     static constexpr Guid iid{"BC25E11E-168B-11D2-8D25-0000F8780535"};
     virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;
 };
+// Finding names without opening more than one has to. `container` is a folder below the workspace or a dataset there.
+struct IWorkspaceImpl2 : IUnknown {
+    static constexpr Guid iid{"7D5AB25F-70CA-4ABC-8DA9-95E40EAC31F2"};
+    virtual HRESULT get_NamesIn(BSTR container, vexaDatasetType type, IEnumDatasetName** names) = 0;
+};
+struct IWorkspaceNameImpl2 : IUnknown {
+    static constexpr Guid iid{"09906A56-70E4-41F1-BE4A-589172770CBF"};
+    virtual HRESULT FindName(BSTR container, BSTR name, vexaDatasetType type, IDatasetName** found) = 0;  // null: none
+    virtual HRESULT FindNames(BSTR container, BSTR name, IEnumName** found) = 0;
+    virtual HRESULT FindDataset(BSTR container, BSTR name, vexaDatasetType type, IDataset** found) = 0;
+};
+struct IRasterWorkspaceNameEnum : IUnknown {
+    static constexpr Guid iid{"E0499B01-2A51-11D2-8D25-0000F8780535"};
+    virtual HRESULT get_SubsetNames(IUnknown* name, IEnumDatasetName** names) = 0;
+};
 struct IRasterDatasetNameImpl : IUnknown {
     static constexpr Guid iid{"BC25E11F-168B-11D2-8D25-0000F8780535"};
     virtual HRESULT get_Qualifier(BSTR* text) = 0;

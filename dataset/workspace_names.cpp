@@ -1,0 +1,119 @@
+#include "dataset/workspace_names.h"
+
+#include "dataset/enum_raster_dataset.h"
+#include "platform/com/give.h"
+#include "platform/com/text.h"
+#include "platform/core/path.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+bool isListed(vexaDatasetType type) {
+    return type == DatasetAny || type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic ||
+           type == 3;  // whatever holds rasters
+}
+
+class OneName final : public Object<OneName, IEnumName> {
+public:
+    explicit OneName(Ref<IName> name) : name_(std::move(name)) {}
+    HRESULT Next(IName** name) override {
+        if (!name) return E_POINTER;
+        *name = nullptr;
+        return std::exchange(given_, true) ? S_FALSE : give(name, name_);
+    }
+    HRESULT Reset() override { return given_ = false, S_OK; }
+
+private:
+    const Ref<IName> name_;
+    bool given_ = false;
+};
+
+Ref<IEnumDatasetName> subsetNamesOf(IUnknown* dataset) {
+    const auto raster = queryAs<IRasterDatasetName>(dataset);
+    if (!raster) fail(E_FAIL, "This is no name of a raster.");
+    Ref<IEnumDatasetName> names;
+    check(raster->get_SubsetNames(names.out()));
+    return names;
+}
+
+// The name without the dataset that it stands in.
+std::string ownName(IDatasetName* name) {
+    Bstr text;
+    check(name->get_Name(text.out()));
+    const std::string all = text.str();
+    return all.substr(all.find_last_of('\\') + 1);
+}
+
+}  // namespace
+
+HRESULT WorkspaceNames::get_NamesIn(BSTR container, vexaDatasetType type, IEnumDatasetName** names) {
+    if (!container) return E_INVALIDARG;
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    return guarded([&] {
+        const std::string text = bstrToUtf8(container), place = joinPath(folder(), text);
+        if (!isListed(type)) return give(names, enumerateDatasets(self(), {})), S_FALSE;
+        if (!std::filesystem::is_directory(place)) {
+            Ref<IDatasetName> dataset;
+            check(FindName(nullptr, container, type, dataset.out()));
+            return give(names, dataset ? subsetNamesOf(dataset.get()) : enumerateDatasets(self(), {}));
+        }
+        std::vector<DatasetEntry> entries = datasetsOfFolder(place, type);
+        for (DatasetEntry& entry : entries) entry.text = joinPath(text, entry.text);
+        return give(names, enumerateDatasets(self(), std::move(entries)));
+    });
+}
+
+HRESULT WorkspaceNames::FindName(BSTR container, BSTR name, vexaDatasetType type, IDatasetName** found) {
+    if (!found) return E_POINTER;
+    *found = nullptr;
+    if (!isListed(type) || type == 3) return S_OK;
+    return guarded([&] {
+        const std::string wanted = bstrToUtf8(name), holder = bstrToUtf8(container);
+        const auto [below, own] = splitPath(holder.empty() ? wanted : holder);
+        std::vector<DatasetEntry> entries = datasetsAmong(joinPath(folder(), below), std::span(&own, 1), DatasetAny);
+        for (DatasetEntry& entry : entries) entry.text = below.empty() ? entry.text : joinPath(below, entry.text);
+        Ref<IDatasetName> first;
+        check(enumerateDatasets(self(), std::move(entries))->Next(first.out()));
+        if (!first) return S_OK;
+        if (holder.empty()) return give(found, first);
+        if (first.query<IRasterDatasetContainerName>() && equalNoCase(wanted, "Container")) return give(found, first);
+        const Ref<IEnumDatasetName> parts = subsetNamesOf(first.get());
+        for (Ref<IDatasetName> part; parts->Next(part.out()) == S_OK;)
+            if (equalNoCase(ownName(part.get()), wanted)) return give(found, part);
+        return S_OK;
+    });
+}
+
+HRESULT WorkspaceNames::FindNames(BSTR container, BSTR name, IEnumName** found) {
+    if (!found) return E_POINTER;
+    *found = nullptr;
+    return guarded([&] {
+        Ref<IDatasetName> one;
+        check(FindName(container, name, DatasetAny, one.out()));
+        return one ? give(found, make<OneName>(one.query<IName>())) : S_OK;
+    });
+}
+
+HRESULT WorkspaceNames::FindDataset(BSTR container, BSTR name, vexaDatasetType type, IDataset** found) {
+    if (!found) return E_POINTER;
+    *found = nullptr;
+    return guarded([&] {
+        Ref<IDatasetName> one;
+        Ref<IUnknown> opened;
+        check(FindName(container, name, type, one.out()));
+        if (!one) return S_OK;
+        check(one.query<IName>()->Open(opened.out()));
+        return give(found, opened.query<IDataset>());
+    });
+}
+
+HRESULT WorkspaceNames::get_SubsetNames(IUnknown* name, IEnumDatasetName** names) {
+    if (!name || !names) return E_POINTER;
+    *names = nullptr;
+    return guarded([&] { return give(names, subsetNamesOf(name)); });
+}
+
+}  // namespace vexa
