@@ -5,12 +5,13 @@
 //         ...
 //     protected:
 //         void filterPlane(const Plane& plane, int32_t) override {
-//             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... }); });
+//             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... });
+//             });
 //         }
 //     };
 //
-// One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock. Filters of
-// single values build on value_map.h, which is faster than the walk above.
+// One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
+// Filters of single values build on value_map.h, which is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>

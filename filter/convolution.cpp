@@ -70,94 +70,186 @@ void fillNoData(const PlaneView<T>& view, int32_t passes, bool singleRing) {
 
 // ---- Sums
 
+// 32 bytes of numbers at once, wherever they lie.
+template<class Sum> struct Vector;
+template<> struct Vector<float> { typedef float Lanes __attribute__((vector_size(32), aligned(4), may_alias)); };
+template<> struct Vector<double> { typedef double Lanes __attribute__((vector_size(32), aligned(8), may_alias)); };
+constexpr size_t padding =
+    64;  // sums are made for this many pixels at once, so that no addition waits for the one before
+
+template<class Sum>
 struct Tap {
     int32_t column, row;
-    double weight;
-    const double* source = nullptr;
+    Sum weight;
+    const Sum* source = nullptr;
 };
 
-// Four numbers at once, wherever they lie.
-typedef double Lanes __attribute__((vector_size(32), aligned(8), may_alias));
-
-VEXA_VECTOR_SIZES
-void addUp(const std::vector<Tap>& taps, double bias, size_t first, size_t count, double* sums) {
-    constexpr size_t together = 8;  // vectors, so that no addition waits for the one before
-    size_t x = 0;
-    for (; x + 4 * together <= count; x += 4 * together) {
+// Writes, and reads, up to `padding` numbers more than it is asked for.
+template<class Sum>
+VEXA_VECTOR_SIZES void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* sums) {
+    using Lanes = typename Vector<Sum>::Lanes;
+    constexpr size_t lanes = sizeof(Lanes) / sizeof(Sum), together = 8;
+    for (size_t x = 0; x < count; x += lanes * together) {
         Lanes sum[together];
-        for (Lanes& lanes : sum) lanes = Lanes{} + bias;
-        for (const Tap& tap : taps) {
-            const double* source = tap.source + first + x;
+        for (Lanes& some : sum) some = Lanes{} + bias;
+        for (const Tap<Sum>& tap : taps) {
+            const Sum* source = tap.source + first + x;
             for (size_t i = 0; i < together; ++i)
-                sum[i] += *reinterpret_cast<const Lanes*>(source + 4 * i) * tap.weight;
+                sum[i] += *reinterpret_cast<const Lanes*>(source + lanes * i) * tap.weight;
         }
-        for (size_t i = 0; i < together; ++i) *reinterpret_cast<Lanes*>(sums + x + 4 * i) = sum[i];
-    }
-    for (; x < count; ++x) {
-        sums[x] = bias;
-        for (const Tap& tap : taps) sums[x] += tap.source[first + x] * tap.weight;
+        for (size_t i = 0; i < together; ++i) *reinterpret_cast<Lanes*>(sums + x + lanes * i) = sum[i];
     }
 }
-
-template<class T>
-VEXA_VECTOR_SIZES void widen(const T* values, double* wide, size_t count) {
-    for (size_t i = 0; i < count; ++i) wide[i] = static_cast<double>(values[i]);
+template<class T, class Sum>
+VEXA_VECTOR_SIZES void widen(const T* values, Sum* wide, size_t count) {
+    for (size_t i = 0; i < count; ++i) wide[i] = static_cast<Sum>(values[i]);
 }
 
-// Within the type's range; not-a-number stays itself in floats and becomes the greatest integer.
-template<class T>
-inline T fitted(double sum) {
-    constexpr double least = static_cast<double>(std::numeric_limits<T>::lowest()),
-                     greatest = static_cast<double>(std::numeric_limits<T>::max());
+// Within the type's range, halves rounded up; not-a-number stays itself in floats and becomes the greatest integer.
+template<class T, class Sum>
+inline T fitted(Sum sum) {
+    using Bound = std::conditional_t<std::is_floating_point_v<T>, T, Sum>;
+    constexpr auto least = static_cast<Bound>(std::numeric_limits<T>::lowest()),
+                   greatest = static_cast<Bound>(std::numeric_limits<T>::max());
+    if constexpr (std::is_floating_point_v<T>) {
+        const T value = static_cast<T>(sum);  // infinite where it is too large
+        return value > greatest ? greatest : value < least ? least : value;
+    }
     sum = sum < least ? least : sum;
-    if constexpr (std::is_floating_point_v<T>) return static_cast<T>(sum > greatest ? greatest : sum);
     using Whole = std::conditional_t<(sizeof(T) < 4 || std::is_signed_v<T>), int32_t, int64_t>;
-    return static_cast<T>(static_cast<Whole>(std::floor((sum < greatest ? sum : greatest) + 0.5)));
+    const Sum half = (sum < greatest ? sum : greatest) + Sum(0.5);
+    return static_cast<T>(
+        static_cast<Whole>(std::is_signed_v<T> ? std::floor(half) : half));  // cutting rounds down what isn't negative
 }
 
-template<class T>
-VEXA_VECTOR_SIZES void narrow(const double* sums, T* values, size_t count) {
+template<class T, class Sum>
+VEXA_VECTOR_SIZES void narrow(const Sum* sums, T* values, size_t count) {
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
+}
+
+// ---- Kernels
+
+// A kernel that is the product of a column and a row takes far fewer multiplications: first down the columns, then
+// along the rows. Any other is its cells.
+struct Factors {
+    std::vector<double> column, row;
+    explicit operator bool() const { return !column.empty(); }
+};
+
+Factors factorsOf(const Convolution& convolution) {
+    const auto columns = static_cast<size_t>(convolution.window.columns),
+               rows = static_cast<size_t>(convolution.window.rows);
+    const std::vector<double>& cells = convolution.cells;
+    if (columns < 2 || rows < 2) return {};
+    // Beside the smallest cell the others are whole numbers in most kernels.
+    size_t pivot = cells.size();
+    double greatest = 0;
+    for (size_t i = 0; i < cells.size(); ++i) {
+        if (cells[i] != 0 && (pivot == cells.size() || std::abs(cells[i]) < std::abs(cells[pivot]))) pivot = i;
+        greatest = std::max(greatest, std::abs(cells[i]));
+    }
+    if (pivot == cells.size()) return {};
+    Factors factors;
+    for (size_t r = 0; r < rows; ++r) factors.column.push_back(cells[r * columns + pivot % columns] / cells[pivot]);
+    for (size_t c = 0; c < columns; ++c) factors.row.push_back(cells[pivot / columns * columns + c]);
+    for (size_t i = 0; i < cells.size(); ++i)
+        if (!(std::abs(factors.column[i / columns] * factors.row[i % columns] - cells[i]) <= 4e-16 * greatest))
+            return {};
+    return factors;
+}
+
+// The largest power of two, up to 1/2, of which all numbers are multiples; 0 when there is none that matters.
+double unitOf(const std::vector<double>& numbers) {
+    for (double unit = 0.5; unit > 0x1p-24; unit /= 2)
+        if (std::all_of(numbers.begin(), numbers.end(),
+                        [&](double number) { return number / unit == std::floor(number / unit); }))
+            return unit;
+    return 0;
+}
+double reachOf(const std::vector<double>& numbers) {
+    double reach = 0;
+    for (const double number : numbers) reach += std::abs(number);
+    return reach;
+}
+
+// Whether sums in single precision are the same as in double precision: all that is added are multiples of a unit, and
+// few enough.
+template<class T>
+bool singlePrecisionIsExact(const Convolution& convolution, const Factors& factors) {
+    constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
+                                              static_cast<double>(std::numeric_limits<T>::max()));
+    std::vector<double> last = factors ? factors.row : convolution.cells;
+    last.push_back(convolution.bias);
+    const double firstUnit = factors ? unitOf(factors.column) : 1, unit = firstUnit * unitOf(last);
+    constexpr double most = 1 << 24;
+    return greatestPixel * reachOf(factors.column) <= most * firstUnit &&
+           greatestPixel * reachOf(convolution.cells) + std::abs(convolution.bias) + 0.5 <= most * unit;
+}
+
+template<class Sum>
+std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
+    std::vector<Tap<Sum>> taps;
+    for (int32_t i = 0; i < static_cast<int32_t>(weights.size()); ++i)
+        if (const double weight = weights[static_cast<size_t>(i)]; weight != 0)
+            taps.push_back({i % columns, i / columns, static_cast<Sum>(weight)});
+    return taps;
+}
+
+// ---- Planes
+
+template<class Sum, class T>
+void convolveRows(const PlaneView<T>& view, const Convolution& convolution, const Factors& factors) {
+    const FilterWindow& window = convolution.window;
+    const auto width = static_cast<size_t>(view.width), results = static_cast<size_t>(view.width - window.columns + 1);
+    const auto bias = static_cast<Sum>(convolution.bias);
+    std::vector<Tap<Sum>> down = tapsOf<Sum>(factors.column, 1),
+                          taps = tapsOf<Sum>(factors ? factors.row : convolution.cells, window.columns);
+
+    // Results take the places of pixels that later windows need, so the window's rows are kept beside.
+    constexpr size_t part = 480;  // results that are made at once, near the processor
+    const size_t stride = width + padding, around = static_cast<size_t>(window.columns - 1);
+    std::vector<Sum> kept(static_cast<size_t>(window.rows) * stride), columnSums(part + around + 2 * padding),
+        sums(part + padding);
+    const auto keptRow = [&](int32_t y) { return kept.data() + static_cast<size_t>(y % window.rows) * stride; };
+    for (int32_t y = 0; y < window.rows - 1; ++y) widen(view.row(y), keptRow(y), width);
+    for (int32_t y = 0; y + window.rows <= view.height; ++y) {
+        widen(view.row(y + window.rows - 1), keptRow(y + window.rows - 1), width);
+        for (Tap<Sum>& tap : down) tap.source = keptRow(y + tap.row);
+        for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums.data() : keptRow(y + tap.row)) + tap.column;
+        for (size_t x = 0; x < results; x += part) {
+            const size_t count = std::min(part, results - x);
+            const T* next =
+                view.row(std::min(y + window.rows, view.height - 1)) + x;  // on its way while this is computed
+            for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
+            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums.data());
+            addUp<Sum>(taps, bias, factors ? 0 : x, count, sums.data());
+            narrow(sums.data(), view.row(y + window.row) + window.column + x, count);
+        }
+    }
 }
 
 template<class T>
 void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
-    const auto& [columns, rows, centreColumn, centreRow] = convolution.window;
-    std::vector<Tap> taps;
-    for (int32_t row = 0; row < rows; ++row)
-        for (int32_t column = 0; column < columns; ++column)
-            if (const double weight = convolution.cells[static_cast<size_t>(row * columns + column)]; weight != 0)
-                taps.push_back({column, row, weight});
+    const Factors factors = factorsOf(convolution);
+    if constexpr (sizeof(T) <= 2)
+        if (singlePrecisionIsExact<T>(convolution, factors)) return convolveRows<float>(view, convolution, factors);
+    convolveRows<double>(view, convolution, factors);
+}
 
-    if (convolution.inPlace) {
-        for (int32_t y = 0; y + rows <= view.height; ++y)
-            for (int32_t x = 0; x + columns <= view.width; ++x) {
-                if (!view.isValid(x + centreColumn, y + centreRow)) continue;
-                double sum = convolution.bias;
-                for (const Tap& tap : taps)
-                    sum += static_cast<double>(view.at(x + tap.column, y + tap.row)) * tap.weight;
-                view.at(x + centreColumn, y + centreRow) = fitted<T>(sum);
-            }
-        return;
-    }
-
-    // Results take the places of pixels that later windows need, so the window's rows are kept beside.
-    const auto width = static_cast<size_t>(view.width), results = static_cast<size_t>(view.width - columns + 1);
-    std::vector<double> kept(static_cast<size_t>(rows) * width);
-    const auto keptRow = [&](int32_t y) { return kept.data() + static_cast<size_t>(y % rows) * width; };
-    for (int32_t y = 0; y < rows - 1; ++y) widen(view.row(y), keptRow(y), width);
-    constexpr size_t part = 256;
-    double sums[part];
-    for (int32_t y = 0; y + rows <= view.height; ++y) {
-        widen(view.row(y + rows - 1), keptRow(y + rows - 1), width);
-        for (Tap& tap : taps) tap.source = keptRow(y + tap.row) + tap.column;
-        T* target = view.row(y + centreRow) + centreColumn;
-        for (size_t x = 0; x < results; x += part) {
-            const size_t count = std::min(part, results - x);
-            addUp(taps, convolution.bias, x, count, sums);
-            narrow(sums, target + x, count);
+// Later windows see the results of earlier ones.
+template<class T>
+void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
+    const FilterWindow& window = convolution.window;
+    for (int32_t y = 0; y + window.rows <= view.height; ++y)
+        for (int32_t x = 0; x + window.columns <= view.width; ++x) {
+            if (!view.isValid(x + window.column, y + window.row)) continue;
+            double sum = convolution.bias;
+            const double* cell = convolution.cells.data();
+            for (int32_t r = 0; r < window.rows; ++r)
+                for (int32_t c = 0; c < window.columns; ++c)
+                    sum += static_cast<double>(view.at(x + c, y + r)) * *cell++;
+            view.at(x + window.column, y + window.row) = fitted<T>(sum);
         }
-    }
 }
 
 }  // namespace
@@ -166,7 +258,9 @@ void convolve(const Plane& plane, const Convolution& convolution) {
     if (!isReal(plane.type)) fail(E_FAIL, "Pixels of this type have no weighted sum.");
     visitPlane(plane, [&](auto view) {
         fillNoData(view, std::max(convolution.window.columns, convolution.window.rows) / 2, convolution.fillSingleRing);
-        if (convolution.window.fits(plane)) ConvolvePlane(view, convolution);
+        if (!convolution.window.fits(plane)) return;
+        if (convolution.inPlace) convolveInPlace(view, convolution);
+        else ConvolvePlane(view, convolution);
     });
 }
 

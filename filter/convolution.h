@@ -1,5 +1,5 @@
-// Weighted sums of the pixels in a window. NoData in a window counts with the value of a valid neighbour; validity stays as it is.
-// Only pixels whose window lies inside the plane change.
+// Weighted sums of the pixels in a window. NoData in a window counts with the value of a valid neighbour; validity
+// stays as it is. Only pixels whose window lies inside the plane change.
 #pragma once
 
 #include "filter/basic_filter.h"

@@ -1,5 +1,5 @@
-// An ordered list of filters that is a filter itself. What it does with its members is the class's own: one after the other on
-// the same pixels (PixelFilterCollection), or each on a band (MultibandFilter).
+// An ordered list of filters that is a filter itself. What it does with its members is the class's own: one after the
+// other on the same pixels (PixelFilterCollection), or each on a band (MultibandFilter).
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -41,7 +41,8 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
         return S_OK;
     }
 
-    // The window of the first member that looks around. Readers that must pad a block for the whole chain use filter_reach.h.
+    // The window of the first member that looks around. Readers that must pad a block for the whole chain use
+    // filter_reach.h.
     HRESULT GetSize(int32_t* columns, int32_t* rows) override {
         if (!columns || !rows) return E_POINTER;
         *columns = *rows = 1;

@@ -1,5 +1,6 @@
-// How far around a block a reader has to read, so that a filter, or a whole chain of them, gives every pixel of the block the
-// same value in whatever blocks the raster is read. A chain needs the sum over its members; its own GetSize tells only of one.
+// How far around a block a reader has to read, so that a filter, or a whole chain of them, gives every pixel of the
+// block the same value in whatever blocks the raster is read. A chain needs the sum over its members; its own GetSize
+// tells only of one.
 #pragma once
 
 #include <vexa/pixel_filter.h>

@@ -89,7 +89,7 @@ protected:
         const std::vector<int32_t>& table = tables_[static_cast<size_t>(band)];
         const auto look = [&]<class T>(const PlaneView<T>& view) {
             // Values behind the end of the table go where its last one goes.
-            mapValues(view, Which::valid, [entries = table.data(), last = table.size() - 1](T value, bool&) {
+            mapValues(view, Which::valid, [entries = table.data(), last = table.size() - 1](T value) {
                 return static_cast<T>(entries[std::min<size_t>(value, last)]);
             });
         };

@@ -15,14 +15,18 @@ struct Colours {
 };
 
 // Without an infrared band the pan band takes part in its place, with a smaller weight.
-double infraredWeight(double weight, double filterWeight, bool hasInfrared) { return hasInfrared ? weight : weight * (1 - filterWeight); }
+double infraredWeight(double weight, double filterWeight, bool hasInfrared) {
+    return hasInfrared ? weight : weight * (1 - filterWeight);
+}
 
 // Each method says what the colours become, and, from the old values and the colours as they were stored, the infrared.
 
 struct HsvSharpen {
     double scale, infrared, keptInfrared;
     HsvSharpen(const BandWeights& weights, const OutputRange& range, bool hasInfrared)
-        : scale(range.scale), infrared(infraredWeight(weights.infrared, weights.infrared, hasInfrared)), keptInfrared(1 - weights.infrared) {}
+        : scale(range.scale),
+          infrared(infraredWeight(weights.infrared, weights.infrared, hasInfrared)),
+          keptInfrared(1 - weights.infrared) {}
 
     // Hue as a fraction of a turn.
     static Colours RgbToHsv(double r, double g, double b) {
@@ -49,7 +53,8 @@ struct HsvSharpen {
     }
     Colours colours(const Bands& in) const {
         const auto [hue, saturation, value] = RgbToHsv(in.red / scale, in.green / scale, in.blue / scale);
-        const auto [r, g, b] = HsvToRgb(hue, saturation, std::max(in.pan / scale - infrared * in.infrared / scale, 0.0));
+        const auto [r, g, b] =
+            HsvToRgb(hue, saturation, std::max(in.pan / scale - infrared * in.infrared / scale, 0.0));
         return {r * scale, g * scale, b * scale};
     }
     double nearInfrared(const Bands& in, const Colours& stored) const {
@@ -61,12 +66,14 @@ struct BroveySharpen {
     BandWeights part;
     BroveySharpen(const BandWeights& weights, const OutputRange&, bool hasInfrared) {
         const double bands = weights.infrared > 0 ? 4 : 3;
-        if (weights.colours()) part = {bands * weights.red, bands * weights.green, bands * weights.blue, bands * weights.infrared};
+        if (weights.colours())
+            part = {bands * weights.red, bands * weights.green, bands * weights.blue, bands * weights.infrared};
         else part = {1, 1, 1, hasInfrared ? 1.0 : 0.0};
         part.infrared = infraredWeight(part.infrared, weights.infrared, hasInfrared);
     }
     double factor(const Bands& in) const {
-        const double sum = part.red * in.red + part.green * in.green + part.blue * in.blue + part.infrared * in.infrared;
+        const double sum =
+            part.red * in.red + part.green * in.green + part.blue * in.blue + part.infrared * in.infrared;
         return sum != 0 ? in.pan / sum : 0;
     }
     Colours colours(const Bands& in) const {
@@ -94,7 +101,9 @@ struct DifferenceSharpen {
 
 struct MeanSharpen {
     MeanSharpen(const BandWeights&, const OutputRange&, bool) {}
-    Colours colours(const Bands& in) const { return {(in.red + in.pan) * 0.5, (in.green + in.pan) * 0.5, (in.blue + in.pan) * 0.5}; }
+    Colours colours(const Bands& in) const {
+        return {(in.red + in.pan) * 0.5, (in.green + in.pan) * 0.5, (in.blue + in.pan) * 0.5};
+    }
     double nearInfrared(const Bands& in, const Colours&) const { return (in.infrared + in.pan) * 0.5; }
 };
 
@@ -107,7 +116,8 @@ T cut(double value) {
 }
 
 template<class T, class Method, bool hasInfrared>
-VEXA_VECTOR_SIZES void sharpenRun(const Method& method, const OutputRange& range, const SharpenedBands<T>& bands, size_t first, size_t count) {
+VEXA_VECTOR_SIZES void sharpenRun(const Method& method, const OutputRange& range, const SharpenedBands<T>& bands,
+                                  size_t first, size_t count) {
     T* __restrict red = bands.red + first;
     T* __restrict green = bands.green + first;
     T* __restrict blue = bands.blue + first;
@@ -123,14 +133,16 @@ VEXA_VECTOR_SIZES void sharpenRun(const Method& method, const OutputRange& range
         green[i] = cut<T>(to.clamp(out.green));
         blue[i] = cut<T>(to.clamp(out.blue));
         if constexpr (hasInfrared) {
-            const Colours stored{static_cast<double>(red[i]), static_cast<double>(green[i]), static_cast<double>(blue[i])};
+            const Colours stored{static_cast<double>(red[i]), static_cast<double>(green[i]),
+                                 static_cast<double>(blue[i])};
             infrared[i] = cut<T>(to.clamp(own.nearInfrared(in, stored)));
         }
     }
 }
 
 template<class T, class Method>
-void sharpenRuns(const BandWeights& weights, const OutputRange& range, const SharpenedBands<T>& bands, const BitMask& valid) {
+void sharpenRuns(const BandWeights& weights, const OutputRange& range, const SharpenedBands<T>& bands,
+                 const BitMask& valid) {
     const Method method(weights, range, bands.infrared != nullptr);
     for (size_t i = valid.nextValid(0); i < valid.size();) {
         const size_t end = valid.nextInvalid(i);
@@ -141,7 +153,8 @@ void sharpenRuns(const BandWeights& weights, const OutputRange& range, const Sha
 }
 
 template<class T>
-void sharpenAs(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<T>& bands, const BitMask& valid) {
+void sharpenAs(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<T>& bands,
+               const BitMask& valid) {
     switch (method) {
         case SharpenHSV: return sharpenRuns<T, HsvSharpen>(weights, range, bands, valid);
         case SharpenBrovey: return sharpenRuns<T, BroveySharpen>(weights, range, bands, valid);
@@ -153,20 +166,23 @@ void sharpenAs(int32_t method, const BandWeights& weights, const OutputRange& ra
 
 }  // namespace
 
-void sharpen(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<void>& bands, rstPixelType type,
-             const BitMask& valid) {
+void sharpen(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<void>& bands,
+             rstPixelType type, const BitMask& valid) {
     if (!isInteger(type) || type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be sharpened.");
     visitElement(type, [&](auto element) {
         using T = typename decltype(element)::type;
         if constexpr (std::is_integral_v<T> && !std::is_same_v<T, int8_t>) {
             const auto as = [](void* band) { return static_cast<T*>(band); };
-            sharpenAs<T>(method, weights, range, {as(bands.red), as(bands.green), as(bands.blue), as(bands.infrared), static_cast<const T*>(bands.pan)},
-                         valid);
+            sharpenAs<T>(
+                method, weights, range,
+                {as(bands.red), as(bands.green), as(bands.blue), as(bands.infrared), static_cast<const T*>(bands.pan)},
+                valid);
         }
     });
 }
 
-void sharpenPixel(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<double>& bands) {
+void sharpenPixel(int32_t method, const BandWeights& weights, const OutputRange& range,
+                  const SharpenedBands<double>& bands) {
     uint8_t valid = 0xFF;
     sharpenAs(method, weights, range, bands, BitMask(&valid, 1));
 }

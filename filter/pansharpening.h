@@ -1,4 +1,5 @@
-// The arithmetic of pansharpening: four ways to bring the detail of a panchromatic band into red, green, blue and infrared.
+// The arithmetic of pansharpening: four ways to bring the detail of a panchromatic band into red, green, blue and
+// infrared.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -28,9 +29,10 @@ struct SharpenedBands {
 };
 
 // Sharpens the valid pixels. E_NOTIMPL for methods and pixel types that there are not.
-void sharpen(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<void>& bands, rstPixelType type,
-             const BitMask& valid);
+void sharpen(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<void>& bands,
+             rstPixelType type, const BitMask& valid);
 // The same for one pixel of any values, which aren't cut to whole numbers.
-void sharpenPixel(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<double>& bands);
+void sharpenPixel(int32_t method, const BandWeights& weights, const OutputRange& range,
+                  const SharpenedBands<double>& bands);
 
 }  // namespace vexa

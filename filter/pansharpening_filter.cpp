@@ -1,5 +1,5 @@
-// Sharpens multispectral blocks with a panchromatic raster. That raster, and one with infrared if there is one, is set to the grid
-// of the read, so that its blocks cover the others pixel by pixel.
+// Sharpens multispectral blocks with a panchromatic raster. That raster, and one with infrared if there is one, is set
+// to the grid of the read, so that its blocks cover the others pixel by pixel.
 #include "filter/basic_filter.h"
 #include "filter/pansharpening.h"
 
@@ -12,8 +12,8 @@ namespace vexa {
 namespace {
 
 class PansharpeningFilter final
-    : public Object<PansharpeningFilter, BasicFilter, IPansharpeningFilter2, IPixelFilter2, IPixelFilter3, StreamForm<PansharpeningFilter>,
-                    VersionForm<PansharpeningFilter>> {
+    : public Object<PansharpeningFilter, BasicFilter, IPansharpeningFilter2, IPixelFilter2, IPixelFilter3,
+                    StreamForm<PansharpeningFilter>, VersionForm<PansharpeningFilter>> {
 public:
     static constexpr Guid clsid = classes::PansharpeningFilter;
     static constexpr auto className = "PansharpeningFilter";
@@ -63,7 +63,9 @@ public:
     HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue) return E_POINTER;
         constexpr double greatest = 2028;
-        return guarded([&] { sharpenPixel(state.method, state.weights, {0, greatest, greatest}, {red, green, blue, infrared, &pan}); });
+        return guarded([&] {
+            sharpenPixel(state.method, state.weights, {0, greatest, greatest}, {red, green, blue, infrared, &pan});
+        });
     }
 
     HRESULT Prepare(IRaster* raster) override {
@@ -114,12 +116,16 @@ protected:
         if (!active_) return S_OK;
         const std::vector<Plane> planes = planesOf(block);
         if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
-        if (planes[0].width != columns_ || planes[0].height != rows_) fail(E_INVALIDARG, "The block isn't the one that was announced.");
+        if (planes[0].width != columns_ || planes[0].height != rows_)
+            fail(E_INVALIDARG, "The block isn't the one that was announced.");
         if (planes[0].type != type_) readAs(planes[0].type);
 
-        const Ref<IPixelBlock> panBlock = readInner(state.pan), infraredBlock = state.infrared ? readInner(state.infrared) : nullptr;
+        const Ref<IPixelBlock> panBlock = readInner(state.pan),
+                               infraredBlock = state.infrared ? readInner(state.infrared) : nullptr;
         const Plane pan = planeOf(panBlock.get(), 0);
-        const Plane infrared = infraredBlock ? planeOf(infraredBlock.get(), 0) : planes.size() > 3 ? planes[3] : Plane();
+        const Plane infrared = infraredBlock       ? planeOf(infraredBlock.get(), 0)
+                               : planes.size() > 3 ? planes[3]
+                                                   : Plane();
 
         // What is NoData in one is NoData in all.
         const BitMask valid = planes[0].valid;
@@ -127,7 +133,8 @@ protected:
             if (other->pixels) valid.keepCommon(other->valid);
         for (size_t i = 1; i < std::min<size_t>(planes.size(), 4); ++i)
             std::memcpy(planes[i].valid.data(), valid.data(), BitMask::bytesFor(valid.size()));
-        sharpen(state.method, state.weights, range_, {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, type_, valid);
+        sharpen(state.method, state.weights, range_,
+                {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, type_, valid);
         return S_OK;
     }
 
@@ -180,7 +187,8 @@ private:
         check(raster->CreatePixelBlock(newPnt(columns_, rows_).get(), block.out()));
         check(raster->Read(origin_.get(), block.get()));
         const BlockShape shape = shapeOf(block.get());
-        if (shape.width != columns_ || shape.height != rows_ || shape.type != type_) fail(E_UNEXPECTED, "The raster doesn't follow the grid of the read.");
+        if (shape.width != columns_ || shape.height != rows_ || shape.type != type_)
+            fail(E_UNEXPECTED, "The raster doesn't follow the grid of the read.");
         return block;
     }
 

@@ -53,7 +53,9 @@ public:
     HRESULT put_NoDataValue(VARIANT) override { return E_NOTIMPL; }
     HRESULT MeanCellSize(IPnt**) override { return E_NOTIMPL; }
     HRESULT get_IsInteger(VARIANT_BOOL*) override { return E_NOTIMPL; }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, Ref<ISpatialReference>()); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, Ref<ISpatialReference>());
+    }
     HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
     HRESULT get_Extent(IEnvelope** out) override { return give(out, newEnvelope(extent)); }
     HRESULT put_Extent(IEnvelope* value) override { return extent = boxOf(value), answer_; }
@@ -65,7 +67,8 @@ struct Sharpener {
     Ref<IPixelFilter> pixels = filter.query<IPixelFilter>();
 
     HRESULT prepare(int32_t columns, double cellWidth = 1, double cellHeight = 1) {
-        const HRESULT result = reader->PrepareRaster(columns, 1, newEnvelope({0, 0, columns * cellWidth, cellHeight}).get());
+        const HRESULT result =
+            reader->PrepareRaster(columns, 1, newEnvelope({0, 0, columns * cellWidth, cellHeight}).get());
         check(reader->PrepareBlock(newPnt(3, 4).get(), columns, 1));
         return result;
     }
@@ -102,13 +105,15 @@ TEST(Pansharpening, GivesTheSameInAllPixelTypesAndForOnePixel) {
             EXPECT_EQ(results[4], bands[4]);
             bands.resize(3);
             const auto colours = setup.sharpened(type, bands);
-            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(colours[i][8].value, without[i], type == PT_U8 ? 0 : 1) << method << " " << type;
+            for (size_t i = 0; i < 3; ++i)
+                EXPECT_NEAR(colours[i][8].value, without[i], type == PT_U8 ? 0 : 1) << method << " " << type;
         }
         Sharpener alone;
         check(alone.filter->put_SharpeningMethod(method));
         double red = 50, green = 60, blue = 70, infrared = 80;
         EXPECT_EQ(alone.filter->SharpenPixel(100, &red, &green, &blue, &infrared), S_OK);
-        for (const auto& [value, expected] : {std::pair(red, with[0]), {green, with[1]}, {blue, with[2]}, {infrared, with[3]}})
+        for (const auto& [value, expected] :
+             {std::pair(red, with[0]), {green, with[1]}, {blue, with[2]}, {infrared, with[3]}})
             EXPECT_NEAR(value, expected + 0.5, 1) << method;
     }
     Sharpener setup;
@@ -122,7 +127,8 @@ TEST(Pansharpening, GivesTheSameInAllPixelTypesAndForOnePixel) {
 
 TEST(Pansharpening, FindsEveryHue) {
     // Half the brightness, the same hue: all colours become half of themselves.
-    const double colours[][3] = {{200, 100, 0}, {100, 200, 0}, {0, 200, 100}, {0, 100, 200}, {100, 0, 200}, {200, 0, 100}, {200, 200, 0}, {80, 80, 200}, {90, 90, 90}};
+    const double colours[][3] = {{200, 100, 0}, {100, 200, 0}, {0, 200, 100}, {0, 100, 200}, {100, 0, 200},
+                                 {200, 0, 100}, {200, 200, 0}, {80, 80, 200}, {90, 90, 90}};
     for (const auto& colour : colours) {
         double r = colour[0], g = colour[1], b = colour[2], pan = std::max({r, g, b}) / 2;
         sharpenPixel(SharpenHSV, {0.3, 0.3, 0.4, 0}, {0, 255, 255}, {&r, &g, &b, nullptr, &pan});
@@ -133,9 +139,14 @@ TEST(Pansharpening, FindsEveryHue) {
 }
 
 TEST(PansharpeningFilter, KeepsClearOfNoData) {
-    const struct { Variant noData; double dark, bright; } cases[] = {
-        {{}, 0, 255}, {uint8_t{0}, 1, 255}, {uint8_t{255}, 0, 254}, {uint8_t{100}, 0, 255}, {int32_t{65535}, 0, 255}, {int16_t{-9999}, 0, 255},
-        {std::vector<uint8_t>{0, 255}, 1, 254}};
+    const struct { Variant noData; double dark, bright;
+    } cases[] = {{{}, 0, 255},
+                 {uint8_t{0}, 1, 255},
+                 {uint8_t{255}, 0, 254},
+                 {uint8_t{100}, 0, 255},
+                 {int32_t{65535}, 0, 255},
+                 {int16_t{-9999}, 0, 255},
+                 {std::vector<uint8_t>{0, 255}, 1, 254}};
     for (const auto& [noData, dark, bright] : cases) {
         Sharpener setup;
         check(setup.filter->putref_PanchromaticRaster(Band::of({0, 255}, noData).get()));
@@ -164,12 +175,14 @@ TEST(PansharpeningFilter, FollowsTheRead) {
     EXPECT_EQ(infrared->extent, (Box2{0, 0, 10, 5}));
     EXPECT_EQ(pan->width, 2);
     // The infrared raster is the source, so the block's own fourth band keeps its values.
-    EXPECT_EQ(setup.sharpened(PT_U16, bands), (std::vector<Pixels>{{75, no(50)}, {80, no(60)}, {85, no(70)}, {80, no(80)}}));
+    EXPECT_EQ(setup.sharpened(PT_U16, bands),
+              (std::vector<Pixels>{{75, no(50)}, {80, no(60)}, {85, no(70)}, {80, no(80)}}));
     EXPECT_EQ(pan->type, PT_U16);
     EXPECT_EQ(pan->readAt, std::pair(3.0, 4.0));
 
     EXPECT_EQ(setup.sharpened(PT_U8, {{1, 2}, {3, 4}}, E_INVALIDARG), (std::vector<Pixels>{{1, 2}, {3, 4}}));
-    EXPECT_EQ(setup.sharpened(PT_U8, std::vector<Pixels>(3, {1, 2, 3}), E_INVALIDARG)[0], (Pixels{1, 2, 3}));  // larger than announced
+    EXPECT_EQ(setup.sharpened(PT_U8, std::vector<Pixels>(3, {1, 2, 3}), E_INVALIDARG)[0],
+              (Pixels{1, 2, 3}));  // larger than announced
     EXPECT_EQ(setup.sharpened(PT_F32, bands, E_NOTIMPL)[0], (Pixels{50, no(50)}));
 
     check(setup.filter->put_CellSizeThreshold(10));

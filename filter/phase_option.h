@@ -1,4 +1,5 @@
-// Whether complex pixels are measured by their phases instead of their amplitudes. What can't be read as yes or no is no.
+// Whether complex pixels are measured by their phases instead of their amplitudes. What can't be read as yes or no is
+// no.
 #pragma once
 
 #include "platform/core/containers.h"

@@ -84,7 +84,7 @@ protected:
         visitPlane(plane, [&, curve = state.curves[static_cast<size_t>(band)]](auto view) {
             using T = typename decltype(view)::Value;
             mapValues(view, Which::valid,
-                      [&](T value, bool&) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
+                      [&](T value) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
         });
     }
 };

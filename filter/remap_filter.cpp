@@ -1,4 +1,5 @@
-// Gives the values of chosen ranges new values, or none. Of complex pixels only the validity changes, by their amplitudes or phases.
+// Gives the values of chosen ranges new values, or none. Of complex pixels only the validity changes, by their
+// amplitudes or phases.
 #include "filter/basic_filter.h"
 #include "filter/phase_option.h"
 #include "filter/value_classes.h"

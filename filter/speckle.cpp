@@ -59,7 +59,8 @@ double SpeckleLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
 
 double SpeckleEnhancedLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
     if (s.looks == 0 || w.mean == 0) return w.centre;
-    const double noise = 1 / std::sqrt(s.looks), most = std::sqrt(1 + 2.0 / s.looks), here = std::sqrt(w.variance) / w.mean;
+    const double noise = 1 / std::sqrt(s.looks), most = std::sqrt(1 + 2.0 / s.looks),
+                 here = std::sqrt(w.variance) / w.mean;
     if (here >= most) return w.centre;
     if (noise >= here) return w.mean;
     const double weight = std::exp(-s.damping * (here - noise) / (most - here));
@@ -71,7 +72,8 @@ double SpeckleFrost(const SpeckleWindow& w, const SpeckleSuppression& s) {
     const double fall = s.damping * w.variance / (w.mean * w.mean);
     // Cells weigh by their distance from the centre, which is a whole number: as many weights as there are rings.
     std::array<double, 64> rings;
-    const int32_t reach = std::max(std::max(s.window.column, s.window.columns - 1 - s.window.column), std::max(s.window.row, s.window.rows - 1 - s.window.row));
+    const int32_t reach = std::max(std::max(s.window.column, s.window.columns - 1 - s.window.column),
+                                   std::max(s.window.row, s.window.rows - 1 - s.window.row));
     const auto weightAt = [&](int32_t distance) { return std::exp(-fall * distance); };
     const int32_t known = std::min<int32_t>(reach + 1, rings.size());
     for (int32_t i = 0; i < known; ++i) rings[static_cast<size_t>(i)] = weightAt(i);
@@ -115,7 +117,9 @@ SubwindowMeans measureParts(const SpeckleWindow& w, double& noise) {
             const auto forPart = [&](auto&& work) {
                 for (int32_t r = 2 * i; r < 2 * i + 3; ++r)
                     for (int32_t c = 2 * j; c < 2 * j + 3; ++c)
-                        if (w.whole || w.valid.isValid(w.first + static_cast<size_t>(r) * w.stride + static_cast<size_t>(c))) work(w.at(r, c));
+                        if (w.whole ||
+                            w.valid.isValid(w.first + static_cast<size_t>(r) * w.stride + static_cast<size_t>(c)))
+                            work(w.at(r, c));
             };
             forPart([&](double cell) { sum += cell, ++count; });
             const double mean = means[static_cast<size_t>(i)][static_cast<size_t>(j)] = sum / count;
@@ -125,11 +129,15 @@ SubwindowMeans measureParts(const SpeckleWindow& w, double& noise) {
         }
     std::sort(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(found));
     const size_t calmest = std::min<size_t>(found, 5);
-    noise = calmest == 0 ? 0 : std::accumulate(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(calmest), 0.0) / static_cast<double>(calmest);
+    noise = calmest == 0
+                ? 0
+                : std::accumulate(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(calmest), 0.0) /
+                      static_cast<double>(calmest);
     return means;
 }
 
-// Whether a cell lies on one side of the edge: right, upper right, above, upper left, left, lower left, below, lower right.
+// Whether a cell lies on one side of the edge: right, upper right, above, upper left, left, lower left, below, lower
+// right.
 bool DirectionalWindow(int direction, int32_t r, int32_t c) {
     switch (direction) {
         case 0: return c >= 3;
@@ -161,7 +169,9 @@ double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
         double sum = 0, squares = 0;
         w.forEach([&](double cell, int32_t r, int32_t c) { sum += DirectionalWindow(direction, r, c) ? cell : 0; });
         mean = sum / 28;
-        w.forEach([&](double cell, int32_t r, int32_t c) { squares += DirectionalWindow(direction, r, c) ? (cell - mean) * (cell - mean) : 0; });
+        w.forEach([&](double cell, int32_t r, int32_t c) {
+            squares += DirectionalWindow(direction, r, c) ? (cell - mean) * (cell - mean) : 0;
+        });
         variance = squares / 27;
     }
     if (variance == 0) return mean;
@@ -172,7 +182,8 @@ double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
 using Estimate = double (*)(const SpeckleWindow&, const SpeckleSuppression&);
 
 Estimate estimateOf(int32_t method) {
-    constexpr Estimate all[] = {SpeckleLee, SpeckleEnhancedLee, SpeckleFrost, SpeckleLookWeightedMean, SpeckleGammaMap, SpeckleRefinedLee};
+    constexpr Estimate all[] = {SpeckleLee,      SpeckleEnhancedLee, SpeckleFrost, SpeckleLookWeightedMean,
+                                SpeckleGammaMap, SpeckleRefinedLee};
     return all[method >= 0 && method < static_cast<int32_t>(std::size(all)) ? method : 0];
 }
 
@@ -180,13 +191,17 @@ template<class T>
 void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& settings) {
     const FilterWindow& window = settings.window;
     const Estimate estimate = estimateOf(settings.method);
-    const ValueRange range{static_cast<double>(std::numeric_limits<T>::lowest()), static_cast<double>(std::numeric_limits<T>::max())};
-    const auto put = [&](T& pixel, double value) { pixel = stored<T, Rounding::cut>(std::clamp(value, range.least, range.greatest)); };
+    const ValueRange range{static_cast<double>(std::numeric_limits<T>::lowest()),
+                           static_cast<double>(std::numeric_limits<T>::max())};
+    const auto put = [&](T& pixel, double value) {
+        pixel = stored<T, Rounding::cut>(std::clamp(value, range.least, range.greatest));
+    };
 
     // Estimates are of the pixels as they came, never of other estimates.
     std::vector<double> intensities(view.size());
     for (size_t i = 0; i < view.size(); ++i) {
-        const auto real = static_cast<double>(view.pixels[complex ? 2 * i : i]), imaginary = complex ? static_cast<double>(view.pixels[2 * i + 1]) : 0;
+        const auto real = static_cast<double>(view.pixels[complex ? 2 * i : i]),
+                   imaginary = complex ? static_cast<double>(view.pixels[2 * i + 1]) : 0;
         intensities[i] = complex || settings.amplitudes ? real * real + imaginary * imaginary : real;
     }
 
@@ -195,18 +210,22 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
         for (int32_t x = 0; x + window.columns <= view.width; ++x) {
             const size_t first = view.index(x, y), centre = view.index(x + window.column, y + window.row);
             if (!view.valid.isValid(centre)) continue;
-            SpeckleWindow cells{&intensities[first], width, view.valid, first, window.columns, window.rows, true, intensities[centre]};
+            SpeckleWindow cells{&intensities[first], width,       view.valid, first,
+                                window.columns,      window.rows, true,       intensities[centre]};
             cells.measure();
             const double estimated = estimate(cells, settings);
-            if (std::isnan(cells.variance) || std::isnan(estimated)) continue;  // a lone pixel says nothing of its surroundings
+            if (std::isnan(cells.variance) || std::isnan(estimated))
+                continue;  // a lone pixel says nothing of its surroundings
             if (!complex) {
                 put(view.pixels[centre], settings.amplitudes ? std::sqrt(std::max(estimated, 0.0)) : estimated);
                 continue;
             }
             T *real = &view.pixels[2 * centre], *imaginary = real + 1;
-            const double modulus = std::sqrt(cells.centre), amplitude = estimated > 0 ? std::sqrt(estimated) : estimated;
+            const double modulus = std::sqrt(cells.centre),
+                         amplitude = estimated > 0 ? std::sqrt(estimated) : estimated;
             const bool hasPhase = estimated > 0 && modulus > 0;
-            const double cosine = hasPhase ? static_cast<double>(*real) / modulus : 1, sine = hasPhase ? static_cast<double>(*imaginary) / modulus : 0;
+            const double cosine = hasPhase ? static_cast<double>(*real) / modulus : 1,
+                         sine = hasPhase ? static_cast<double>(*imaginary) / modulus : 0;
             put(*real, amplitude * cosine);
             put(*imaginary, amplitude * sine);
         }
@@ -215,7 +234,8 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
 }  // namespace
 
 void suppressSpeckle(const Plane& plane, const SpeckleSuppression& settings) {
-    if (plane.type < PT_U16 || plane.type > PT_CS32) fail(E_FAIL, "The speckle of pixels of this type can't be suppressed.");
+    if (plane.type < PT_U16 || plane.type > PT_CS32)
+        fail(E_FAIL, "The speckle of pixels of this type can't be suppressed.");
     if (settings.window.columns < 1 || settings.window.rows < 1) return;
     visitPlane(plane, [&](auto view) {
         if constexpr (sizeof(typename decltype(view)::Value) > 1) suppress(view, isComplex(plane.type), settings);

@@ -1,6 +1,6 @@
-// Suppresses the speckle of radar images: each pixel becomes an estimate from the window around it. Where the window holds an edge
-// or a point the estimates keep near the pixel, and elsewhere near the mean. Complex pixels keep their phase, and their intensity
-// is what is estimated.
+// Suppresses the speckle of radar images: each pixel becomes an estimate from the window around it. Where the window
+// holds an edge or a point the estimates keep near the pixel, and elsewhere near the mean. Complex pixels keep their
+// phase, and their intensity is what is estimated.
 #pragma once
 
 #include "filter/basic_filter.h"

@@ -27,7 +27,9 @@ public:
         return S_OK;
     }
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return BasicFilter::GetSize(columns, rows); }
-    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return BasicFilter::GetCenterPosition(column, row); }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override {
+        return BasicFilter::GetCenterPosition(column, row);
+    }
     HRESULT get_NoiseModel(int32_t* model) override { return give(model, settings_.noise); }
     HRESULT put_NoiseModel(int32_t model) override { return settings_.noise = model, S_OK; }
     HRESULT put_AdditiveNoiseVariance(double variance) override { return settings_.additiveVariance = variance, S_OK; }

@@ -40,13 +40,15 @@ TEST(Speckle, EstimatesByTheStatisticsOfTheWindow) {
         {{SpeckleMethodEnhancedLee, 0, {}, 0, 0, 1, 1, 0.5}, m},
         {{SpeckleMethodFrost, 0, {}, 0, 0, 1, 1, 0.5}, (z + ring * eight) / (1 + 8 * ring)},
         {{SpeckleMethodLookWeightedMean}, 110},
-        {{SpeckleMethodGammaMap, 0, {}, 0, 0, 1, 16}, (m * b + std::sqrt(4 * alpha * 16 * m * z + m * m * b * b)) / (2 * alpha)},
+        {{SpeckleMethodGammaMap, 0, {}, 0, 0, 1, 16},
+         (m * b + std::sqrt(4 * alpha * 16 * m * z + m * m * b * b)) / (2 * alpha)},
         {{SpeckleMethodGammaMap, 0, {}, 0, 0, 1, 1}, m},
         {{SpeckleMethodGammaMap, 0, {}, 0, 0, 1, 100}, z}};
     for (const auto& [settings, result] : cases) {
         SCOPED_TRACE(settings.method);
         EXPECT_NEAR(middle(PT_F64, 3, window, settings).value, result, 1e-9);
-        for (const rstPixelType type : {PT_U16, PT_S16, PT_U32, PT_S32}) EXPECT_EQ(middle(type, 3, window, settings).value, std::trunc(result + 1e-9));
+        for (const rstPixelType type : {PT_U16, PT_S16, PT_U32, PT_S32})
+            EXPECT_EQ(middle(type, 3, window, settings).value, std::trunc(result + 1e-9));
     }
 }
 
@@ -67,7 +69,8 @@ TEST(Speckle, CountsOnlyWhatIsValid) {
 
 TEST(Speckle, MeasuresComplexPixelsAndAmplitudesByTheirSquares) {
     // Alike all around: the estimate is the intensity that is there, also where it is beyond the type of the amplitude.
-    const SpeckleSuppression lee{SpeckleMethodEnhancedLee}, amplitudes{SpeckleMethodEnhancedLee, 0, {}, 0, 0, 1, 1, 1, true};
+    const SpeckleSuppression lee{SpeckleMethodEnhancedLee},
+        amplitudes{SpeckleMethodEnhancedLee, 0, {}, 0, 0, 1, 1, 1, true};
     for (const rstPixelType type : {PT_CF32, PT_CF64, PT_CS16, PT_CS32}) {
         EXPECT_EQ(middle(type, 3, Pixels(9, complex(3000, -4000)), lee), complex(3000, -4000)) << type;
         Pixels dark(9, complex(-30, 40));
@@ -77,7 +80,8 @@ TEST(Speckle, MeasuresComplexPixelsAndAmplitudesByTheirSquares) {
         EXPECT_EQ(result.value, 0);
         EXPECT_NEAR(result.imaginary, -amplitude, type == PT_CS16 || type == PT_CS32 ? 1 : 1e-4);
     }
-    for (const rstPixelType type : {PT_U16, PT_S16, PT_F32}) EXPECT_EQ(middle(type, 3, Pixels(9, 2000), amplitudes).value, 2000) << type;
+    for (const rstPixelType type : {PT_U16, PT_S16, PT_F32})
+        EXPECT_EQ(middle(type, 3, Pixels(9, 2000), amplitudes).value, 2000) << type;
 }
 
 TEST(Speckle, RefinedLeeKeepsEdges) {
@@ -124,10 +128,13 @@ TEST(Speckle, CalmsAnEvenFieldAndKeepsItsMean) {
     const auto [mean, variance] = moments(field);
     for (int32_t method = 0; method < 6; ++method) {
         const Ref<IPixelBlock> block = newBlock(PT_F32, 150, {field});
-        suppressSpeckle(planeOf(block.get(), 0), {method, MultiplicativeNoise, FilterWindow::centred(7, 7), 0.25, 0, 1, 4});
+        suppressSpeckle(planeOf(block.get(), 0),
+                        {method, MultiplicativeNoise, FilterWindow::centred(7, 7), 0.25, 0, 1, 4});
         const Pixels calmed = pixelsOf(block.get());
         const auto [newMean, newVariance] = moments(calmed);
-        EXPECT_NEAR(newMean / mean, 1, method == SpeckleMethodRefinedLee || method == SpeckleMethodGammaMap ? 0.05 : 0.01) << method;
+        EXPECT_NEAR(newMean / mean, 1,
+                    method == SpeckleMethodRefinedLee || method == SpeckleMethodGammaMap ? 0.05 : 0.01)
+            << method;
         EXPECT_LT(newVariance, variance / 3) << method;
         EXPECT_NEAR(calmed[0].value, field[0].value, 1e-3);  // no window reaches the border
     }

@@ -1,5 +1,6 @@
-// Ranges of values in an order: of those that hold a value, the first one counts. A range [minimum, maximum) holds its minimum;
-// where both are equal it holds just that value. Built once, it finds the range of a value by halving, however many there are.
+// Ranges of values in an order: of those that hold a value, the first one counts. A range [minimum, maximum) holds its
+// minimum; where both are equal it holds just that value. Built once, it finds the range of a value by halving, however
+// many there are.
 #pragma once
 
 #include <algorithm>

@@ -1,8 +1,11 @@
 // Filters that look at one value at a time are a function of that value:
 //
-//     mapValues(view, Which::valid, [&](T value, bool& valid) { return ...; });   // `valid = false` makes the pixel NoData
+//     mapValues(view, Which::valid, [&](T value) { return ...; });
+//     mapValues(view, Which::valid, [&](T value, bool& valid) { return ...; });   // `valid = false` makes the pixel
+//     NoData
 //
-// Where a plane has more pixels than its type has values, the function is asked once for each value and the pixels are looked up.
+// Where a plane has more pixels than its type has values, the function is asked once for each value and the pixels are
+// looked up.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -13,7 +16,8 @@ namespace vexa {
 
 enum class Which { valid, all };  // the pixels that change
 
-// As storage takes it when nobody looks at the range: cut towards zero, and of that the low bits. Not-a-number becomes 0.
+// As storage takes it when nobody looks at the range: cut towards zero, and of that the low bits. Not-a-number becomes
+// 0.
 template<class T>
 T lowBits(double value) {
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(value);
@@ -25,26 +29,40 @@ T lowBits(double value) {
 
 template<class T, class Map>
 void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
+    // A function of the value alone drops no pixel, and leaves the mask out of the loop.
+    constexpr bool drops = std::is_invocable_v<Map, T, bool&>;
+    if constexpr (!drops)
+        if (which == Which::all || view.valid.allValid()) {
+            T* pixels = view.pixels;
+            T* const end = pixels + view.size();
+            for (; pixels + 4 <= end;
+                 pixels += 4) {  // read before any is written: the compiler can't know that they are apart
+                const T a = map(pixels[0]), b = map(pixels[1]), c = map(pixels[2]), d = map(pixels[3]);
+                pixels[0] = a, pixels[1] = b, pixels[2] = c, pixels[3] = d;
+            }
+            for (; pixels < end; ++pixels) *pixels = map(*pixels);
+            return;
+        }
     for (size_t first = 0; first < view.size(); first += 64) {
         const uint64_t word = view.valid.word(first);
         if (which == Which::valid && word == 0) continue;
         T* pixels = view.pixels + first;
+        const auto mapped = [&](size_t i) {
+            bool valid = true;
+            if constexpr (drops) pixels[i] = map(pixels[i], valid);
+            else pixels[i] = map(pixels[i]);
+            return valid;
+        };
         uint64_t kept = 0;
         if (first + 64 <= view.size() && (which == Which::all || word == ~uint64_t{0})) {
-            for (int i = 0; i < 64; ++i) {
-                bool valid = true;
-                pixels[i] = map(pixels[i], valid);
-                kept = kept << 1 | valid;
-            }
+            for (size_t i = 0; i < 64; ++i) kept = kept << 1 | mapped(i);
         } else {
             const size_t count = std::min<size_t>(64, view.size() - first);
-            for (size_t i = 0; i < count; ++i) {
-                bool valid = true;
-                if (which == Which::all || (word << i) >> 63) pixels[i] = map(pixels[i], valid);
-                kept |= uint64_t{valid} << (63 - i);
-            }
+            for (size_t i = 0; i < count; ++i)
+                if ((which == Which::valid && !((word << i) >> 63)) || mapped(i)) kept |= uint64_t{1} << (63 - i);
         }
-        if (word & ~kept) view.valid.putWord(first, word & kept);
+        if constexpr (drops)
+            if (word & ~kept) view.valid.putWord(first, word & kept);
     }
 }
 
@@ -59,13 +77,14 @@ void mapValues(const PlaneView<T>& view, Which which, Map&& map) {
             bool allStay = true;
             for (size_t i = 0; i < count; ++i) {
                 bool valid = true;
-                values[i] = map(static_cast<T>(i), valid);
+                if constexpr (std::is_invocable_v<Map, T, bool&>) values[i] = map(static_cast<T>(i), valid);
+                else values[i] = map(static_cast<T>(i));
                 stays[i] = valid;
                 allStay &= valid;
             }
             const T* const to = values.data();
             const uint8_t* const stay = stays.data();
-            if (allStay) mapEach(view, which, [=](T value, bool&) { return to[static_cast<Index>(value)]; });
+            if (allStay) mapEach(view, which, [=](T value) { return to[static_cast<Index>(value)]; });
             else mapEach(view, which, [=](T value, bool& valid) {
                 valid = stay[static_cast<Index>(value)];
                 return to[static_cast<Index>(value)];

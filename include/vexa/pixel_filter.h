@@ -1,5 +1,5 @@
-// Pixel filters change a pixel block where it lies. A raster with a filter runs it over every block that it reads; a filter that
-// looks at a neighbourhood says how large that is, and the raster reads so much more around each block.
+// Pixel filters change a pixel block where it lies. A raster with a filter runs it over every block that it reads; a
+// filter that looks at a neighbourhood says how large that is, and the raster reads so much more around each block.
 #pragma once
 
 #include <vexa/raster.h>

@@ -35,7 +35,8 @@ struct INoDataFilter2 : IUnknown {
     virtual HRESULT put_OutputMode(int32_t mode) = 0;
 };
 
-// An S-shaped curve over the values of each band: `centre` lands in the middle of the range, `exponent` says how steeply.
+// An S-shaped curve over the values of each band: `centre` lands in the middle of the range, `exponent` says how
+// steeply.
 struct IVEXARasterStretchFilter : IUnknown {
     static constexpr Guid iid{"C24A908C-2865-41F2-8A84-A528D4FCF3BC"};
     virtual HRESULT SetParameters(double centre, double exponent) = 0;
@@ -45,8 +46,8 @@ struct IVEXARasterStretchFilter : IUnknown {
     virtual HRESULT SetRange(double minimum, double maximum) = 0;
 };
 
-// Gives each band the distribution of another histogram. The arrays hold a histogram a band: any array or collection whose
-// elements are raster histograms or statistics with a histogram.
+// Gives each band the distribution of another histogram. The arrays hold a histogram a band: any array or collection
+// whose elements are raster histograms or statistics with a histogram.
 struct IHistogramSpecification : IUnknown {
     static constexpr Guid iid{"978BBC66-4461-44BC-A068-0572A7F2D828"};
     virtual HRESULT putref_InputHistograms(IUnknown* histograms) = 0;
@@ -66,7 +67,8 @@ struct IPansharpeningFilter : IUnknown {
     virtual HRESULT get_SharpeningMethod(int32_t* method) = 0;
     virtual HRESULT put_SharpeningMethod(int32_t method) = 0;
     virtual HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) = 0;
-    virtual HRESULT PutWeights(double red, double green, double blue, double infrared) = 0;  // stored so that they add up to 1
+    // Stored so that they add up to 1.
+    virtual HRESULT PutWeights(double red, double green, double blue, double infrared) = 0;
 };
 struct IPansharpeningFilter2 : IPansharpeningFilter {
     using Base = IPansharpeningFilter;
@@ -75,7 +77,8 @@ struct IPansharpeningFilter2 : IPansharpeningFilter {
     virtual HRESULT putref_InfraredRaster(IRaster* raster) = 0;
     virtual HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) = 0;
     virtual HRESULT get_CellSizeThreshold(double* size) = 0;
-    virtual HRESULT put_CellSizeThreshold(double size) = 0;  // cells at least this large in both directions stay as they are
+    // Cells at least this large in both directions stay as they are.
+    virtual HRESULT put_CellSizeThreshold(double size) = 0;
 };
 
 // Replaces each pixel by the weighted sum of a window around it.
@@ -103,7 +106,8 @@ struct IStockConvolutionFilter : IUnknown {
 };
 struct IRasterConvolutionFilterImpl : IUnknown {
     static constexpr Guid iid{"7CA5FE2E-A421-4AC4-A2F4-199320618622"};
-    virtual HRESULT put_FillSingleRing(VARIANT_BOOL single) = 0;  // only NoData next to valid pixels is filled for the sums
+    // Only NoData next to valid pixels is filled for the sums.
+    virtual HRESULT put_FillSingleRing(VARIANT_BOOL single) = 0;
     virtual HRESULT get_FillSingleRing(VARIANT_BOOL* single) = 0;
 };
 
@@ -139,17 +143,20 @@ struct ISpeckleFilter : IUnknown {
 };
 struct ISpeckleFilterImpl : IUnknown {
     static constexpr Guid iid{"4FFA0C66-AE71-40C6-AC57-5DFC653E316E"};
-    virtual HRESULT put_SourcePixelType(int32_t type) = 0;  // 11: real pixels are amplitudes and filtered as their squares
+    // 11: real pixels are amplitudes and filtered as their squares.
+    virtual HRESULT put_SourcePixelType(int32_t type) = 0;
     virtual HRESULT get_SourcePixelType(int32_t* type) = 0;
 };
 
-// Gives classes of values new values. A class covers its minimum and not its maximum, or, where both are equal, that value.
+// Gives classes of values new values. A class covers its minimum and not its maximum, or, where both are equal, that
+// value.
 struct IRemapFilter : IUnknown {
     static constexpr Guid iid{"2F07BE89-35D7-4CF3-BE0D-2F13E56948F0"};
     virtual HRESULT get_ClassCount(int32_t* count) = 0;
     virtual HRESULT AddClass(double minimum, double maximum, double value) = 0;
     virtual HRESULT AddNoDataClass(double minimum, double maximum) = 0;
-    virtual HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) = 0;  // NaN stands for NoData
+    // NaN stands for NoData.
+    virtual HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) = 0;
     virtual HRESULT PutClass(int32_t index, double minimum, double maximum, double value) = 0;
     virtual HRESULT ClearClasses() = 0;
     virtual HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) = 0;  // else pixels of no class become NoData
@@ -157,7 +164,8 @@ struct IRemapFilter : IUnknown {
 };
 struct IRemapFilterImpl : IUnknown {
     static constexpr Guid iid{"020ACCF2-313D-4111-B1A8-D4052DE6BB88"};
-    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "ComplexToPhase": classes are of phases, not of amplitudes
+    // "ComplexToPhase": classes are of phases, not of amplitudes.
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
 };
 

@@ -26,7 +26,8 @@ struct IRasterHistogram : IUnknown {
 };
 struct IRasterHistogramImpl : IUnknown {
     static constexpr Guid iid{"CE577CF3-8B91-423A-96AF-FC287475AECB"};
-    virtual HRESULT Initialize(int32_t count, double minimum, double maximum, const double* breaks, const double* counts) = 0;
+    virtual HRESULT Initialize(int32_t count, double minimum, double maximum, const double* breaks,
+                               const double* counts) = 0;
     virtual HRESULT GetRange(int32_t* bins, double* minimum, double* maximum) = 0;
     virtual HRESULT ComputePercentClip(double lowPercent, double highPercent, double* low, double* high) = 0;
     virtual HRESULT get_LeadingSkipLimit(int32_t* bin) = 0;
@@ -80,7 +81,8 @@ struct IStatsHistogram3 : IStatsHistogram2 {
 struct IStatsHistogram4 : IStatsHistogram3 {
     using Base = IStatsHistogram3;
     static constexpr Guid iid{"620B3F79-6B77-4273-8825-CF2B029431EB"};
-    virtual HRESULT GetCovarianceState(int32_t index, double* pairs, double* covariance, double* meanA, double* meanB) = 0;
+    virtual HRESULT GetCovarianceState(int32_t index, double* pairs, double* covariance, double* meanA,
+                                       double* meanB) = 0;
     virtual HRESULT SetCovarianceState(int32_t index, double pairs, double covariance, double meanA, double meanB) = 0;
 };
 
@@ -93,12 +95,15 @@ struct IRasterCalcStatsHistogramImpl : IUnknown {
     virtual HRESULT ComputeFromPixelBlock(IPixelBlock* block, VARIANT_BOOL histogram, IArray* target) = 0;
     virtual HRESULT SetHistogramDefinition(int32_t bins, double width, double minimum, double maximum) = 0;
     virtual HRESULT GetHistogramDefinition(int32_t* bins, double* width, double* minimum, double* maximum) = 0;
-    virtual HRESULT StatsHistogramFromBand(IUnknown* band, IUnknown* key, VARIANT* ignored, VARIANT_BOOL useOwn, IUnknown* target) = 0;
+    virtual HRESULT StatsHistogramFromBand(IUnknown* band, IUnknown* key, VARIANT* ignored, VARIANT_BOOL useOwn,
+                                           IUnknown* target) = 0;
     virtual HRESULT IsAllNoData(IUnknown* raster, VARIANT_BOOL* result) = 0;
     virtual HRESULT IsAllValue(IUnknown* raster, VARIANT* value, VARIANT_BOOL* result) = 0;
     virtual HRESULT ComputeStatsHistograms(IUnknown* raster, VARIANT_BOOL histogram, IArray** result) = 0;
-    virtual HRESULT ComputeFromPixelBlockEx(IPixelBlock* block, VARIANT_BOOL histogram, VARIANT_BOOL covariance, IArray* target) = 0;
-    virtual HRESULT ComputeStatsHistogramsEx(IUnknown* raster, VARIANT_BOOL histogram, VARIANT_BOOL covariance, IArray** result) = 0;
+    virtual HRESULT ComputeFromPixelBlockEx(IPixelBlock* block, VARIANT_BOOL histogram, VARIANT_BOOL covariance,
+                                            IArray* target) = 0;
+    virtual HRESULT ComputeStatsHistogramsEx(IUnknown* raster, VARIANT_BOOL histogram, VARIANT_BOOL covariance,
+                                             IArray** result) = 0;
 };
 
 // Distinct values in the order of their arrival, with their counts.
