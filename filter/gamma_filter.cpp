@@ -68,7 +68,7 @@ private:
         const Band band = state.bands[static_cast<size_t>(index)];
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
-            mapValues(view, Which::valid, [&](T value, bool&) {
+            mapValues(view, Which::valid, [&](T value) {
                 const auto v = static_cast<double>(value);
                 if (band.minimum == band.maximum || v >= band.maximum) return stored<T, Rounding::cut>(high_);
                 if (v <= band.minimum) return stored<T, Rounding::cut>(low_);
