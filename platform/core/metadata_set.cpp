@@ -12,12 +12,28 @@
 
 #include <pugixml.hpp>
 
+#include <algorithm>
 #include <sstream>
 
 namespace vexa {
 namespace {
 
 constexpr auto root = "metadata";
+constexpr int deepest = 200;  // elements within elements; no description needs as many
+
+bool isElementName(std::string_view name) {
+    const auto isFirst = [](unsigned char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c >= 0x80;
+    };
+    return !name.empty() && isFirst(static_cast<unsigned char>(name[0])) &&
+           std::all_of(name.begin(), name.end(), [&](unsigned char c) {
+               return isFirst(c) || (c >= '0' && c <= '9') || c == '-' || c == '.';
+           });
+}
+
+struct TooDeep : pugi::xml_tree_walker {
+    bool for_each(pugi::xml_node&) override { return depth() < deepest; }
+};
 
 class MetadataPropertySet final : public Object<MetadataPropertySet, IPropertySet, IPersistStream> {
 public:
@@ -69,6 +85,7 @@ public:
             pugi::xml_document fresh;
             const pugi::xml_parse_result parsed = fresh.load_buffer(text.data(), text.size());  // follows no references to other files
             if (!parsed) fail(E_FAIL, std::string("The description is no XML document: ") + parsed.description() + ".");
+            if (TooDeep depth; !fresh.traverse(depth)) fail(E_FAIL, "The description is nested too deeply.");
             document_ = std::move(fresh);
         });
     }
@@ -84,7 +101,10 @@ public:
 private:
     pugi::xml_node find(BSTR path, bool make) {
         pugi::xml_node node = document_.document_element();
-        for (const std::string& name : splitList(bstrToUtf8(path), "/")) {
+        const std::vector<std::string> names = splitList(bstrToUtf8(path), "/");
+        if (make && (names.size() >= deepest || !std::all_of(names.begin(), names.end(), isElementName)))
+            fail(E_INVALIDARG, "\"" + bstrToUtf8(path) + "\" can't be the name of an element.");
+        for (const std::string& name : names) {
             pugi::xml_node next = node.child(name.c_str());
             if (!next && make) next = node.append_child(name.c_str());
             if (!next) return {};
