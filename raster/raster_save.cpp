@@ -1,6 +1,7 @@
 // Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it; everything else is
 // read block by block, just as callers see it.
 #include "platform/com/activation.h"
+#include "platform/core/in_order.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_core/block_planes.h"
@@ -11,6 +12,7 @@
 #include "raster/storage_options.h"
 
 #include <cmath>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -122,6 +124,16 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     });
 }
 
+// Our own bands may be read by many threads; a filter or somebody else's band belongs to one.
+size_t BasicRaster::readersAtOnce() const {
+    const bool alone = filter_ || xform_ || std::any_of(bands_.begin(), bands_.end(), [](const Ref<IRasterBand>& band) {
+        return !implementation<RasterBand>(band.get());
+    });
+    const size_t tileBytes = bands_.size() * tileSize * tileSize * static_cast<size_t>(bytesPerPixel(type_));
+    const size_t most = (size_t{256} << 20) / tileBytes;
+    return alone ? 1 : std::clamp<size_t>(std::thread::hardware_concurrency(), 1, std::max<size_t>(most, 1));
+}
+
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
     GridGeometry target = grid();
@@ -154,12 +166,21 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     std::shared_ptr<RasterSource> saved;
     const HRESULT result = vexa::guarded([&] {
         RasterWriter writer(path, format, shape);
-        const int64_t across = (width_ + tileSize - 1) / tileSize, down = (height_ + tileSize - 1) / tileSize;
-        status.FireStart(across * down, "Saving the raster...");
-        forEachTile(width_, height_, tileSize, tileSize, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            const Ref<IPixelBlock> block = newPixelBlock({shape.bands, width, height, type_});
-            check(Read(newPnt(x, y).get(), block.get()));
-            writer.write(x, y, planesOf(block.get()));
+        struct Tile {
+            int32_t x, y, width, height;
+        };
+        std::vector<Tile> tiles;
+        forEachTile(width_, height_, tileSize, tileSize,
+                    [&](int32_t x, int32_t y, int32_t width, int32_t height) { tiles.push_back({x, y, width, height}); });
+        status.FireStart(static_cast<int64_t>(tiles.size()), "Saving the raster...");
+        const auto read = [&](size_t i) {
+            const Tile& tile = tiles[i];
+            const Ref<IPixelBlock> block = newPixelBlock({shape.bands, tile.width, tile.height, type_});
+            readPixels(tile.x, tile.y, -1, block.get());
+            return block;
+        };
+        inOrder(tiles.size(), readersAtOnce(), read, [&](size_t i, const Ref<IPixelBlock>& block) {
+            writer.write(tiles[i].x, tiles[i].y, planesOf(block.get()));
             status.FireSteps();
         });
         saved = writer.finish();

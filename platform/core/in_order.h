@@ -1,0 +1,86 @@
+// Work on many parts at once, whose results are wanted one after the other:
+//
+//     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); }, [&](size_t i, Block block) { write(tiles[i], block); });
+//
+// `make` runs on several threads, a few parts ahead; `take` runs on the caller's thread. The first failure of either ends it all.
+#pragma once
+
+#include "platform/com/module.h"
+
+#include <condition_variable>
+#include <exception>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <type_traits>
+#include <vector>
+
+namespace vexa {
+
+template<class Make, class Take>
+void inOrder(size_t count, size_t threads, Make&& make, Take&& take) {
+    using Result = std::invoke_result_t<Make&, size_t>;
+    if (threads < 2 || count < 2) {
+        for (size_t i = 0; i < count; ++i) take(i, make(i));
+        return;
+    }
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::map<size_t, Result> made;
+    std::exception_ptr failure;
+    size_t next = 0, taken = 0;
+    bool stop = false;
+
+    const auto work = [&] {
+        std::unique_lock lock(mutex);
+        for (;;) {
+            changed.wait(lock, [&] { return stop || next == count || next < taken + threads + 1; });
+            if (stop || next == count) return;
+            const size_t i = next++;
+            lock.unlock();
+            std::optional<Result> result;
+            std::exception_ptr raised;
+            try {
+                result.emplace(make(i));
+            } catch (...) {
+                raised = std::current_exception();
+            }
+            lock.lock();
+            if (result) made.emplace(i, std::move(*result));
+            else if (!failure) failure = raised;
+            stop = stop || raised;
+            changed.notify_all();
+        }
+    };
+
+    struct Crew {
+        ~Crew() {
+            {
+                const std::lock_guard lock(mutex);
+                stop = true;
+            }
+            changed.notify_all();
+            for (std::thread& thread : threads) thread.join();
+        }
+        std::mutex& mutex;
+        std::condition_variable& changed;
+        bool& stop;
+        std::vector<std::thread> threads;
+        const LiveThread alive;
+    } crew{mutex, changed, stop};
+    while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);
+
+    for (size_t i = 0; i < count; ++i) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return failure || made.contains(i); });
+        if (failure) std::rethrow_exception(failure);
+        Result result = std::move(made.extract(i).mapped());
+        taken = i + 1;
+        lock.unlock();
+        changed.notify_all();
+        take(i, std::move(result));
+    }
+}
+
+}  // namespace vexa
