@@ -131,6 +131,8 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
     check(raster.query<IClone>()->Clone(clone.out()));
     check(clone.query<IRasterAnalysisProps>()->get_PixelWidth(&width));
     EXPECT_LT(width, 0.001);
+    // Its pixels are no cells of the file, so they can't be written into it.
+    EXPECT_EQ(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), read(raster, 0, 0, 4, 4).get()), E_FAIL);
 }
 
 // What callers hold goes through the life of the file with it, or fails cleanly.

@@ -34,6 +34,8 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
     check(raster.query<ISaveAs>()->SaveAs(Bstr("changed.tif"), place.get(), Bstr("TIFF"), changed.out()));
     EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("a.tif"), place.get(), Bstr("TIFF"), again.out()),
               S_OK);  // over its own file
+    EXPECT_EQ(save(raster, "named", ""), S_OK);
+    EXPECT_TRUE(std::filesystem::exists(path("named.tif")));
     EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("x"), place.get(), Bstr("no such"), again.out()), S_OK);
 
     const Ref<IPixelBlock> copy = read(full(plain.query<IRasterDataset>()), 0, 0, columns, rows);

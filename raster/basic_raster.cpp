@@ -133,9 +133,9 @@ HRESULT BasicRaster::GetPixelValue(int32_t band, int32_t column, int32_t row, VA
     *value = {};
     return evaluated([&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
-        const Ref<IPixelBlock> block = newPixelBlock({static_cast<int32_t>(bands_.size()), 1, 1, type_});
-        check(Read(newPnt(column, row).get(), block.get()));
-        return block->GetVal(band, 0, 0, value);
+        const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, type_});
+        readPixels(column, row, band, block.get());
+        return block->GetVal(0, 0, 0, value);
     });
 }
 
@@ -692,16 +692,21 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     return evaluated([&] {
         Ref<IRasterDataset> dataset;
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
-        const GridGeometry all = grid();
-        for (const auto& band : bands_) {
-            Ref<IPnt> size;
-            check(band.query<IRasterProps>()->MeanCellSize(size.out()));
-            const auto [width, height] = coordsOf(size.get());
-            if (typeOf(band.get()) != type_ || std::abs(all.cellWidth / width - 1) > 1e-8 ||
-                std::abs(all.cellHeight / height - 1) > 1e-8)
-                return S_FALSE;
-        }
-        return give(can, true);
+        const bool sameType = std::all_of(bands_.begin(), bands_.end(),
+                                          [&](const auto& band) { return typeOf(band.get()) == type_; });
+        return sameType && hasCellsOfBands() ? give(can, true) : S_FALSE;
+    });
+}
+
+// Whether each pixel is a cell of every band, so that it can be written.
+bool BasicRaster::hasCellsOfBands() const {
+    const GridGeometry all = grid();
+    return !xform_ && std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {
+        Ref<IPnt> size;
+        check(band.template query<IRasterProps>()->MeanCellSize(size.out()));
+        const auto [width, height] = coordsOf(size.get());
+        return std::abs(all.cellWidth / width - 1) <= 1e-8 && std::abs(all.cellHeight / height - 1) <= 1e-8 &&
+               !moves(placeOf(band.get()).reference, reference_);
     });
 }
 
@@ -715,6 +720,7 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
 
 void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlock* block) {
     if (bands_.empty() || !isArea(extent_)) fail(E_FAIL, "There is nothing to write into.");
+    if (!hasCellsOfBands()) fail(E_FAIL, "Pixels can't be written where they aren't the cells of the bands.");
     const GridGeometry all = grid();
     const Box2 first = placeOf(bands_[0].get()).extent;
     const double x = std::floor(column + (extent_.xMin - first.xMin) / all.cellWidth + 0.5),

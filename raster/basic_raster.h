@@ -197,6 +197,7 @@ private:
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
     void readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
+    bool hasCellsOfBands() const;
     size_t readersAtOnce() const;
     void takeNoData(IRasterProps& source);
     void readFiltered(int32_t column, int32_t row, IPixelBlock* block);

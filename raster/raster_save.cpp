@@ -89,6 +89,10 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (bands_.empty()) fail(E_FAIL, "A raster without bands can't be saved.");
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
+        const std::string formatName = bstrToUtf8(format);
+        const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
+        const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
+        if (formatName.empty() && extensionOf(path).empty()) path = withExtension(path, chosen.extension);
         std::string nameThere = path;
         Ref<IWorkspace> place(workspace);
         if (place) {
@@ -100,9 +104,6 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
                       ->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
         }
-        const std::string formatName = bstrToUtf8(format);
-        const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
-        const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
 
         RasterStatusHelper status;
         if (const std::shared_ptr<RasterSource> source = plainSource()) {
