@@ -81,6 +81,20 @@ TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {
     EXPECT_EQ(namesOf(waiting), "");
 }
 
+TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
+    const Ref<IRaster> raster = mixed();
+    const auto heights = raster.query<IElevation>();
+    double z = 0;
+    ASSERT_EQ(heights->GetZ(newPoint({left + 10.25 * cell, top - 7 * cell}).get(), &z), S_OK);
+    EXPECT_NEAR(z, valueAt(9.75, 6.5), 1e-6);
+    EXPECT_EQ(heights->GetZ(newPoint({left - 5, top}).get(), &z), E_FAIL);
+    // A value that marks holes is mixed into none of its neighbours.
+    check(raster.query<IRasterProps>()->put_NoDataValue(Variant(valueAt(10, 7))));
+    check(raster->put_ResampleMethod(ResampleBilinear));
+    ASSERT_EQ(heights->GetZ(newPoint({left + 9.9 * cell, top - 7.5 * cell}).get(), &z), S_OK);
+    EXPECT_NEAR(z, valueAt(9, 7), 1e-6);
+}
+
 // The blocks of one band, and those that reach beyond the edges.
 TEST_F(GenericRasterTest, GivesAndTakesBlocks) {
     const Ref<IRaster> raster = mixed();

@@ -21,7 +21,8 @@ class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid,
                     IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
-                    IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, ConnectionPointContainer> {
+                    IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, IDatasetAnalyze, IKestrowRasterDataset,
+                    ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -137,6 +138,9 @@ public:
     HRESULT get_StatSize(int32_t* size) override;
     HRESULT get_StatSize64(int64_t* size) override;
     HRESULT get_StatMode(int32_t* mode) override;
+
+    HRESULT Analyze(int32_t) override { return S_OK; }
+    HRESULT get_AllowableComponents(int32_t* components) override { return give(components, 0); }
 
 protected:
     ULONG innerRelease() override;

@@ -1,3 +1,4 @@
+#include <vexa/focal_filters.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
 
@@ -250,6 +251,26 @@ TEST_F(RasterDatasetTest, FiltersSeeTheSameSurroundingsInAnyBlocks) {
             for (int32_t dy = 0; dy < 7 && y + dy < rows; ++dy)
                 for (int32_t dx = 0; dx < 11 && x + dx < columns; ++dx)
                     ASSERT_EQ(view.at(dx, dy), all.at(x + dx, y + dy));
+        }
+}
+
+// A clone shares the filter of its raster, and each sees it in its own place.
+TEST_F(RasterDatasetTest, RastersWithOneFilterAreClippedAtTheSamePlace) {
+    const auto clip = create<IClipFilter>(classes::ClipFilter);
+    const Coord corner{left + 20 * cell, top - 20 * cell};
+    check(clip->Add(newEnvelope({left, corner.y, corner.x, top}).get()));
+    const Ref<IRaster> raster = full(make("a.tif"));
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(clip.query<IPixelFilter>().get()));
+    Ref<IClone> clone;
+    check(raster.query<IClone>()->Clone(clone.out()));
+    const Ref<IRaster> moved = clone.query<IRaster>();
+    check(moved.query<IRasterProps>()->put_Extent(
+        newEnvelope({left + 10 * cell, top - rows * cell, left + (columns + 10) * cell, top}).get()));
+    for (int turn = 0; turn < 2; ++turn)
+        for (const auto& [one, last] : {std::pair(raster, 19), {moved, 9}}) {
+            const Ref<IPixelBlock> block = read(one, 0, 0, 30, 1);
+            EXPECT_TRUE(planeOf(block.get(), 0).valid.isValid(static_cast<size_t>(last)));
+            EXPECT_FALSE(planeOf(block.get(), 0).valid.isValid(static_cast<size_t>(last + 1)));
         }
 }
 

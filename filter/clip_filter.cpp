@@ -24,9 +24,10 @@ public:
             if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry)))
                 fail(E_INVALIDARG, "Rasters are clipped to areas.");
             shapes_.push_back(shape);
+            areas_.clear();
         });
     }
-    HRESULT Clear() override { return shapes_.clear(), S_OK; }
+    HRESULT Clear() override { return shapes_.clear(), areas_.clear(), S_OK; }
     HRESULT get_ClipType(int32_t* type) override { return give(type, outside_ ? 2 : 1); }
     HRESULT put_ClipType(int32_t type) override {
         return type == 1 || type == 2 ? (outside_ = type == 2, S_OK) : E_INVALIDARG;
@@ -35,9 +36,13 @@ public:
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
         if (!extent || columns < 1 || rows < 1) return E_INVALIDARG;
         return guarded([&] {
-            grid_ = GridGeometry::divided(boxOf(extent), columns, rows);
+            const GridGeometry grid = GridGeometry::divided(boxOf(extent), columns, rows);
             Ref<ISpatialReference> reference;
             check(extent->get_SpatialReference(reference.out()));
+            const SpatialReference system = systemOf(reference.get());
+            // Rasters that share this filter say before each block which of them it is.
+            if (grid == grid_ && system == system_ && areas_.size() == shapes_.size()) return;
+            grid_ = grid, system_ = system;
             areas_.clear();
             for (const auto& shape : shapes_) areas_.push_back(shapeIn(shape.get(), reference.get()));
         });
@@ -86,7 +91,8 @@ private:
     std::vector<Ref<IGeometry>> shapes_;
     std::vector<Shape> areas_;  // the same in the reference of the raster
     bool outside_ = false;
-    GridGeometry grid_;
+    GridGeometry grid_;  // of the raster, in this reference
+    SpatialReference system_;
     int32_t column_ = 0, row_ = 0;
 };
 REGISTER_CLASS(ClipFilter);

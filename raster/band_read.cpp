@@ -5,6 +5,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "raster/raster_band.h"
 
@@ -171,14 +172,14 @@ double cellsAPixel(const std::vector<Coord>& points, const GridGeometry& block, 
 }
 
 void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const BandReader::Places& places,
-                       const Plane& target) {
+                       const Plane& target, std::optional<double> noData) {
     const GridGeometry& grid = cells.grid();
     std::memset(target.pixels, 0, target.size() * static_cast<size_t>(bytesPerPixel(target.type)));
     target.valid.clearAll();
     if (places.box.isEmpty()) return;
 
-    // Where the block is coarser than the band, the band is read coarser, too.
-    double step = cells.resamples() && place.method != ResampleNearest && place.method != ResampleMajority
+    // Where the block is coarser than the band, the band is read coarser, too; but not where that would mix holes in.
+    double step = cells.resamples() && !noData && place.method != ResampleNearest && place.method != ResampleMajority
                       ? std::floor(cellsAPixel(places.points, place.grid, grid))
                       : 1;
     constexpr double most = 64e6;
@@ -195,7 +196,8 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Ba
                height = static_cast<int32_t>(std::ceil(static_cast<double>(window.rows) / step));
     const OwnedPlane source(width, height, target.type);
     cells.read({static_cast<double>(window.column), static_cast<double>(window.row), width * step, height * step},
-               source.plane(), place.method);
+               source.plane(), noData ? ResampleNearest : place.method);
+    if (noData) maskNoData(source.plane(), *noData);
     SamplePlaces samples(&places.points[0].x, false, target.width, target.height,
                          grid.left + static_cast<double>(window.column) * grid.cellWidth,
                          grid.top - static_cast<double>(window.row) * grid.cellHeight, grid.cellWidth * step,
@@ -213,10 +215,12 @@ const BandReader::Places& BandReader::placesIn(const GridGeometry& grid, const S
     return places_;
 }
 
-void BandReader::read(IRasterBand* band, const Plane& target) {
+void BandReader::read(IRasterBand* band, const Plane& target, std::optional<double> noData) {
     const BandCells cells(band);
     const GridGeometry &grid = cells.grid(), &block = place_.grid;
-    const auto readThrough = [&] { readThroughPlaces(cells, place_, placesIn(grid, cells.reference()), target); };
+    const auto readThrough = [&] {
+        readThroughPlaces(cells, place_, placesIn(grid, cells.reference()), target, noData);
+    };
     const bool projects = place_.reference.isKnown() && cells.reference().isKnown() &&
                           !place_.reference.sameAs(cells.reference(), SpatialReference::exceptHeights);
     if (projects || place_.xform) return readThrough();
@@ -231,8 +235,10 @@ void BandReader::read(IRasterBand* band, const Plane& target) {
                         snapped(block.rows * block.cellHeight / grid.cellHeight)};
     const bool oneForOne = area.columns == target.width && area.rows == target.height &&
                            area.column == std::floor(area.column) && area.row == std::floor(area.row);
-    if (cells.resamples() || oneForOne) cells.read(area, target, place_.method);
-    else readThrough();
+    const bool mixesHoles = noData && place_.method != ResampleNearest;
+    if (!oneForOne && (!cells.resamples() || mixesHoles)) return readThrough();
+    cells.read(area, target, place_.method);
+    if (noData) maskNoData(target, *noData);
 }
 
 }  // namespace vexa

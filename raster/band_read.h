@@ -8,6 +8,7 @@
 #include "platform/raster_core/plane_view.h"
 #include "platform/geometry/spatial_reference.h"
 
+#include <optional>
 #include <vector>
 
 namespace vexa {
@@ -25,7 +26,8 @@ struct BlockPlace {
 class BandReader {
 public:
     explicit BandReader(BlockPlace place) : place_(std::move(place)) {}
-    void read(IRasterBand* band, const Plane& target);
+    // `noData` marks holes beside those that the band knows itself.
+    void read(IRasterBand* band, const Plane& target, std::optional<double> noData = {});
 
     struct Places {
         std::vector<Coord> points;  // of the pixels' centres, in the space of bands with this grid and reference

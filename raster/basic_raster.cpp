@@ -70,12 +70,10 @@ void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlo
         if (wide != plane.type) {
             const Ref<IPixelBlock> wideBlock = newPixelBlock({1, plane.width, plane.height, wide});
             const Plane widePlane = planeOf(wideBlock.get(), 0);
-            reader.read(bands_[i].get(), widePlane);
-            maskNoData(widePlane, *noData);
+            reader.read(bands_[i].get(), widePlane, noData);
             convertPlane(widePlane, plane);
         } else {
-            reader.read(bands_[i].get(), plane);
-            if (noData) maskNoData(plane, *noData);
+            reader.read(bands_[i].get(), plane, noData);
         }
         ++i;
     }
@@ -86,9 +84,9 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
     const FilterReach margin = reachOf(filter_.get());
     const BlockShape shape = shapeOf(block);
     const auto told = filter_.query<IPixelFilter2>();
+    // Each time, as a clone of this raster shares the filter.
+    if (told) check(told->PrepareRaster(width_, height_, newEnvelope(extent_, newReference(reference_).get()).get()));
     if (!filterPrepared_) {
-        if (told)
-            check(told->PrepareRaster(width_, height_, newEnvelope(extent_, newReference(reference_).get()).get()));
         if (const auto raster = filter_.query<IPixelFilter3>()) check(raster->Prepare(this));
         filterPrepared_ = true;
     }
@@ -103,6 +101,18 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
     const std::vector<Plane> from = planesOf(wide.get()), to = planesOf(block);
     for (size_t i = 0; i < to.size(); ++i)
         copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
+}
+
+std::optional<double> BasicRaster::valueAt(Coord place) const {
+    if (bands_.empty()) return std::nullopt;
+    const GridGeometry all = grid();
+    const OwnedPlane pixel(1, 1, PT_F64);
+    BandReader reader({.grid = {place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1},
+                       .reference = reference_,
+                       .xform = xform_.get(),
+                       .method = ResampleBilinear});
+    reader.read(bands_[0].get(), pixel.plane(), noDataOf(noData_, 0));
+    return pixel.plane().valid.isValid(0) ? std::optional(pixel.plane().as<double>().at(0, 0)) : std::nullopt;
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {

@@ -175,6 +175,8 @@ protected:
     void setAnalysisExtent(Box2 extent);
     void invalidate() { filterPrepared_ = false; }
 
+    // The first band's value at a place, mixed from the cells around it; none where it has no data.
+    std::optional<double> valueAt(Coord place) const;
     // Pixels as callers see them; a band below 0 stands for all of them.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);

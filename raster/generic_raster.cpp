@@ -34,7 +34,7 @@ struct GenericRasterState {
 };
 
 class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks,
-                                          KeyProperties, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
+                                          KeyProperties, IElevation, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
                                           XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
@@ -95,6 +95,15 @@ public:
         const bool opened = state.table && state.table->Open(table.out()) == S_OK;
         if (opened) check(putref_AttributeTable(table.query<ITable>().get()));
         missingTable_ = opened ? nullptr : state.table;
+    }
+
+    HRESULT GetZ(IPoint* point, double* z) override {
+        if (!point || !z) return E_POINTER;
+        return evaluated([&] {
+            const Shape place = shapeIn(point, reference_);
+            const std::optional<double> height = place.isEmpty() ? std::nullopt : valueAt(place.points[0]);
+            return height ? give(z, *height) : E_FAIL;
+        });
     }
 
     // Both are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.

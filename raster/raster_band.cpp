@@ -323,6 +323,22 @@ HRESULT RasterBand::Create() {
     });
 }
 
+HRESULT RasterBand::keepMask(size_t which, IUnknown* area) {
+    return guarded([&] {
+        number();
+        state_->masks[which] = Ref(area);
+    });
+}
+HRESULT RasterBand::giveMask(size_t which, IGeometry** area) {
+    if (!area) return E_POINTER;
+    *area = nullptr;
+    return guarded([&] {
+        number();
+        const Ref<IUnknown>& kept = state_->masks[which];
+        return !kept ? E_FAIL : give(area, kept.query<IGeometry>());
+    });
+}
+
 HRESULT RasterBand::get_NativeType(INativeType** type) {
     const auto dataset = this->dataset<INativeTypeInfo>();
     return dataset ? dataset->get_NativeType(type) : give(type, Ref<INativeType>());

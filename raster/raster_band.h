@@ -53,11 +53,13 @@ struct BandState {
     std::string displayName;
     int32_t valueKind = 1;    // its cells are values, not codes
     std::optional<Box2> extent;  // in place of the file's
+    Ref<IUnknown> masks[2];
 };
 
 class RasterBand final
     : public Object<RasterBand, IRasterBand, IDataset, IRasterProps, IRasterDataset, IGeoDataset2, IRasterPyramid,
-                    INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps> {
+                    INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps, IRasterMaskPrivate,
+                    IKestrowRasterBand> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -170,7 +172,14 @@ public:
 
     HRESULT get_NativeType(INativeType** type) override;
 
+    HRESULT putref_FirstMask(IUnknown* area) override { return keepMask(0, area); }
+    HRESULT get_FirstMask(IGeometry** area) override { return giveMask(0, area); }
+    HRESULT putref_SecondMask(IUnknown* area) override { return keepMask(1, area); }
+    HRESULT get_SecondMask(IGeometry** area) override { return giveMask(1, area); }
+
 private:
+    HRESULT keepMask(size_t which, IUnknown* area);
+    HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.
     template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
 

@@ -274,6 +274,12 @@ struct IRasterResamplingControl : IUnknown {
     virtual HRESULT put_ResamplingHint(int32_t hint) = 0;
 };
 
+// The height of a place, as the raster's first band tells it; E_FAIL where it has none.
+struct IElevation : IUnknown {
+    static constexpr Guid iid{"4F26B874-D11D-4345-AF95-47812748E9B1"};
+    virtual HRESULT GetZ(IPoint* point, double* z) = 0;
+};
+
 // How pixels lie in the store, and those blocks as they are. Blocks are counted from the upper left.
 struct IRasterInfo : IUnknown {
     static constexpr Guid iid{"94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A"};

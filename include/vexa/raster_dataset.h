@@ -89,6 +89,15 @@ struct IRasterBandImpl : IUnknown {
     virtual HRESULT get_BandIndex(int32_t* index) = 0;  // in its dataset
 };
 
+// Two areas that callers keep with a band, to clip it by; E_FAIL where none is kept.
+struct IRasterMaskPrivate : IUnknown {
+    static constexpr Guid iid{"72AE6640-C0B7-43A1-A4C2-443BCD36F612"};
+    virtual HRESULT putref_FirstMask(IUnknown* area) = 0;
+    virtual HRESULT get_FirstMask(IGeometry** area) = 0;
+    virtual HRESULT putref_SecondMask(IUnknown* area) = 0;
+    virtual HRESULT get_SecondMask(IGeometry** area) = 0;
+};
+
 // A band's own pixels, without any resampling; positions are its cells.
 struct IRawPixels : IUnknown {
     static constexpr Guid iid{"5A2D94AE-190A-479C-93B9-D6645BB121E6"};
@@ -155,6 +164,20 @@ struct IDatasetFileStat3 : IDatasetFileStat2 {
     using Base = IDatasetFileStat2;
     static constexpr Guid iid{"52D4A757-DF71-47E0-AAB8-EE302EB7ACAB"};
     virtual HRESULT get_StatTime64(int32_t which, int64_t* time) = 0;
+};
+
+// What a database would do to answer faster; files have nothing of the kind.
+struct IDatasetAnalyze : IUnknown {
+    static constexpr Guid iid{"60262917-D53F-4E0B-86FF-A916C3FB26BC"};
+    virtual HRESULT Analyze(int32_t components) = 0;
+    virtual HRESULT get_AllowableComponents(int32_t* components) = 0;
+};
+// Tell that a dataset or a band is one of this library.
+struct IKestrowRasterDataset : IUnknown {
+    static constexpr Guid iid{"9D8ABE45-A7B7-49FF-AB7A-11C6768E3B08"};
+};
+struct IKestrowRasterBand : IUnknown {
+    static constexpr Guid iid{"444456BA-CF47-4ADB-93A6-C2894937C54F"};
 };
 
 // How a new raster is to be stored; what isn't said is the format's own way.
