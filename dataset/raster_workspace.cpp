@@ -216,8 +216,7 @@ public:
         *names = nullptr;
         return guarded([&] {
             const Ref<IStringArray> all = newStringArray();
-            for (const DatasetEntry& entry : datasetsOfFolder(path_, DatasetAny, bstrToUtf8(pattern)))
-                check(all->Add(Bstr(entry.text)));
+            for (const std::string& path : pathsInFolder(path_, bstrToUtf8(pattern))) check(all->Add(Bstr(path)));
             return give(names, all);
         });
     }
