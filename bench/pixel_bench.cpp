@@ -97,7 +97,7 @@ double gdal(rstPixelType type, const Plane& source, bool holes, GDALResampleAlg 
 }
 
 cv::Mat imageOf(const Plane& plane) {
-    const int type = plane.type == PT_U8 ? CV_8U : plane.type == PT_U16 ? CV_16U : CV_32F;
+    const int type = plane.type == PT_U8 ? CV_8U : plane.type == PT_U16 ? CV_16U : plane.type == PT_U32 ? CV_8UC4 : CV_32F;
     return cv::Mat(plane.height, plane.width, type, plane.pixels);
 }
 // OpenCV knows no masks: the validity is an image of its own, taken from the nearest pixel.
@@ -155,6 +155,55 @@ void resampling() {
             }
 }
 
+// Colours of four channels. OpenCV mixes them without regard to their opacity.
+void colors() {
+    std::puts("\n| colours | opaque | half transparent | remap |\n|---|---|---|---|");
+    const struct { const char* name; rstResamplingTypes own; int cv; } methods[] = {{"bilinear", ResampleBilinear, cv::INTER_LINEAR}, {"cubic", ResampleCubic, cv::INTER_CUBIC}};
+    const Ref<IPixelBlock> source = sourceOf(PT_U32, false), target = newPixelBlock({1, targetSize, targetSize, PT_U32});
+    const auto view = planeOf(source.get(), 0).as<uint32_t>();
+    for (size_t i = 0; i < view.size(); ++i) view.pixels[i] *= 0x010101;
+    std::vector<double> points = places(false);
+    for (const auto& method : methods) {
+        const auto resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler);
+        check(resampler->put_ResamplingMethod(method.own));
+        std::printf("| %s |", method.name);
+        for (const uint32_t opacity : {0xFF000000u, 0x80000000u}) {
+            for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = (view.pixels[i] & 0xFFFFFF) | opacity;
+            std::printf(" %.2f |", measure(double{targetSize} * targetSize, [&] {
+                check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1, source.get(), target.get()));
+            }));
+        }
+        std::printf(" %.2f |\n", remap({view.pixels, view.valid, sourceSize, sourceSize, PT_U32}, false, method.cv));
+    }
+}
+
+// A raster made four times smaller, with and without smoothing it first; in nanoseconds a source pixel.
+void reduction() {
+    std::puts("\n| reduced by 4 | 8-bit | float |\n|---|---|---|");
+    std::vector<double> points;
+    for (int i = 0; i < sourceSize / 4; ++i) points.insert(points.end(), {i * 4 + 2.0, -i * 4 - 2.0});
+    const auto row = [&](const char* name, auto&& work) {
+        std::printf("| %s |", name);
+        for (const rstPixelType type : {PT_U8, PT_F32}) {
+            const Ref<IPixelBlock> source = sourceOf(type, false), target = newPixelBlock({1, sourceSize / 4, sourceSize / 4, type});
+            std::printf(" %.2f |", measure(double{sourceSize} * sourceSize, [&] { work(source.get(), target.get()); }));
+        }
+        std::puts("");
+    };
+    for (const rstResamplingTypes method : {ResampleBilinear, ResampleBilinearGaussBlur})
+        row(method == ResampleBilinear ? "bilinear" : "smoothed, then bilinear", [&](IPixelBlock* source, IPixelBlock* target) {
+            const auto resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
+            check(resampler->put_ResamplingMethod(method));
+            check(resampler->put_LinearScaling(VARIANT_TRUE));
+            check(resampler->Resample(0, 0, sourceSize / 4, sourceSize / 4, points.data(), 0, 0, 1, 1, source, target));
+        });
+    row("OpenCV: blur of 5 x 5, then resize", [](IPixelBlock* source, IPixelBlock*) {
+        cv::Mat smooth, small;
+        cv::GaussianBlur(imageOf(planeOf(source, 0)), smooth, {5, 5}, 1);
+        cv::resize(smooth, small, {sourceSize / 4, sourceSize / 4}, 0, 0, cv::INTER_LINEAR);
+    });
+}
+
 void majority() {
     const Ref<IPixelBlock> source = sourceOf(PT_U8, false);
     const double separable = own(source.get(), PT_U8, ResampleMajority, true);
@@ -207,12 +256,14 @@ void planes() {
 }  // namespace
 }  // namespace vexa
 
-// bench_pixel [resampling | majority | planes]
+// bench_pixel [resampling | colors | reduction | majority | planes]
 int main(int count, char** names) {
     const auto wanted = [&](const char* name) { return count < 2 || std::strcmp(names[1], name) == 0; };
     CPLSetConfigOption("GDAL_NUM_THREADS", "1");
     cv::setNumThreads(1);
     if (wanted("resampling")) vexa::resampling();
+    if (wanted("colors")) vexa::colors();
+    if (wanted("reduction")) vexa::reduction();
     if (wanted("majority")) vexa::majority();
     if (wanted("planes")) vexa::planes();
 }

@@ -45,7 +45,9 @@ public:
         return guarded([&] {
             if (!sameObject(source, static_cast<IPixelBlock*>(this))) {
                 const std::vector<Plane> planes = planesOf(source);
-                check(Init(shapeOf(source).planes, shapeOf(source).width, shapeOf(source).height, shapeOf(source).type));
+                const BlockShape wanted = shapeOf(source);
+                if (wanted != shape()) check(Init(wanted.planes, wanted.width, wanted.height, wanted.type));
+                else if (blockMask_) blockMask().setAll();
                 for (int32_t i = 0; i < shape().planes; ++i) {
                     const Plane& from = planes[static_cast<size_t>(i)];
                     std::memcpy(store_.bytes(i), from.pixels, store_.pixelBytes());

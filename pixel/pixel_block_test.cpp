@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 namespace vexa {
 namespace {
 
@@ -111,6 +114,33 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     block.query<IPixelBlock5>()->get_AllValidMask(all.out());
     EXPECT_EQ(any.list<uint8_t>(), std::vector<uint8_t>(11, 0xFF));
     EXPECT_EQ(all.list<uint8_t>(), std::vector<uint8_t>(11, 0));
+}
+
+TEST(PixelBlock, GoesFromThreadToThread) {
+    // Each thread fills blocks for the next one, which checks them, keeps some references a while and lets go of them.
+    constexpr int threads = 4, blocks = 50;
+    std::vector<Ref<IPixelBlock>> rounds[threads + 1];
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> running;
+    std::atomic<int> done[threads + 1] = {};
+    rounds[0].assign(blocks, nullptr);
+    done[0] = blocks;
+    for (auto& round : rounds) round.resize(blocks);
+    for (int t = 0; t < threads; ++t)
+        running.emplace_back([&, t] {
+            Ref<IPixelBlock> kept;
+            for (int i = 0; i < blocks; ++i) {
+                while (done[t] <= i) std::this_thread::yield();
+                const Ref<IPixelBlock> given = std::move(rounds[t][i]);
+                if (given && planeOf(given.get(), 0).as<int32_t>().at(7, 7) != t * 1000 + i) ++wrong;
+                if (i % 3 == 0) kept = given;
+                rounds[t + 1][i] = newPixelBlock({1, 8, 8, PT_S32});
+                planeOf(rounds[t + 1][i].get(), 0).as<int32_t>().at(7, 7) = (t + 1) * 1000 + i;
+                done[t + 1] = i + 1;
+            }
+        });
+    for (std::thread& thread : running) thread.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include "pixel/taps.h"
 
+#include <limits>
+
 namespace vexa {
 namespace {
 
@@ -74,18 +76,17 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
             target.valid.set(i);
         };
         if constexpr (sizeof(T) <= 2) {  // a count for every value that there can be
-            using Index = std::make_unsigned_t<T>;
-            std::vector<uint32_t> counts(size_t{1} << (8 * sizeof(T)));
+            constexpr int greatest = std::numeric_limits<T>::max(), least = std::numeric_limits<T>::min();
+            std::vector<uint32_t> counts(static_cast<size_t>(greatest - least) + 1);  // the greatest value first
             places.forEach(source, [&](const Place& place, int32_t c, int32_t r) {
-                uint32_t most = 0;
-                T best = 0;
+                uint64_t best = 0;  // the count above the place in `counts`, so that the smaller one of two values wins
                 forWindow(place, [&](T value) {
-                    const uint32_t count = ++counts[static_cast<Index>(value)];
-                    if (count > most || (count == most && value < best)) most = count, best = value;
+                    const auto at = static_cast<uint32_t>(greatest - value);
+                    best = std::max(best, uint64_t{++counts[at]} << 32 | at);
                 });
-                if (most == 0) return;
-                put(c, r, best);
-                forWindow(place, [&](T value) { counts[static_cast<Index>(value)] = 0; });
+                if (best == 0) return;
+                put(c, r, static_cast<T>(greatest - static_cast<int>(best & 0xFFFFFFFF)));
+                forWindow(place, [&](T value) { counts[static_cast<uint32_t>(greatest - value)] = 0; });
             });
         } else if constexpr (std::is_integral_v<T>) {
             std::vector<T> values;

@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <random>
 
@@ -142,6 +143,38 @@ TEST(SimplePixelResampler, TakesTheMostFrequentOfAnyWholeNumbers) {
     to.pixels[0] = 0;
     check(copy->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
     EXPECT_EQ(to.pixels[0], 70000);
+}
+
+TEST(SimplePixelResampler, CountsTheValuesOfEveryWindow) {
+    const Ref<ISimplePixelResampler> resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
+    check(resampler->put_ResamplingMethod(ResampleMajority));
+    check(resampler->put_MajorityWindowSize(3));
+    for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32}) {
+        const Ref<IPixelBlock> source = randomBlock(type, true), target = newPixelBlock({2, columns, rows, type});
+        const Plane plane = planeOf(target.get(), 1);
+        plane.valid.clearAll();
+        visitPlane(planeOf(source.get(), 1), [&](auto from) {
+            using T = typename decltype(from)::Value;
+            for (size_t i = 0; i < from.size(); ++i) from.pixels[i] = static_cast<T>(from.pixels[i] / 60);
+            check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(), target.get()));
+            const auto to = plane.as<T>();
+            for (int32_t r = 0; r < rows; ++r)
+                for (int32_t c = 0; c < columns; ++c) {
+                    const double fx = (xOf(c) - 100) / 0.5, fy = (50 - yOf(r)) / 0.5;
+                    std::map<T, int> counts;
+                    for (int32_t y = -1; y < 2; ++y)
+                        for (int32_t x = -1; x < 2; ++x) {
+                            const auto px = static_cast<int32_t>(std::floor(fx - 0.5)) + x, py = static_cast<int32_t>(std::floor(fy - 0.5)) + y;
+                            const bool sampled = fx >= 0 && fy >= 0 && fx < width && fy < height;
+                            if (sampled && px >= 0 && py >= 0 && px < width && py < height && from.isValid(px, py)) ++counts[from.at(px, py)];
+                        }
+                    ASSERT_EQ(to.isValid(c, r), !counts.empty());
+                    const auto most = std::max_element(counts.begin(), counts.end(), [](auto& a, auto& b) { return a.second < b.second; });
+                    if (most == counts.end()) continue;
+                    ASSERT_EQ(to.at(c, r), most->first) << type << " at " << c << ", " << r;
+                }
+        });
+    }
 }
 
 TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {

@@ -1,5 +1,7 @@
 #include "platform/raster_core/bit_mask.h"
 
+#include "platform/raster_core/vectorized.h"
+
 #include <algorithm>
 
 namespace vexa {
@@ -16,6 +18,16 @@ uint8_t take(const uint8_t* bits, size_t from, size_t count) {
 void merge(uint8_t& target, uint8_t value, uint8_t where) { target = static_cast<uint8_t>((target & ~where) | (value & where)); }
 
 }  // namespace
+
+size_t BitMask::countValid() const {
+    size_t count = 0;
+    vectorized([&count, mask = *this] {  // for the instruction that counts bits
+        size_t valid = 0;
+        for (size_t i = 0; i < mask.count_; i += 64) valid += static_cast<size_t>(std::popcount(mask.word(i)));
+        count = valid;
+    });
+    return count;
+}
 
 void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) const {
     if (count == 0) return;

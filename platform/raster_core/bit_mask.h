@@ -45,11 +45,7 @@ public:
     void setAll() const { std::memset(bits_, 0xFF, bytesFor(count_)); }
     void clearAll() const { std::memset(bits_, 0, bytesFor(count_)); }
 
-    size_t countValid() const {
-        size_t count = 0;
-        for (size_t i = 0; i < count_; i += 64) count += static_cast<size_t>(std::popcount(word(i)));
-        return count;
-    }
+    size_t countValid() const;
     bool anyValid() const {
         for (size_t i = 0; i < count_; i += 64)
             if (word(i)) return true;

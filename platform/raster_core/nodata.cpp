@@ -1,5 +1,7 @@
 #include "platform/raster_core/nodata.h"
 
+#include "platform/raster_core/vectorized.h"
+
 #include <cmath>
 #include <limits>
 
@@ -18,14 +20,20 @@ std::optional<T> exactly(double value, ValueRange range) {
     }
 }
 
-// Which of 8 elements equal the value, the first in the highest bit.
+// Clears the bits of elements that equal the value, 64 at a time.
 template<class T>
-uint8_t equalOf8(const T* values, T wanted) {
-    uint8_t equal[8];
-    for (int i = 0; i < 8; ++i) equal[i] = values[i] == wanted;
-    uint64_t bytes;
-    std::memcpy(&bytes, equal, 8);
-    return static_cast<uint8_t>(bytes * 0x8040201008040201u >> 56);  // gathers the lowest bits of the bytes
+void clearEqual(uint8_t* bits, const T* values, T wanted, size_t words) {
+    vectorized([=] {
+        for (size_t word = 0; word < words; ++word) {
+            uint8_t equal[64];
+            for (size_t i = 0; i < 64; ++i) equal[i] = values[word * 64 + i] == wanted;
+            for (size_t i = 0; i < 8; ++i) {
+                uint64_t flags;
+                std::memcpy(&flags, equal + i * 8, 8);
+                bits[word * 8 + i] &= static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));  // gathers the lowest bits
+            }
+        }
+    });
 }
 
 }  // namespace
@@ -36,10 +44,9 @@ void maskNoData(const Plane& plane, double noData) {
         const std::optional<T> wanted = exactly<T>(noData, rangeOf(plane.type));
         if (!wanted) return;
         if (view.elements == 1 && *wanted == *wanted) {
-            uint8_t* bits = view.valid.data();
-            const size_t whole = view.size() / 8;
-            for (size_t i = 0; i < whole; ++i) bits[i] &= static_cast<uint8_t>(~equalOf8(view.pixels + i * 8, *wanted));
-            for (size_t i = whole * 8; i < view.size(); ++i)
+            const size_t words = view.size() / 64;
+            clearEqual(view.valid.data(), view.pixels, *wanted, words);
+            for (size_t i = words * 64; i < view.size(); ++i)
                 if (view.pixels[i] == *wanted) view.valid.clear(i);
             return;
         }
