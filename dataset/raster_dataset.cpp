@@ -1,22 +1,12 @@
 #include "dataset/raster_dataset.h"
 
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
-#include "platform/core/file.h"
 #include "platform/core/messages.h"
-#include "platform/core/numbers.h"
 #include "platform/core/path.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/raster_writer.h"
-
-#include <sys/stat.h>
-#include <unistd.h>
-
-#include <filesystem>
 
 namespace vexa {
 
@@ -24,35 +14,13 @@ REGISTER_CLASS(RasterDataset);
 
 namespace {
 
-constexpr HRESULT renameFailed = static_cast<HRESULT>(0x80048004), copyFailed = static_cast<HRESULT>(0x80048005),
-                  openFailed = static_cast<HRESULT>(0x80048018);
-
-bool isGrid(std::string_view format) { return format == "GRID" || format == "GRID Stack 7.x"; }
-
-// Names of grids are folders of an old kind of file system.
-void checkGridName(std::string_view format, size_t bands, std::string_view name) {
-    if (!isGrid(format)) return;
-    if (bands == 1 && name.size() > 13) fail(E_INVALIDARG, messageText(617));
-    if (bands > 1 && toUtf16(name).size() > 9) fail(E_INVALIDARG, messageText(649));
-}
-
-std::shared_ptr<RasterSource> openFile(const std::string& path) {
-    try {
-        return RasterSource::open(path);
-    } catch (const Failure& failure) {
-        fail(openFailed, failure.text().empty() ? errorMessage(openFailed) : failure.text());
-    }
-}
-
-std::string folderOf(IWorkspace* workspace) {
-    Bstr folder;
-    check(workspace->get_PathName(folder.out()));
-    return folder.str();
-}
 // The name of a file in the folder of its workspace; empty when it lies elsewhere.
 std::string nameIn(IWorkspace* workspace, const std::string& path) {
-    const std::string start = workspace ? joinPath(folderOf(workspace), "") : "";
-    return !start.empty() && path.starts_with(start) ? path.substr(start.size()) : "";
+    if (!workspace) return "";
+    Bstr folder;
+    check(workspace->get_PathName(folder.out()));
+    const std::string start = joinPath(folder.str(), "");
+    return path.starts_with(start) ? path.substr(start.size()) : "";
 }
 
 }  // namespace
@@ -60,6 +28,15 @@ std::string nameIn(IWorkspace* workspace, const std::string& path) {
 std::recursive_mutex& openDatasets() {
     static std::recursive_mutex mutex;
     return mutex;
+}
+
+std::shared_ptr<RasterSource> RasterDataset::openFile(const std::string& path) {
+    constexpr auto openFailed = static_cast<HRESULT>(0x80048018);
+    try {
+        return RasterSource::open(path);
+    } catch (const Failure& failure) {
+        fail(openFailed, failure.text().empty() ? errorMessage(openFailed) : failure.text());
+    }
 }
 
 RasterDataset::RasterDataset() { AddConnectionPoint(IRasterDataManagementEvents::iid); }
@@ -174,14 +151,16 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         if (!workspace_) fail(E_FAIL, "The dataset belongs to no workspace.");
         const auto made = create<IDatasetName>(classes::RasterDatasetName);
         Ref<IName> place;
+        Bstr folder;
         std::string name = nameIn(workspace_.get(), path_);
         if (name.empty()) name = path_;  // parts of files, and what isn't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
+        check(workspace_->get_PathName(folder.out()));
         check(made->put_Name(Bstr(name)));
         check(made->put_Category(Bstr(messageText(634))));
         check(made->putref_WorkspaceName(place.query<IWorkspaceName>().get()));
         const auto full = made.query<IName>();
-        check(full->put_NameString(Bstr("RASTER: Workspace = " + folderOf(workspace_.get()) + "; RasterDataset = " + name + ";")));
+        check(full->put_NameString(Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + name + ";")));
         return give(fullName, full);
     });
 }
@@ -212,138 +191,6 @@ HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
         setProperty(set.get(), "BAND_COUNT", static_cast<int32_t>(bands_.size()));
         setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasTable));
         return give(properties, set);
-    });
-}
-
-std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
-    std::string target = bstrToUtf8(name);
-    if (extensionOf(target).empty()) target += extensionOf(path_);
-    if (!workspace) return joinPath(splitPath(path_).folder, target);
-    return joinPath(folderOf(workspace), target);
-}
-
-// ---- files
-
-HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
-    return guarded(
-        [&] { return equalNoCase(file()->info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
-}
-HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
-    return guarded([&] { return give(can, (file(), true)); });
-}
-HRESULT RasterDataset::CanRename(VARIANT_BOOL* can) { return CanCopy(can); }
-
-HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
-    if (!name || !copy) return E_POINTER;
-    *copy = nullptr;
-    return guarded([&] {
-        VARIANT_BOOL can = VARIANT_FALSE;
-        if (bstrToUtf8(name).empty() || CanCopy(&can) != S_OK || !can)
-            fail(E_FAIL, "This dataset can't be copied under this name.");
-        const std::string path = targetPath(name, target);
-        if (path == path_) return S_FALSE;
-        const auto info = file()->info();
-        checkGridName(info->format, info->bands.size(), splitPath(path).name);
-        const auto place = queryAs<IRasterWorkspace>(target);
-        if (!place) fail(E_FAIL, "A copy needs a workspace that holds rasters.");
-        file()->flush();
-        try {
-            copyRasterFiles(path_, path);
-        } catch (const Failure& failure) {
-            fail(copyFailed, std::string(messageText(613)) + ". " + failure.text());
-        }
-        Ref<IRasterDataset> made;
-        check(place->OpenRasterDataset(Bstr(path), made.out()));
-        return give(copy, made.query<IDataset>());
-    });
-}
-
-HRESULT RasterDataset::Rename(BSTR name) {
-    return guarded([&] {
-        const std::string wanted = splitPath(bstrToUtf8(name)).name;
-        const auto refuse = [](const std::string& why = {}) {
-            fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why));
-        };
-        VARIANT_BOOL can = VARIANT_FALSE;
-        if (wanted.empty() || wanted == name_ || CanRename(&can) != S_OK || !can) refuse();
-        const auto info = file()->info();
-        // The extension tells of the format, so it stays.
-        const std::string newPath = withExtension(joinPath(splitPath(path_).folder, wanted), extensionOf(path_));
-        if (newPath == path_) refuse();
-        checkGridName(info->format, info->bands.size(), splitPath(newPath).name);
-
-        fireEvent("RENAME_BEGIN");
-        try {
-            file()->flush();
-            moveRasterFiles(path_, newPath);
-        } catch (const Failure& failure) {
-            fireEvent("RENAME_FAILED");
-            refuse(failure.text());
-        }
-        leaveWorkspace();
-        path_ = newPath;
-        name_ = splitPath(newPath).name;
-        displayName_.clear();
-        open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
-        enterWorkspace();
-        fireEvent("RENAME_SUCCEEDED");
-    });
-}
-
-HRESULT RasterDataset::Delete() {
-    return guarded([&] {
-        if (permanent_) {
-            file();
-            fireEvent("DELETE", Variant(path_));
-        }
-        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
-        try {
-            removeRasterFiles(path_);
-        } catch (...) {
-            open_->exchange(source);  // it is as it was
-            throw;
-        }
-        permanent_ = true;
-        leaveWorkspace();
-        dropBands();
-    });
-}
-
-HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    if (permanent_) return give(dataset, Ref<IDataset>(this));
-    return guarded([&] {
-        const std::string path = targetPath(name, workspace), wanted = bstrToUtf8(format);
-        const bool sameFolder = splitPath(path).folder == splitPath(path_).folder;
-        if (path != path_) {
-            if (wanted != file()->info()->format)
-                return SaveAs(name, workspace ? workspace : workspace_.get(), format, dataset);
-            if (!sameFolder) return Copy(name, workspace, dataset);
-            const HRESULT renamed = Rename(name);
-            if (renamed != S_OK) return renamed;
-        }
-        permanent_ = true;
-        return give(dataset, Ref<IDataset>(this));
-    });
-}
-
-HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
-                                             IPropertySet* properties, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return guarded([&] {
-        Ref<IRaster> all;
-        check(CreateFullRaster(all.out()));
-        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset));
-        VARIANT_BOOL can = VARIANT_FALSE;
-        const auto saved = queryAs<IMetadata>(*dataset);
-        if (!saved || get_CanEditMetadata(&can) != S_OK) return;  // there is no description to take along
-        Ref<IPropertySet> description;
-        check(get_Metadata(description.out()));
-        check(saved->put_Metadata(description.get()));
     });
 }
 
@@ -462,222 +309,6 @@ HRESULT RasterDataset::get_NativeType(INativeType** type) {
     *type = nullptr;
     const auto keeper = workspace_.query<IWorkspaceNativeTypeInfoImpl>();
     return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(path_), type) : S_FALSE;
-}
-
-// ---- beside the file, and of it
-
-HRESULT RasterDataset::Write() {
-    return guarded([&] {
-        const auto info = file()->info();
-        const std::string target = worldFileOf(path_);
-        if (!info->transform || target.empty()) return S_FALSE;
-        const auto& t = *info->transform;
-        // The last two are the middle of the upper left cell.
-        const double lines[] = {t[1], t[4], t[2], t[5], t[0] + t[1] / 2 + t[2] / 2, t[3] + t[4] / 2 + t[5] / 2};
-        std::string text;
-        for (const double line : lines) text += numberText(line) + "\n";
-        replaceFile(target, text);
-        return S_OK;
-    });
-}
-
-HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
-    if (!time) return E_POINTER;
-    struct stat facts;
-    const bool there = stat(path_.c_str(), &facts) == 0;
-    *time = !there ? 0 : which == 0 ? facts.st_atime : which == 1 ? facts.st_ctime : which == 2 ? facts.st_mtime : 0;
-    return S_OK;
-}
-HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {
-    if (!time) return E_POINTER;
-    int64_t wide = 0;
-    get_StatTime64(which, &wide);
-    *time = static_cast<int32_t>(wide);
-    return S_OK;
-}
-HRESULT RasterDataset::get_StatSize64(int64_t* size) {
-    if (!size) return E_POINTER;
-    *size = 0;
-    return guarded([&] {
-        for (const std::string& one : filesOfRaster(path_)) {
-            std::error_code none;
-            const auto bytes = std::filesystem::is_regular_file(one, none) ? std::filesystem::file_size(one, none) : 0;
-            if (!none) *size += static_cast<int64_t>(bytes);
-        }
-    });
-}
-HRESULT RasterDataset::get_StatSize(int32_t* size) {
-    if (!size) return E_POINTER;
-    int64_t wide = 0;
-    const HRESULT result = get_StatSize64(&wide);
-    *size = static_cast<int32_t>(std::min<int64_t>(wide, INT32_MAX));
-    return result;
-}
-HRESULT RasterDataset::get_StatMode(int32_t* mode) {
-    return give(mode, (access(path_.c_str(), R_OK) == 0 ? 4 : 0) + (access(path_.c_str(), W_OK) == 0 ? 2 : 0));
-}
-
-// ---- bands
-
-Ref<IRasterBand> RasterDataset::bandAt(size_t index) {
-    const Member& member = bands_[index];
-    return member.foreign ? member.foreign
-                          : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
-}
-HRESULT RasterDataset::Item(int32_t index, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
-    if (index < 0 || index >= static_cast<int32_t>(bands_.size())) return E_FAIL;
-    return guarded([&] { return give(band, bandAt(static_cast<size_t>(index))); });
-}
-HRESULT RasterDataset::get_Count(int32_t* count) {
-    return guarded([&] { return give(count, (file(), static_cast<int32_t>(bands_.size()))); });
-}
-HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
-    if (!band) return E_POINTER;
-    return guarded([&] {
-        file();
-        if (index < 0 || index > static_cast<int32_t>(bands_.size()))
-            fail(E_FAIL, "There is no such place among the bands.");
-        // A band of this dataset holds it: it is kept by its state, or neither would ever end.
-        const Ref<RasterBand> own = implementation<RasterBand>(band);
-        const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
-        if (state) state->attached = true;
-        bands_.insert(bands_.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
-    });
-}
-HRESULT RasterDataset::Remove(int32_t index) {
-    return guarded([&] {
-        file();
-        if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such band.");
-        const std::shared_ptr<BandState> own = bands_[static_cast<size_t>(index)].own;
-        bands_.erase(bands_.begin() + index);
-        if (own) own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
-    });
-}
-HRESULT RasterDataset::Clear() {
-    return guarded([&] {
-        file();
-        dropBands();
-    });
-}
-HRESULT RasterDataset::get_BandIndex(BSTR name, int32_t* index) {
-    if (!index) return E_POINTER;
-    *index = -1;
-    return guarded([&] {
-        for (size_t i = 0; i < bands_.size(); ++i) {
-            Bstr own;
-            check(bandAt(i)->get_BandName(own.out()));
-            if (own.str() == bstrToUtf8(name)) return give(index, static_cast<int32_t>(i));
-        }
-        return S_FALSE;
-    });
-}
-HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
-    if (!bands) return E_POINTER;
-    return guarded([&] {
-        int32_t count = 0;
-        check(bands->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            check(bands->Item(i, band.out()));
-            check(AppendBand(band.get()));
-        }
-    });
-}
-
-HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
-    if (!present) return E_POINTER;
-    return guarded([&] {
-        const auto info = file()->info();
-        return give(present,
-                    !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),
-                                                        [](const BandInfo& band) { return !band.pyramids.empty(); }));
-    });
-}
-HRESULT RasterDataset::get_Levels(int32_t* levels) {
-    return guarded([&] {
-        Ref<IRasterBand> first;
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->get_Levels(levels);
-    });
-}
-HRESULT RasterDataset::get_CoarsestCellSize(IPnt** size) {
-    return guarded([&] {
-        Ref<IRasterBand> first;
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->get_CoarsestCellSize(size);
-    });
-}
-HRESULT RasterDataset::Create() {
-    return guarded([&] {
-        Ref<IRasterBand> first;  // the pyramids of a file are built for all of its bands
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->Create();
-    });
-}
-
-// ---- blocks and key properties
-
-BlockLayout RasterDataset::layout() {
-    const auto info = file()->info();
-    BlockLayout layout;
-    layout.grid = info->grid();
-    layout.reference = info->reference;
-    layout.type = info->type();
-    layout.bands = static_cast<int32_t>(info->bands.size());
-    if (info->bands.empty()) return layout;
-    layout.blockWidth = info->bands[0].blockWidth, layout.blockHeight = info->bands[0].blockHeight;
-    layout.levels = static_cast<int32_t>(info->bands[0].pyramids.size());
-    if (info->bands[0].noData) layout.noData = Variant(*info->bands[0].noData);
-    return layout;
-}
-void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
-                              IPixelBlock* block) {
-    const double step = static_cast<double>(int64_t{1} << level);
-    const std::vector<Plane> planes = planesOf(block);
-    const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
-    for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
-        const Plane& plane = planes[static_cast<size_t>(i)];
-        file()->read(first + i + 1, {x * step, y * step, plane.width * step, plane.height * step}, plane);
-    }
-}
-void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
-    const auto info = file()->info();
-    const std::vector<Plane> planes = planesOf(block);
-    const size_t count = std::min(planes.size(), band < 0 ? info->bands.size() : 1);
-    writeInside(*file(), std::max(band, 0) + 1, x, y, std::span(planes).first(count));
-}
-
-HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
-    if (!value) return E_POINTER;
-    *value = {};
-    return guarded([&] {
-        const auto all = file()->metadata("", band + 1);
-        const auto found = all.find(bstrToUtf8(name));
-        if (found == all.end()) return E_FAIL;
-        *value = Variant(found->second).detach();
-        return S_OK;
-    });
-}
-HRESULT RasterDataset::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
-    return guarded([&] { file()->setMetadata(bstrToUtf8(name), Variant(value).text(), band + 1); });
-}
-HRESULT RasterDataset::RemoveBandProperty(BSTR name, int32_t band) {
-    return guarded([&] { file()->setMetadata(bstrToUtf8(name), std::nullopt, band + 1); });
-}
-HRESULT RasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
-    if (!names || !values) return E_POINTER;
-    return guarded([&] {
-        const Ref<IStringArray> allNames = newStringArray();
-        const auto allValues = create<IVariantArray>(classes::VariantArray);
-        for (const auto& [name, value] : file()->metadata("", band + 1)) {
-            check(allNames->Add(Bstr(name)));
-            check(allValues->Add(Variant(value)));
-        }
-        give(names, allNames);
-        return give(values, allValues);
-    });
 }
 
 }  // namespace vexa

@@ -152,6 +152,7 @@ private:
         Ref<IRasterBand> foreign;  // of another dataset, added here
     };
 
+    static std::shared_ptr<RasterSource> openFile(const std::string& path);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
     Ref<IRasterBand> bandAt(size_t index);
     void makeBands();

@@ -1,0 +1,170 @@
+// The bands of a raster dataset: the list that callers may change, their pyramids, their pixels in blocks, and their properties.
+#include "dataset/raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/raster_core/block_planes.h"
+
+namespace vexa {
+
+Ref<IRasterBand> RasterDataset::bandAt(size_t index) {
+    const Member& member = bands_[index];
+    return member.foreign ? member.foreign
+                          : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
+}
+HRESULT RasterDataset::Item(int32_t index, IRasterBand** band) {
+    if (!band) return E_POINTER;
+    *band = nullptr;
+    if (index < 0 || index >= static_cast<int32_t>(bands_.size())) return E_FAIL;
+    return guarded([&] { return give(band, bandAt(static_cast<size_t>(index))); });
+}
+HRESULT RasterDataset::get_Count(int32_t* count) {
+    return guarded([&] { return give(count, (file(), static_cast<int32_t>(bands_.size()))); });
+}
+HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
+    if (!band) return E_POINTER;
+    return guarded([&] {
+        file();
+        if (index < 0 || index > static_cast<int32_t>(bands_.size()))
+            fail(E_FAIL, "There is no such place among the bands.");
+        // A band of this dataset holds it: it is kept by its state, or neither would ever end.
+        const Ref<RasterBand> own = implementation<RasterBand>(band);
+        const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
+        if (state) state->attached = true;
+        bands_.insert(bands_.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
+    });
+}
+HRESULT RasterDataset::Remove(int32_t index) {
+    return guarded([&] {
+        file();
+        if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such band.");
+        const std::shared_ptr<BandState> own = bands_[static_cast<size_t>(index)].own;
+        bands_.erase(bands_.begin() + index);
+        if (own) own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
+    });
+}
+HRESULT RasterDataset::Clear() {
+    return guarded([&] {
+        file();
+        dropBands();
+    });
+}
+HRESULT RasterDataset::get_BandIndex(BSTR name, int32_t* index) {
+    if (!index) return E_POINTER;
+    *index = -1;
+    return guarded([&] {
+        for (size_t i = 0; i < bands_.size(); ++i) {
+            Bstr own;
+            check(bandAt(i)->get_BandName(own.out()));
+            if (own.str() == bstrToUtf8(name)) return give(index, static_cast<int32_t>(i));
+        }
+        return S_FALSE;
+    });
+}
+HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
+    if (!bands) return E_POINTER;
+    return guarded([&] {
+        int32_t count = 0;
+        check(bands->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            check(bands->Item(i, band.out()));
+            check(AppendBand(band.get()));
+        }
+    });
+}
+
+HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
+    if (!present) return E_POINTER;
+    return guarded([&] {
+        const auto info = file()->info();
+        return give(present,
+                    !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),
+                                                        [](const BandInfo& band) { return !band.pyramids.empty(); }));
+    });
+}
+HRESULT RasterDataset::get_Levels(int32_t* levels) {
+    return guarded([&] {
+        Ref<IRasterBand> first;
+        check(Item(0, first.out()));
+        return first.query<IRasterPyramid>()->get_Levels(levels);
+    });
+}
+HRESULT RasterDataset::get_CoarsestCellSize(IPnt** size) {
+    return guarded([&] {
+        Ref<IRasterBand> first;
+        check(Item(0, first.out()));
+        return first.query<IRasterPyramid>()->get_CoarsestCellSize(size);
+    });
+}
+HRESULT RasterDataset::Create() {
+    return guarded([&] {
+        Ref<IRasterBand> first;  // the pyramids of a file are built for all of its bands
+        check(Item(0, first.out()));
+        return first.query<IRasterPyramid>()->Create();
+    });
+}
+
+// ---- blocks and key properties
+
+BlockLayout RasterDataset::layout() {
+    const auto info = file()->info();
+    BlockLayout layout;
+    layout.grid = info->grid();
+    layout.reference = info->reference;
+    layout.type = info->type();
+    layout.bands = static_cast<int32_t>(info->bands.size());
+    if (info->bands.empty()) return layout;
+    layout.blockWidth = info->bands[0].blockWidth, layout.blockHeight = info->bands[0].blockHeight;
+    layout.levels = static_cast<int32_t>(info->bands[0].pyramids.size());
+    if (info->bands[0].noData) layout.noData = Variant(*info->bands[0].noData);
+    return layout;
+}
+void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
+                              IPixelBlock* block) {
+    const double step = static_cast<double>(int64_t{1} << level);
+    const std::vector<Plane> planes = planesOf(block);
+    const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
+    for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
+        const Plane& plane = planes[static_cast<size_t>(i)];
+        file()->read(first + i + 1, {x * step, y * step, plane.width * step, plane.height * step}, plane);
+    }
+}
+void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
+    const auto info = file()->info();
+    const std::vector<Plane> planes = planesOf(block);
+    const size_t count = std::min(planes.size(), band < 0 ? info->bands.size() : 1);
+    writeInside(*file(), std::max(band, 0) + 1, x, y, std::span(planes).first(count));
+}
+
+HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
+    if (!value) return E_POINTER;
+    *value = {};
+    return guarded([&] {
+        const auto all = file()->metadata("", band + 1);
+        const auto found = all.find(bstrToUtf8(name));
+        if (found == all.end()) return E_FAIL;
+        *value = Variant(found->second).detach();
+        return S_OK;
+    });
+}
+HRESULT RasterDataset::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
+    return guarded([&] { file()->setMetadata(bstrToUtf8(name), Variant(value).text(), band + 1); });
+}
+HRESULT RasterDataset::RemoveBandProperty(BSTR name, int32_t band) {
+    return guarded([&] { file()->setMetadata(bstrToUtf8(name), std::nullopt, band + 1); });
+}
+HRESULT RasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
+    if (!names || !values) return E_POINTER;
+    return guarded([&] {
+        const Ref<IStringArray> allNames = newStringArray();
+        const auto allValues = create<IVariantArray>(classes::VariantArray);
+        for (const auto& [name, value] : file()->metadata("", band + 1)) {
+            check(allNames->Add(Bstr(name)));
+            check(allValues->Add(Variant(value)));
+        }
+        give(names, allNames);
+        return give(values, allValues);
+    });
+}
+
+}  // namespace vexa

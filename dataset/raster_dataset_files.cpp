@@ -1,0 +1,214 @@
+// The files of a raster dataset: copied, renamed, deleted, saved in another form, and what the file system says of them.
+#include "dataset/raster_dataset.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/numbers.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/dataset_files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT renameFailed = static_cast<HRESULT>(0x80048004), copyFailed = static_cast<HRESULT>(0x80048005);
+
+bool isGrid(std::string_view format) { return format == "GRID" || format == "GRID Stack 7.x"; }
+
+// Names of grids are folders of an old kind of file system.
+void checkGridName(std::string_view format, size_t bands, std::string_view name) {
+    if (!isGrid(format)) return;
+    if (bands == 1 && name.size() > 13) fail(E_INVALIDARG, messageText(617));
+    if (bands > 1 && toUtf16(name).size() > 9) fail(E_INVALIDARG, messageText(649));
+}
+
+}  // namespace
+
+std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
+    std::string target = bstrToUtf8(name);
+    if (extensionOf(target).empty()) target += extensionOf(path_);
+    if (!workspace) return joinPath(splitPath(path_).folder, target);
+    Bstr folder;
+    check(workspace->get_PathName(folder.out()));
+    return joinPath(folder.str(), target);
+}
+
+HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_FALSE;
+    return guarded(
+        [&] { return equalNoCase(file()->info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
+}
+HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
+    return guarded([&] { return give(can, (file(), true)); });
+}
+HRESULT RasterDataset::CanRename(VARIANT_BOOL* can) { return CanCopy(can); }
+
+HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
+    if (!name || !copy) return E_POINTER;
+    *copy = nullptr;
+    return guarded([&] {
+        VARIANT_BOOL can = VARIANT_FALSE;
+        if (bstrToUtf8(name).empty() || CanCopy(&can) != S_OK || !can)
+            fail(E_FAIL, "This dataset can't be copied under this name.");
+        const std::string path = targetPath(name, target);
+        if (path == path_) return S_FALSE;
+        const auto info = file()->info();
+        checkGridName(info->format, info->bands.size(), splitPath(path).name);
+        const auto place = queryAs<IRasterWorkspace>(target);
+        if (!place) fail(E_FAIL, "A copy needs a workspace that holds rasters.");
+        file()->flush();
+        try {
+            copyRasterFiles(path_, path);
+        } catch (const Failure& failure) {
+            fail(copyFailed, std::string(messageText(613)) + ". " + failure.text());
+        }
+        Ref<IRasterDataset> made;
+        check(place->OpenRasterDataset(Bstr(path), made.out()));
+        return give(copy, made.query<IDataset>());
+    });
+}
+
+HRESULT RasterDataset::Rename(BSTR name) {
+    return guarded([&] {
+        const std::string wanted = splitPath(bstrToUtf8(name)).name;
+        const auto refuse = [](const std::string& why = {}) {
+            fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why));
+        };
+        VARIANT_BOOL can = VARIANT_FALSE;
+        if (wanted.empty() || wanted == name_ || CanRename(&can) != S_OK || !can) refuse();
+        const auto info = file()->info();
+        // The extension tells of the format, so it stays.
+        const std::string newPath = withExtension(joinPath(splitPath(path_).folder, wanted), extensionOf(path_));
+        if (newPath == path_) refuse();
+        checkGridName(info->format, info->bands.size(), splitPath(newPath).name);
+
+        fireEvent("RENAME_BEGIN");
+        try {
+            file()->flush();
+            moveRasterFiles(path_, newPath);
+        } catch (const Failure& failure) {
+            fireEvent("RENAME_FAILED");
+            refuse(failure.text());
+        }
+        leaveWorkspace();
+        path_ = newPath;
+        name_ = splitPath(newPath).name;
+        displayName_.clear();
+        open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
+        enterWorkspace();
+        fireEvent("RENAME_SUCCEEDED");
+    });
+}
+
+HRESULT RasterDataset::Delete() {
+    return guarded([&] {
+        if (permanent_) {
+            file();
+            fireEvent("DELETE", Variant(path_));
+        }
+        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
+        try {
+            removeRasterFiles(path_);
+        } catch (...) {
+            open_->exchange(source);  // it is as it was
+            throw;
+        }
+        permanent_ = true;
+        leaveWorkspace();
+        dropBands();
+    });
+}
+
+HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    if (permanent_) return give(dataset, Ref<IDataset>(this));
+    return guarded([&] {
+        const std::string path = targetPath(name, workspace), wanted = bstrToUtf8(format);
+        const bool sameFolder = splitPath(path).folder == splitPath(path_).folder;
+        if (path != path_) {
+            if (wanted != file()->info()->format)
+                return SaveAs(name, workspace ? workspace : workspace_.get(), format, dataset);
+            if (!sameFolder) return Copy(name, workspace, dataset);
+            const HRESULT renamed = Rename(name);
+            if (renamed != S_OK) return renamed;
+        }
+        permanent_ = true;
+        return give(dataset, Ref<IDataset>(this));
+    });
+}
+
+HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                             IPropertySet* properties, IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    return guarded([&] {
+        Ref<IRaster> all;
+        check(CreateFullRaster(all.out()));
+        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset));
+        VARIANT_BOOL can = VARIANT_FALSE;
+        const auto saved = queryAs<IMetadata>(*dataset);
+        if (!saved || get_CanEditMetadata(&can) != S_OK) return;  // there is no description to take along
+        Ref<IPropertySet> description;
+        check(get_Metadata(description.out()));
+        check(saved->put_Metadata(description.get()));
+    });
+}
+
+HRESULT RasterDataset::Write() {
+    return guarded([&] {
+        const auto info = file()->info();
+        const std::string target = worldFileOf(path_);
+        if (!info->transform || target.empty()) return S_FALSE;
+        const auto& t = *info->transform;
+        // The last two are the middle of the upper left cell.
+        const double lines[] = {t[1], t[4], t[2], t[5], t[0] + t[1] / 2 + t[2] / 2, t[3] + t[4] / 2 + t[5] / 2};
+        std::string text;
+        for (const double line : lines) text += numberText(line) + "\n";
+        replaceFile(target, text);
+        return S_OK;
+    });
+}
+
+HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
+    if (!time) return E_POINTER;
+    struct stat facts;
+    const bool there = stat(path_.c_str(), &facts) == 0;
+    *time = !there ? 0 : which == 0 ? facts.st_atime : which == 1 ? facts.st_ctime : which == 2 ? facts.st_mtime : 0;
+    return S_OK;
+}
+HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {
+    if (!time) return E_POINTER;
+    int64_t wide = 0;
+    get_StatTime64(which, &wide);
+    *time = static_cast<int32_t>(wide);
+    return S_OK;
+}
+HRESULT RasterDataset::get_StatSize64(int64_t* size) {
+    if (!size) return E_POINTER;
+    *size = 0;
+    return guarded([&] {
+        for (const std::string& one : filesOfRaster(path_)) {
+            std::error_code none;
+            const auto bytes = std::filesystem::is_regular_file(one, none) ? std::filesystem::file_size(one, none) : 0;
+            if (!none) *size += static_cast<int64_t>(bytes);
+        }
+    });
+}
+HRESULT RasterDataset::get_StatSize(int32_t* size) {
+    if (!size) return E_POINTER;
+    int64_t wide = 0;
+    const HRESULT result = get_StatSize64(&wide);
+    *size = static_cast<int32_t>(std::min<int64_t>(wide, INT32_MAX));
+    return result;
+}
+HRESULT RasterDataset::get_StatMode(int32_t* mode) {
+    return give(mode, (access(path_.c_str(), R_OK) == 0 ? 4 : 0) + (access(path_.c_str(), W_OK) == 0 ? 2 : 0));
+}
+
+}  // namespace vexa

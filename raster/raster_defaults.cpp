@@ -1,0 +1,252 @@
+// What follows from the bands of a raster: its reference, extent and size, and the grid in which analysis looks at it; and how
+// callers ask for all that, or say otherwise.
+#include "platform/raster_core/block_planes.h"
+#include "raster/band_place.h"
+#include "raster/basic_raster.h"
+
+namespace vexa {
+
+int32_t BasicRaster::referenceBand() const {
+    for (size_t i = 0; i < bands_.size(); ++i) {
+        Ref<ISpatialReference> reference;
+        check(bands_[i].query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        if (systemOf(reference.get()).isKnown()) return static_cast<int32_t>(i);
+    }
+    return bands_.empty() ? -1 : 0;
+}
+
+Box2 BasicRaster::bandsExtent(bool unite) const {
+    if (bands_.empty()) fail(E_FAIL, "A raster without bands has no extent.");
+    Box2 box = boxIn(placeOf(bands_[0].get()), reference_);
+    for (size_t i = 1; i < bands_.size(); ++i) {
+        const Box2 other = boxIn(placeOf(bands_[i].get()), reference_);
+        box = unite ? together(box, other) : common(box, other);
+    }
+    return box;
+}
+
+double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const {
+    Ref<IPnt> size;
+    check(queryAs<IRasterProps>(band)->MeanCellSize(size.out()));
+    auto [x, y] = coordsOf(size.get());
+    const BandPlace place = placeOf(band);
+    if (moves(place.reference, reference) && !ProjectCellSize(x, y, place.reference, reference, place.extent))
+        fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
+    return width ? x : y;
+}
+double BasicRaster::largestCellSize(bool width) const {
+    if (bands_.empty()) fail(E_FAIL, "A raster without bands has no cells.");
+    double largest = 0;
+    for (const auto& band : bands_) largest = std::max(largest, bandCellSize(band.get(), reference_, width));
+    return largest;
+}
+
+void BasicRaster::bandsChanged() {
+    invalidate();
+    if (!update_) return;
+    if (bands_.empty()) {
+        // What callers said stays; the rest went with the bands.
+        if (!referenceSet_) referenceBand_ = -1, reference_ = {};
+        if (!extentSet_) extent_ = {};
+        if (!sizeSet_) width_ = height_ = 0;
+        if (!analysisExtentSet_) analysisExtent_ = {};
+        if (!analysisWidthSet_) analysisWidth_ = 0;
+        if (!analysisHeightSet_) analysisHeight_ = 0;
+        return;
+    }
+    updateDefaults();
+}
+
+void BasicRaster::updateDefaults() {
+    if (!update_ || bands_.empty()) return;
+    const SpatialReference previous = reference_;
+    if (!referenceSet_) {
+        referenceBand_ = referenceBand();
+        reference_ = placeOf(bands_[static_cast<size_t>(referenceBand_)].get()).reference;
+    }
+    updateExtent(previous);
+    if (!sizeSet_) updateSize();
+    updateAnalysis(previous);
+}
+
+void BasicRaster::updateExtent(const SpatialReference& previous) {
+    if (!update_) return;
+    if (extentSet_) {
+        // The same place in the new reference.
+        if (moves(previous, reference_)) setExtent(projected(extent_, Projection(previous, reference_)));
+    } else if (!bands_.empty()) {
+        Box2 box = bandsExtent(true);
+        if (xform_) {
+            const Ref<IEnvelope> envelope = newEnvelope(box);
+            check(xform_->TransformExtent(0, envelope.get()));
+            box = boxOf(envelope.get());
+        }
+        setExtent(box);
+    }
+}
+
+// The cells of the first band when all bands lie alike; else as many of that size as the whole needs.
+void BasicRaster::updateSize() {
+    const auto properties = bands_[0].query<IRasterProps>();
+    check(properties->get_Width(&width_));
+    check(properties->get_Height(&height_));
+    const BandPlace first = placeOf(bands_[0].get());
+    if (std::all_of(bands_.begin() + 1, bands_.end(), [&](const auto& band) { return placeOf(band.get()) == first; }))
+        return;
+    const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true),
+                                                     bandCellSize(bands_[0].get(), reference_, false));
+    width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
+    if (!extentSet_) extent_ = fitted.extent();
+}
+
+void BasicRaster::updateAnalysis(const SpatialReference& previous) {
+    if (!update_ || bands_.empty()) return;
+    const bool moved = moves(previous, reference_);
+    const Box2 before = analysisExtent_;
+    Box2 area = !analysisExtentSet_ ? bandsExtent(false)
+                : moved             ? projected(before, Projection(previous, reference_))
+                                    : before;
+    if (!isArea(area)) {
+        if (!analysisWidthSet_) analysisWidth_ = 0;
+        if (!analysisHeightSet_) analysisHeight_ = 0;
+        analysisExtent_ = {};
+        return;
+    }
+    if (!analysisWidthSet_ && !analysisHeightSet_) {
+        analysisWidth_ = largestCellSize(true);
+        analysisHeight_ = largestCellSize(false);
+    } else {
+        double width = analysisWidthSet_ ? analysisWidth_ : analysisHeight_,
+               height = analysisHeightSet_ ? analysisHeight_ : width;
+        const Box2 source = !moved || isArea(before) ? before : projected(area, Projection(reference_, previous));
+        if (moved && !ProjectCellSize(width, height, previous, reference_, source))
+            fail(E_FAIL, "The cell size can't be brought into the new reference.");
+        analysisWidth_ = width, analysisHeight_ = height;
+    }
+    setAnalysisExtent(area);
+}
+
+void BasicRaster::setReference(const SpatialReference& reference) {
+    reference_ = reference;
+    invalidate();
+}
+void BasicRaster::setExtent(const Box2& extent) {
+    if (!isArea(extent)) fail(E_FAIL, "The extent of a raster has a width and a height.");
+    extent_ = extent;
+    invalidate();
+}
+// Grown at its far sides to whole cells.
+void BasicRaster::setAnalysisExtent(Box2 extent) {
+    if (isArea(extent)) {
+        if (analysisWidth_ > 0)
+            extent.xMax =
+                std::max(extent.xMax,
+                         extent.xMin + cellsIn(extent.width(), analysisWidth_, CellCount::covering) * analysisWidth_);
+        if (analysisHeight_ > 0)
+            extent.yMax =
+                std::max(extent.yMax, extent.yMin + cellsIn(extent.height(), analysisHeight_, CellCount::covering) *
+                                                        analysisHeight_);
+    }
+    analysisExtent_ = isArea(extent) ? extent : Box2();
+}
+
+HRESULT BasicRaster::get_DefaultPixelWidth(double* width) {
+    if (!width) return E_POINTER;
+    *width = 0;
+    return evaluated(
+        [&] { return give(width, !analysisWidthSet_ && analysisWidth_ > 0 ? analysisWidth_ : largestCellSize(true)); });
+}
+HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
+    if (!height) return E_POINTER;
+    *height = 0;
+    return evaluated([&] {
+        return give(height, !analysisHeightSet_ && analysisHeight_ > 0 ? analysisHeight_ : largestCellSize(false));
+    });
+}
+HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    return evaluated([&] {
+        return give(extent, newEnvelope(!extentSet_ && isArea(extent_) ? extent_ : bandsExtent(true),
+                                        newReference(reference_).get()));
+    });
+}
+HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    return evaluated([&] {
+        return give(extent,
+                    newEnvelope(!analysisExtentSet_ && isArea(analysisExtent_) ? analysisExtent_ : bandsExtent(false),
+                                newReference(reference_).get()));
+    });
+}
+HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    return evaluated([&] {
+        if (!referenceSet_) return give(reference, newReference(reference_));
+        const int32_t band = referenceBand();
+        return band < 0 ? S_OK
+                        : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
+    });
+}
+HRESULT BasicRaster::ResetToDefault() {
+    return evaluated([&] {
+        if (bands_.empty()) fail(E_FAIL, "A raster without bands has no defaults.");
+        extent_ = analysisExtent_ = {};
+        sizeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ = false;
+        analysisWidth_ = analysisHeight_ = 0;
+        update_ = true;
+        updateDefaults();
+        invalidate();
+    });
+}
+
+HRESULT BasicRaster::put_PixelWidth(double width) {
+    return evaluated([&] {
+        if (!(width > 0)) fail(E_FAIL, "A cell has a width.");
+        analysisWidthSet_ = true, analysisWidth_ = width;
+        setAnalysisExtent(analysisExtent_);
+    });
+}
+HRESULT BasicRaster::put_PixelHeight(double height) {
+    return evaluated([&] {
+        if (!(height > 0)) fail(E_FAIL, "A cell has a height.");
+        analysisHeightSet_ = true, analysisHeight_ = height;
+        setAnalysisExtent(analysisExtent_);
+    });
+}
+HRESULT BasicRaster::get_PixelWidth(double* width) {
+    if (!width) return E_POINTER;
+    *width = 0;
+    return evaluated([&] {
+        if (!(analysisWidth_ > 0)) check(get_DefaultPixelWidth(&analysisWidth_));
+        return give(width, analysisWidth_);
+    });
+}
+HRESULT BasicRaster::get_PixelHeight(double* height) {
+    if (!height) return E_POINTER;
+    *height = 0;
+    return evaluated([&] {
+        if (!(analysisHeight_ > 0)) check(get_DefaultPixelHeight(&analysisHeight_));
+        return give(height, analysisHeight_);
+    });
+}
+HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    return evaluated([&] {
+        if (!isArea(analysisExtent_) && !bands_.empty()) setAnalysisExtent(bandsExtent(false));
+        return isArea(analysisExtent_) ? give(extent, newEnvelope(analysisExtent_, newReference(reference_).get()))
+                                       : S_OK;
+    });
+}
+HRESULT BasicRaster::putref_AnalysisExtent(IEnvelope* extent) {
+    if (!isArea(boxOf(extent))) return E_FAIL;
+    return evaluated([&] {
+        analysisExtentSet_ = true;
+        setAnalysisExtent(vexa::boxIn(extent, newReference(reference_).get()));
+    });
+}
+
+}  // namespace vexa
