@@ -1,3 +1,4 @@
+#include <vexa/events.h>
 #include <vexa/focal_filters.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
@@ -136,6 +137,12 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
     EXPECT_EQ(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), read(raster, 0, 0, 4, 4).get()), E_FAIL);
 }
 
+class Listener final : public Object<Listener, IRasterDataManagementEvents> {
+public:
+    HRESULT OnEvent(BSTR name, VARIANT) override { return heard += bstrToUtf8(name) + " ", S_OK; }
+    std::string heard;
+};
+
 // What callers hold goes through the life of the file with it, or fails cleanly.
 TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     const Ref<IRasterDataset> dataset = make("a.tif");
@@ -146,6 +153,11 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     const auto readable = [&] { return raster->Read(newPnt(0, 0).get(), block.get()); };
     const auto life = dataset.query<IRasterDataset4>();
     const auto files = dataset.query<IDataset>();
+    const Ref<Listener> listener = vexa::make<Listener>();
+    Ref<IConnectionPoint> point;
+    uint32_t cookie = 0;
+    check(dataset.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterDataManagementEvents::iid, point.out()));
+    check(point->Advise(listener.query<IUnknown>().get(), &cookie));
 
     check(files->Rename(Bstr("b.img")));
     EXPECT_EQ(listing(), (std::set<std::string>{"b.tif"}));
@@ -167,6 +179,31 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     EXPECT_EQ(band.query<IRasterProps>()->get_Width(&width), E_FAIL);
     Ref<IRasterDataset> gone;
     EXPECT_NE(workspace->OpenRasterDataset(Bstr("b.tif"), gone.out()), S_OK);
+    EXPECT_EQ(listener->heard, "RENAME_BEGIN RENAME_SUCCEEDED RENAME_BEGIN RENAME_FAILED CLOSE REOPEN DELETE ");
+    check(point->Unadvise(cookie));
+}
+
+// A band in use on one thread ends cleanly when another closes its file.
+TEST_F(RasterDatasetTest, ClosingDisturbsNoReader) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    for (int turn = 0; turn < 20; ++turn) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        std::thread reader([pixels = band.query<IRawPixels>()] {
+            const Ref<IPixelBlock> block = newPixelBlock({1, 30, 30, PT_F64});
+            HRESULT result = S_OK;
+            while (result == S_OK) {
+                planeOf(block.get(), 0).as<double>().at(9, 9) = 0;
+                result = pixels->Read(newPnt(0, 0).get(), block.get());
+                if (result == S_OK) { EXPECT_EQ(planeOf(block.get(), 0).as<double>().at(9, 9), valueAt(9, 9)); }
+            }
+            EXPECT_EQ(result, E_FAIL);
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(300 * turn));
+        check(dataset.query<IRasterDataset4>()->Close());
+        reader.join();
+        check(dataset.query<IRasterDataset4>()->Reopen());
+    }
 }
 
 TEST_F(RasterDatasetTest, TemporaryDatasetsGoWithTheirLastReference) {
@@ -303,6 +340,12 @@ TEST_F(RasterDatasetTest, FollowsTheBandsUntilCallersSayOtherwise) {
 
     EXPECT_EQ(properties->put_Extent(newEnvelope({}).get()), E_FAIL);
     check(bands->Clear());
+    Ref<IClone> clone;  // of nothing: it follows its own bands
+    check(raster.query<IClone>()->Clone(clone.out()));
+    check(clone.query<IRasterBandCollection>()->AppendBands(dataset.query<IRasterBandCollection>().get()));
+    int32_t clonedColumns = 0;
+    check(clone.query<IRasterProps>()->get_Width(&clonedColumns));
+    EXPECT_EQ(clonedColumns, columns);
     int32_t count = -1;
     check(bands->get_Count(&count));
     EXPECT_EQ(count, 0);

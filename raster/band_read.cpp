@@ -178,11 +178,13 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Ba
     target.valid.clearAll();
     if (places.box.isEmpty()) return;
 
-    // Where the block is coarser than the band, the band is read coarser, too; but not where that would mix holes in.
-    double step = cells.resamples() && !noData && place.method != ResampleNearest && place.method != ResampleMajority
-                      ? std::floor(cellsAPixel(places.points, place.grid, grid))
+    // Where the block is much coarser than the band, the band is read coarser, too: just as coarse where the cells are mixed then,
+    // else some for each pixel to pick from.
+    const bool mixes = !noData && place.method != ResampleNearest && place.method != ResampleMajority;
+    double step = cells.resamples()
+                      ? std::max(1.0, std::floor(cellsAPixel(places.points, place.grid, grid) / (mixes ? 1 : 4)))
                       : 1;
-    constexpr double most = 64e6;
+    constexpr double most = 32e6;
     const auto margin = static_cast<int64_t>(2 * step + 1);
     CellWindow window = grid.window(places.box);
     window =

@@ -284,9 +284,9 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         const SpatialReference system = systemOf(reference.get()), previous = reference_;
         if (!system.sameAs(reference_) || system.isKnown() != reference_.isKnown())
             referenceSet_ = true, referenceBand_ = -1, setReference(system);
-        width_ = width, height_ = height, sizeSet_ = true;
+        width_ = width, height_ = height, sizeSet_ = width > 0 && height > 0;
         type_ = type;
-        extent_ = boxOf(extent.get()), extentSet_ = true;
+        extent_ = boxOf(extent.get()), extentSet_ = isArea(extent_);
         check(source->get_ResampleMethod(&method_));
         if (const auto more = queryAs<IRaster2>(source)) {
             check(more->get_GeodataXform(xform_.out()));
