@@ -31,6 +31,7 @@ double seconds(const std::function<void()>& work) {
 }
 void compare(const std::string& what, double ours, double theirs) {
     printf("%-46s %8.3f s %8.3f s %6.2f\n", what.c_str(), ours, theirs, ours / theirs);
+    fflush(stdout);
 }
 
 void makeFile(const std::string& path, int size, int bands, rstPixelType type, const char* compression) {
@@ -66,18 +67,18 @@ Ref<IRaster> open(const std::string& path) {
     check(dataset->CreateDefaultRaster(raster.out()));
     return raster;
 }
-void readAll(const Ref<IRaster>& raster) {
+void readAll(const Ref<IRaster>& raster, int side) {
     int32_t width = 0, height = 0;
     check(raster.query<IRasterProps>()->get_Width(&width));
     check(raster.query<IRasterProps>()->get_Height(&height));
     Ref<IPixelBlock> block;
-    check(raster->CreatePixelBlock(newPnt(512, 512).get(), block.out()));
-    forEachTile(width, height, 512, 512, [&](int x, int y, int, int) { check(raster->Read(newPnt(x, y).get(), block.get())); });
+    check(raster->CreatePixelBlock(newPnt(side, side).get(), block.out()));
+    forEachTile(width, height, side, side, [&](int x, int y, int, int) { check(raster->Read(newPnt(x, y).get(), block.get())); });
 }
-void readAllByGdal(const std::string& path, int size, int bands, GDALDataType type) {
+void readAllByGdal(const std::string& path, int size, int bands, GDALDataType type, int side) {
     const std::unique_ptr<GDALDataset> dataset(GDALDataset::Open(path.c_str()));
-    std::vector<uint8_t> pixels(size_t{512} * 512 * static_cast<size_t>(bands * GDALGetDataTypeSizeBytes(type)));
-    forEachTile(size, size, 512, 512, [&](int x, int y, int width, int height) {
+    std::vector<uint8_t> pixels(static_cast<size_t>(side) * static_cast<size_t>(side) * static_cast<size_t>(bands * GDALGetDataTypeSizeBytes(type)));
+    forEachTile(size, size, side, side, [&](int x, int y, int width, int height) {
         if (dataset->RasterIO(GF_Read, x, y, width, height, pixels.data(), width, height, type, bands, nullptr, 0, 0, 0, nullptr) != CE_None) abort();
     });
 }
@@ -88,10 +89,11 @@ void run(const std::string& command) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    GDALAllRegister();
     const std::string folder = argc > 1 ? argv[1] : std::filesystem::temp_directory_path().string() + "/raster_bench";
     const int size = argc > 2 ? atoi(argv[2]) : 10000;
     std::filesystem::create_directories(folder);
-    printf("%d x %d cells, blocks of 512; best of three\n%-46s %10s %10s %6s\n", size, size, "", "ours", "GDAL", "ratio");
+    printf("%d x %d cells; best of three\n%-46s %10s %10s %6s\n", size, size, "", "ours", "GDAL", "ratio");
     struct Case {
         const char *name, *compression;
         int bands;
@@ -102,8 +104,9 @@ int main(int argc, char** argv) {
                             {"three bands of 8 bits", "NONE", 3, PT_U8, GDT_Byte}}) {
         const std::string path = folder + "/" + std::to_string(one.bands) + one.compression + ".tif", copy = folder + "/copy.tif";
         makeFile(path, size, one.bands, one.type, one.compression);
-        compare(std::string(one.name) + ": read", seconds([&] { readAll(open(path)); }),
-                seconds([&] { readAllByGdal(path, size, one.bands, one.gdalType); }));
+        for (const int side : {512, 64})
+            compare(std::string(one.name) + ": blocks of " + std::to_string(side), seconds([&] { readAll(open(path), side); }),
+                    seconds([&] { readAllByGdal(path, size, one.bands, one.gdalType, side); }));
         const std::string options = " -q -co TILED=YES -co COMPRESS=" + std::string(one.compression) + " '" + path + "' '" + copy + "'";
         compare(std::string(one.name) + ": copied (gdal_translate)",
                 seconds([&] {

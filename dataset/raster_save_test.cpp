@@ -106,17 +106,18 @@ TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     EXPECT_FALSE(planeOf(after.get(), 0).valid.isValid(5));
 }
 
-// Ends the process with the second block that it sees.
+// Passes some blocks, and ends the process with the next.
 class Deadly final : public Object<Deadly, IPixelFilter> {
 public:
+    explicit Deadly(int passes) : passes_(passes) {}
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000004"};
     static constexpr auto className = "Deadly";
     HRESULT GetSize(int32_t* width, int32_t* height) override { return *width = *height = 1, S_OK; }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
-    HRESULT Filter(IPixelBlock*) override { return seen_++ ? std::raise(SIGKILL) : S_OK; }
+    HRESULT Filter(IPixelBlock*) override { return passes_-- > 0 ? S_OK : std::raise(SIGKILL); }
 
 private:
-    int seen_ = 0;
+    int passes_;
 };
 
 TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
@@ -133,9 +134,10 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
         ::waitpid(child, &status, 0);
         return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     };
-    const auto larger = [](const Ref<IRaster>& raster) {
+    const auto larger = [](const Ref<IRaster>& raster, int passes) {
         check(raster.query<IRasterProps>()->put_Width(1500));
         check(raster.query<IRasterProps>()->put_Height(1500));
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(vexa::make<Deadly>(passes).get()));
     };
     const auto littleDisk = [] {
         const rlimit little{8000, 8000};
@@ -143,13 +145,10 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
         ::setrlimit(RLIMIT_FSIZE, &little);
     };
     EXPECT_EQ(inChild([&](const auto&) { littleDisk(); }), 3);
-    EXPECT_EQ(inChild([&](const auto& raster) { larger(raster), littleDisk(); }), 3);
+    EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 9), littleDisk(); }), 3);
     EXPECT_EQ(inChild([](const auto&) { if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9); }), 3);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
-    EXPECT_EQ(inChild([&](const auto& raster) {
-        larger(raster);
-        check(raster.template query<IPixelOperation>()->putref_PixelFilter(vexa::make<Deadly>().get()));
-    }), -SIGKILL);
+    EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 1); }), -SIGKILL);
     EXPECT_FALSE(std::filesystem::exists(path("b.tif")));
     EXPECT_EQ(save(full(dataset), "b.tif", "TIFF"), S_OK);  // sweeps up
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "b.tif"}));
