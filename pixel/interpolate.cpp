@@ -123,17 +123,26 @@ private:
         int32_t y = -1;
         std::vector<double> values;
     };
+    // The pixels of each mix are first laid side by side, so that the arithmetic runs on vectors.
     void mixAcross(int32_t y, MixedRow& row) {
+        constexpr size_t taps = Kernel::taps, most = 256;
         row.y = y;
         row.values.resize(x_.first.size() * elements_);
+        squares_.resize(std::max(squares_.size(), taps * most * elements_));
         forElements([&](auto elements) {
-            vectorized([=, from = source_.row(y), first = x_.first.data(), weights = x_.weights.data(), to = row.values.data(),
-                        columns = x_.first.size()] {
-                for (size_t c = 0; c < columns; ++c) {
-                    const T* pixel = from + static_cast<size_t>(first[c]) * elements;
-                    for (size_t e = 0; e < elements; ++e)
-                        to[c * elements + e] = Kernel::mix([&](size_t k) { return weights[c * Kernel::weights + k]; },
-                                                           [&](size_t k) { return static_cast<double>(pixel[k * elements + e]); });
+            vectorized([=, from = source_.row(y), x = x_.first.data(), weights = x_.weights.data(), near = squares_.data(),
+                        to = row.values.data(), columns = x_.first.size()] {
+                for (size_t first = 0; first < columns; first += most) {
+                    const size_t count = std::min(most, columns - first);
+                    for (size_t c = 0; c < count; ++c) {
+                        const T* pixel = from + static_cast<size_t>(x[first + c]) * elements;
+                        std::memcpy(near + c * taps * elements, pixel, taps * elements * sizeof(T));
+                    }
+                    for (size_t c = 0; c < count; ++c)
+                        for (size_t e = 0; e < elements; ++e)
+                            to[(first + c) * elements + e] =
+                                Kernel::mix([&](size_t k) { return weights[(first + c) * Kernel::weights + k]; },
+                                            [&](size_t k) { return static_cast<double>(near[(c * taps + k) * elements + e]); });
                 }
             });
         });
@@ -166,7 +175,7 @@ private:
         });
     }
 
-    // The squares of pixels are first laid side by side, so that the arithmetic runs on vectors.
+    // Again they are laid side by side first, now in squares.
     void mixSquares(std::vector<T>& line) {
         constexpr size_t taps = Kernel::taps, most = 128;
         squares_.resize(taps * taps * most * elements_);
