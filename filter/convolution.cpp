@@ -127,6 +127,21 @@ VEXA_VECTOR_SIZES void narrow(const Sum* sums, T* values, size_t count) {
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
 }
 
+// Marks the sums that lie so near a half that single precision may round them the wrong way.
+VEXA_VECTOR_SIZES void markNearHalves(const float* sums, float error, uint8_t* marks, size_t count) {
+    constexpr float large = 0x1.8p23f;  // what is added to it and taken back has become a whole number
+    for (size_t i = 0; i < count; ++i) {
+        const float moved = sums[i] + 0.5f;
+        marks[i] = std::abs(moved - ((moved + large) - large)) <= error;
+    }
+}
+
+// The last one that is looked at has to be marked.
+size_t nextMark(const std::vector<uint8_t>& marks, size_t i) {
+    const void* found = std::memchr(marks.data() + i, 1, marks.size() - i);
+    return static_cast<size_t>(static_cast<const uint8_t*>(found) - marks.data());
+}
+
 // ---- Kernels
 
 // A kernel that is the product of a column and a row takes far fewer multiplications: first down the columns, then
@@ -172,18 +187,20 @@ double reachOf(const std::vector<double>& numbers) {
     return reach;
 }
 
-// Whether sums in single precision are the same as in double precision: all that is added are multiples of a unit, and
-// few enough.
+// By how much sums in single precision may differ from those in double precision. Not at all where all that is added are
+// multiples of a unit, and few enough.
 template<class T>
-bool singlePrecisionIsExact(const Convolution& convolution, const Factors& factors) {
+double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
     constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
                                               static_cast<double>(std::numeric_limits<T>::max()));
+    constexpr double most = 1 << 24;
     std::vector<double> last = factors ? factors.row : convolution.cells;
+    const double sum = greatestPixel * reachOf(convolution.cells) + std::abs(convolution.bias) + 0.5;
+    const auto steps = static_cast<double>(last.size() + factors.column.size() + 4);
     last.push_back(convolution.bias);
     const double firstUnit = factors ? unitOf(factors.column) : 1, unit = firstUnit * unitOf(last);
-    constexpr double most = 1 << 24;
-    return greatestPixel * reachOf(factors.column) <= most * firstUnit &&
-           greatestPixel * reachOf(convolution.cells) + std::abs(convolution.bias) + 0.5 <= most * unit;
+    const bool exact = greatestPixel * reachOf(factors.column) <= most * firstUnit && sum <= most * unit;
+    return exact ? 0 : steps * sum / most;
 }
 
 template<class Sum>
@@ -197,8 +214,19 @@ std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns
 
 // ---- Planes
 
+// The sum of one window, whose pixels `pixelAt` knows by row and column.
+template<class PixelAt>
+double sumOf(const Convolution& convolution, PixelAt&& pixelAt) {
+    double sum = convolution.bias;
+    const double* cell = convolution.cells.data();
+    for (int32_t r = 0; r < convolution.window.rows; ++r)
+        for (int32_t c = 0; c < convolution.window.columns; ++c) sum += static_cast<double>(pixelAt(r, c)) * *cell++;
+    return sum;
+}
+
+// `error`: how far sums may be off. Those that it could round the wrong way are added up once more, in double precision.
 template<class Sum, class T>
-void convolveRows(const PlaneView<T>& view, const Convolution& convolution, const Factors& factors) {
+void convolveRows(const PlaneView<T>& view, const Convolution& convolution, const Factors& factors, double error = 0) {
     const FilterWindow& window = convolution.window;
     const auto width = static_cast<size_t>(view.width), results = static_cast<size_t>(view.width - window.columns + 1);
     const auto bias = static_cast<Sum>(convolution.bias);
@@ -210,6 +238,7 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     const size_t stride = width + padding, around = static_cast<size_t>(window.columns - 1);
     std::vector<Sum> kept(static_cast<size_t>(window.rows) * stride), columnSums(part + around + 2 * padding),
         sums(part + padding);
+    std::vector<uint8_t> marks(part + 1);
     const auto keptRow = [&](int32_t y) { return kept.data() + static_cast<size_t>(y % window.rows) * stride; };
     for (int32_t y = 0; y < window.rows - 1; ++y) widen(view.row(y), keptRow(y), width);
     for (int32_t y = 0; y + window.rows <= view.height; ++y) {
@@ -223,7 +252,18 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
             for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
             if (factors) addUp<Sum>(down, 0, x, count + around, columnSums.data());
             addUp<Sum>(taps, bias, factors ? 0 : x, count, sums.data());
-            narrow(sums.data(), view.row(y + window.row) + window.column + x, count);
+            T* target = view.row(y + window.row) + window.column + x;
+            narrow(sums.data(), target, count);
+            if constexpr (std::is_same_v<Sum, float>) {
+                if (error == 0) continue;
+                markNearHalves(sums.data(), static_cast<float>(error), marks.data(), count);
+                marks[count] = 1;  // ends the search
+                for (size_t i = 0; (i = nextMark(marks, i)) < count; ++i) {
+                    target[i] = fitted<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
+                        return keptRow(y + r)[x + i + static_cast<size_t>(c)];
+                    }));
+                }
+            }
         }
     }
 }
@@ -232,7 +272,8 @@ template<class T>
 void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
     const Factors factors = factorsOf(convolution);
     if constexpr (sizeof(T) <= 2)
-        if (singlePrecisionIsExact<T>(convolution, factors)) return convolveRows<float>(view, convolution, factors);
+        if (const double error = singlePrecisionError<T>(convolution, factors); error < 0.005)
+            return convolveRows<float>(view, convolution, factors, error);
     convolveRows<double>(view, convolution, factors);
 }
 
@@ -243,11 +284,7 @@ void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
     for (int32_t y = 0; y + window.rows <= view.height; ++y)
         for (int32_t x = 0; x + window.columns <= view.width; ++x) {
             if (!view.isValid(x + window.column, y + window.row)) continue;
-            double sum = convolution.bias;
-            const double* cell = convolution.cells.data();
-            for (int32_t r = 0; r < window.rows; ++r)
-                for (int32_t c = 0; c < window.columns; ++c)
-                    sum += static_cast<double>(view.at(x + c, y + r)) * *cell++;
+            const double sum = sumOf(convolution, [&](int32_t r, int32_t c) { return view.at(x + c, y + r); });
             view.at(x + window.column, y + window.row) = fitted<T>(sum);
         }
 }
