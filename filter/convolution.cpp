@@ -74,8 +74,7 @@ void fillNoData(const PlaneView<T>& view, int32_t passes, bool singleRing) {
 template<class Sum> struct Vector;
 template<> struct Vector<float> { typedef float Lanes __attribute__((vector_size(32), aligned(4), may_alias)); };
 template<> struct Vector<double> { typedef double Lanes __attribute__((vector_size(32), aligned(8), may_alias)); };
-constexpr size_t padding =
-    64;  // sums are made for this many pixels at once, so that no addition waits for the one before
+constexpr size_t padding = 64;  // so many sums are made at once at most: no addition waits for the one before
 
 template<class Sum>
 struct Tap {
@@ -247,8 +246,8 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
         for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums.data() : keptRow(y + tap.row)) + tap.column;
         for (size_t x = 0; x < results; x += part) {
             const size_t count = std::min(part, results - x);
-            const T* next =
-                view.row(std::min(y + window.rows, view.height - 1)) + x;  // on its way while this is computed
+            // The next row is on its way while this one is computed.
+            const T* next = view.row(std::min(y + window.rows, view.height - 1)) + x;
             for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
             if (factors) addUp<Sum>(down, 0, x, count + around, columnSums.data());
             addUp<Sum>(taps, bias, factors ? 0 : x, count, sums.data());
