@@ -31,7 +31,7 @@ void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
 }  // namespace
 
 Connection::Connection(const std::string& path, int flags) : path(path) {
-    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr);
+    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     if (result != SQLITE_OK) {
         const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
         sqlite3_close(handle_);
@@ -40,7 +40,9 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, patience);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
-    sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB at most, where 2 are usual
+    // 64 MB at most, where 2 are usual. What a statement may have to take back stays out of files: the spatial index has much
+    // of it with each row.
+    sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
                                 function, nullptr, nullptr);
@@ -139,6 +141,12 @@ Value Statement::value(int column) const {
 std::span<const uint8_t> Statement::bytes(int column) const {
     const auto* first = static_cast<const uint8_t*>(sqlite3_column_blob(statement_, column));
     return {first, static_cast<size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+std::string idList(std::span<const int64_t> ids) {
+    std::string list = "[";
+    for (const int64_t id : ids) list.append(list.size() > 1 ? "," : "").append(std::to_string(id));
+    return list + ']';
 }
 
 std::string quotedName(std::string_view name) {

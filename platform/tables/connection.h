@@ -1,5 +1,5 @@
 // SQLite as the tables use it: statements that free themselves, values bound and read by type, errors raised with their
-// text.
+// text. A connection belongs to one thread at a time.
 #pragma once
 
 #include "platform/tables/value.h"
@@ -67,6 +67,7 @@ private:
     sqlite3_stmt* statement_ = nullptr;
 };
 
+std::string idList(std::span<const int64_t> ids);  // as a value for json_each
 std::string quotedName(std::string_view name);  // as SQL has it, whatever the name holds
 
 }  // namespace vexa

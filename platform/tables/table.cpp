@@ -14,12 +14,12 @@ namespace vexa {
 namespace {
 
 // All columns in their order, with nothing in place of those that aren't wanted.
-std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {}) {
+std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {}, const std::string& table = {}) {
     const auto column = [&](int place, const std::string& name) {
-        return std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end() ? ", " + quotedName(name)
-                                                                                    : ", NULL";
+        const bool wanted = std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end();
+        return wanted ? ", " + table + quotedName(name) : ", NULL";
     };
-    std::string sql = quotedName(schema.idName);
+    std::string sql = table + quotedName(schema.idName);
     for (size_t i = 0; i < schema.fields.size(); ++i) sql += column(static_cast<int>(i), schema.fields[i].name);
     if (schema.shape != ShapeKind::none) sql += column(-1, schema.shapeName);
     return sql;
@@ -52,7 +52,7 @@ void readRow(const Statement& statement, int column, const TableSchema& schema, 
     row.shape = schema.shape != ShapeKind::none ? unpackShape(statement.bytes(++column)) : Shape{};
 }
 
-constexpr size_t mostAhead = 4096, mostAheadBytes = 4 << 20;
+constexpr size_t mostAhead = 1024, mostAheadBytes = 4 << 20;
 constexpr int64_t gone = std::numeric_limits<int64_t>::min();  // in place of the id of a row that isn't there
 
 size_t sizeOf(const Row& row) {
@@ -163,10 +163,8 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     Cursor cursor;
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
-    const std::string sql = "SELECT " + columnList(*schema_, cursor.unread_) + " FROM " + quotedName(name_) +
-                            " WHERE " + quotedName(schema_->idName) + " = ?";
-    // The statement outlives no connection, in whatever order a cursor's parts go.
-    cursor.row_ = {new Statement(*connection_, sql), [open = connection_](Statement* row) { delete row; }};
+    cursor.sql_ = "SELECT " + columnList(*schema_, cursor.unread_, "t.") + " FROM json_each(?) AS wanted CROSS JOIN " +
+                  quotedName(name_) + " AS t ON t." + quotedName(schema_->idName) + " = wanted.value";  // in the list's order
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;
@@ -187,27 +185,19 @@ bool Cursor::next(Row& row) {
 
 void Cursor::readAhead(size_t most) {
     most = std::min(most, ids_.size() - next_);
-    const bool lock = connection_->transactions.empty() && sqlite3_get_autocommit(connection_->handle());
-    if (lock) connection_->run("BEGIN");
     changes_ = connection_->changes();
     used_ = many_ = 0;
-    try {
-        for (size_t bytes = 0; many_ < most && bytes < mostAheadBytes; ++many_) {
-            if (many_ == ahead_.size()) ahead_.emplace_back();
-            Row& row = ahead_[many_];
-            row_->bind(1, ids_[next_ + many_]);
-            if (row_->next()) readRow(*row_, 0, *schema_, row);
-            else row.id = gone;
-            bytes += sizeOf(row);
-            row_->restart();  // an open statement would keep others from changing the table
-        }
-    } catch (...) {
-        row_->restart();
-        many_ = 0;
-        if (lock) sqlite3_exec(connection_->handle(), "ROLLBACK", nullptr, nullptr, nullptr);
-        throw;
+    Statement rows(*connection_, sql_, {idList(std::span(ids_).subspan(next_, most))});
+    bool found = rows.next();
+    for (size_t bytes = 0; many_ < most && bytes < mostAheadBytes; ++many_) {
+        if (many_ == ahead_.size()) ahead_.emplace_back();
+        Row& row = ahead_[many_];
+        row.id = gone;
+        if (!found || rows.integer(0) != ids_[next_ + many_]) continue;
+        readRow(rows, 0, *schema_, row);
+        bytes += sizeOf(row);
+        found = rows.next();
     }
-    if (lock) connection_->run("COMMIT");
 }
 
 std::optional<Row> Table::get(int64_t id) const {

@@ -92,12 +92,12 @@ private:
     friend class Table;
     void readAhead(size_t most);
     std::shared_ptr<Connection> connection_;
-    std::shared_ptr<Statement> row_;
+    std::string sql_;  // takes a list of ids
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
     std::vector<int> unread_;
     size_t next_ = 0;
-    // Rows from here on that were read together: each by itself would lock the file anew. A change makes them old.
+    // Rows from here on that were read together. A change makes them old.
     std::vector<Row> ahead_;
     size_t used_ = 0, many_ = 0, step_ = 2;
     int64_t changes_ = 0;

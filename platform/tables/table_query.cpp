@@ -117,11 +117,8 @@ void Table::find(const Query& query, const std::string& columns,
                       : quotedName(name);  // other programs write them in other lengths
     }, values);
     if (query.ids) {
-        std::string list = "[";
-        for (const int64_t wanted : *query.ids) list += std::to_string(wanted) + ",";
-        list.back() = list.size() > 1 ? ']' : '[';
         sql += " AND " + id + " IN (SELECT value FROM json_each(?))";
-        values.push_back(query.ids->empty() ? "[]" : list);
+        values.push_back(idList(*query.ids));
     }
     if (test && schema.indexed && test->apart()) {
         const Box2& box = test->box();
