@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <unistd.h>
 
 namespace host {
@@ -24,23 +25,24 @@ const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleN
                                                            {"cubic", ResampleCubic},
                                                            {"majority", ResampleMajority}};
 
-Ref<IWorkspace> folderOf(const std::string& path) {
+Ref<IWorkspace> workspaceOf(const std::string& folder) {
     Ref<IWorkspace> workspace;
-    const std::string folder = std::filesystem::absolute(path).parent_path().string();
     require(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()),
             "opening " + folder);
     return workspace;
 }
-Ref<IRasterDataset> open(const std::string& path) {
+// A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
+Ref<IRasterDataset> open(const std::string& name) {
+    if (name.empty()) throw Usage("a raster has a name");
     Ref<IRasterDataset> dataset;
-    require(folderOf(path).query<IRasterWorkspace>()->OpenRasterDataset(
-                Bstr(std::filesystem::path(path).filename().string()), dataset.out()),
-            "opening " + path);
+    require(workspaceOf(std::filesystem::current_path().string())
+                .query<IRasterWorkspace>()
+                ->OpenRasterDataset(Bstr(name), dataset.out()),
+            "opening " + name);
     return dataset;
 }
 
 std::string number(double value) {
-    if (std::isnan(value)) return "null";
     char text[40];
     for (int digits = 15; digits <= 17; ++digits) {
         std::snprintf(text, sizeof text, "%.*g", digits, value);
@@ -48,10 +50,13 @@ std::string number(double value) {
     }
     return text;
 }
+// JSON has no word for what is no finite number.
+std::string json(double value) { return std::isfinite(value) ? number(value) : host::quoted(number(value)); }
+std::string json(const std::optional<double>& value) { return value ? json(*value) : "null"; }
 template<class Values>
 std::string list(const Values& values) {
     std::string text = "[";
-    for (const double value : values) text += (text.size() > 1 ? ", " : "") + number(value);
+    for (const auto& value : values) text += (text.size() > 1 ? ", " : "") + json(value);
     return text + "]";
 }
 
@@ -105,7 +110,7 @@ struct Facts {
     rstPixelType type = 0;
     std::string format, compression, reference;
     double extent[4] = {}, cell[2] = {};
-    std::vector<double> noData;             // one for each band; not-a-number where there is none
+    std::vector<std::optional<double>> noData;  // one for each band
     std::vector<std::vector<double>>
         statistics;  // minimum, maximum, mean, standard deviation; empty where none are stored
 };
@@ -137,7 +142,7 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
             require(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
         }
         require(shape->get_NoDataValue(&noData), "reading the NoData value");
-        facts.noData.push_back(noData.vt == VT_R8 ? noData.r8 : std::nan(""));
+        facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
         std::vector<double> numbers;
         for (const char* name : {"STATISTICS_MINIMUM", "STATISTICS_MAXIMUM", "STATISTICS_MEAN", "STATISTICS_STDDEV"}) {
             VARIANT value;
@@ -229,9 +234,11 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
     require(properties->get_Extent(extent.out()), "reading the extent");
     require(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
     if (given("extent")) {
-        const auto numbers = numbersIn("extent", options.at("extent"), 4, 4);
-        std::copy(numbers.begin(), numbers.end(), box);
-        if (!(box[2] > box[0] && box[3] > box[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+        const auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
+        if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+        if (wanted[0] >= box[2] || wanted[2] <= box[0] || wanted[1] >= box[3] || wanted[3] <= box[1])
+            throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
+        std::copy(wanted.begin(), wanted.end(), box);
     }
     const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])),
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
@@ -252,14 +259,14 @@ void rasterInfo(const Arguments& arguments) {
     const Facts facts = factsOf(open(arguments.words[0]));
     if (arguments.json) {
         const bool noData =
-            std::any_of(facts.noData.begin(), facts.noData.end(), [](double value) { return !std::isnan(value); });
+            std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
         std::printf(
             "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %d, \"noData\": %s, \"extent\": %s, "
             "\"cellSize\": %s, \"reference\": %s, "
             "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
             facts.columns, facts.rows, facts.bands, facts.type,
             !noData                    ? "null"
-            : facts.noData.size() == 1 ? number(facts.noData[0]).c_str()
+            : facts.noData.size() == 1 ? json(facts.noData[0]).c_str()
                                        : list(facts.noData).c_str(),
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(), facts.pyramids,
             host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
@@ -269,7 +276,7 @@ void rasterInfo(const Arguments& arguments) {
             if (s.empty()) std::printf("null");
             else
                 std::printf("{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s}",
-                            number(s[0]).c_str(), number(s[1]).c_str(), number(s[2]).c_str(), number(s[3]).c_str());
+                            json(s[0]).c_str(), json(s[1]).c_str(), json(s[2]).c_str(), json(s[3]).c_str());
         }
         std::printf("]}\n");
         return;
@@ -286,7 +293,7 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
-        if (!std::isnan(facts.noData[i])) std::printf(" NoData %s", number(facts.noData[i]).c_str());
+        if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
         if (const auto& s = facts.statistics[i]; !s.empty())
             std::printf(" from %s to %s, mean %s, deviation %s", number(s[0]).c_str(), number(s[1]).c_str(),
                         number(s[2]).c_str(), number(s[3]).c_str());
@@ -310,10 +317,11 @@ void copyRaster(const Arguments& arguments) {
     Ref<IRaster> raster;
     require(open(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(raster, options);
+    const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
     Ref<IDataset> saved;
     require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()),
-                                            folderOf(target).get(), Bstr(options["format"]), saved.out()),
+                                            folder.get(), Bstr(options["format"]), saved.out()),
             "saving " + target);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(target).c_str());
 }

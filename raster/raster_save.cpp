@@ -160,7 +160,9 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     bool common = shape.noData && (std::isnan(*shape.noData) ? !isInteger(type_) : rangeOf(type_).holds(*shape.noData));
     for (int32_t i = 1; common && i < shape.bands; ++i) common = sameNoData(shape.noData, noDataOf(noData, i));
     if (!common) shape.noData.reset();
-    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
+    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get()),
+                          last = implementation<RasterBand>(bands_.back().get());
+    shape.hasAlpha = last && !filter_ && last->info().isAlpha;
     if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
 

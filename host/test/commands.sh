@@ -49,5 +49,12 @@ expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
+expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10
+head -c 3000 ramp.tif > cut.tif
+expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[Rr]ead" "$vexa" copy cut.tif x.img
+expect "a raster inside of a file" 0 '40 x 30 cells' "$vexa" info GTIFF_DIR:1:ramp.tif
+gdal_translate -q -a_nodata nan ramp.tif nan.tif
+expect "holes that are no number" 0 '"noData": "nan"' "$vexa" info nan.tif --json
+expect "nothing left of failures" 2 '' ls x.tif x.img .x.img.saving
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

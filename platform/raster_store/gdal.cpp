@@ -2,11 +2,30 @@
 
 #include "platform/raster_store/block_store.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <mutex>
 
 namespace vexa {
+namespace {
+
+// GDAL packs and unpacks blocks in threads of its own, where none of ours listens. What fails there is kept for the one who
+// waits for it and learns only that something failed.
+std::mutex elsewhereMutex;
+std::atomic<uint64_t> failuresElsewhere = 0;
+std::string& textElsewhere = *new std::string;  // never destroyed: those threads may outlive the end of main
+std::atomic<int> listeners = 0;
+
+void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
+    if (kind == CE_Debug || listeners == 0) return CPLDefaultErrorHandler(kind, number, text);
+    if (kind < CE_Failure) return;
+    const std::lock_guard lock(elsewhereMutex);
+    ++failuresElsewhere;
+    textElsewhere = text;
+}
+
+}  // namespace
 
 void setUpGdal() {
     static std::once_flag once;
@@ -17,14 +36,22 @@ void setUpGdal() {
         suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
         GDALAllRegister();
         registerBlockStore();
+        // A host that listens itself goes on doing so.
+        if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
+            CPLSetErrorHandler(previous);
     });
 }
 
 GdalErrors::GdalErrors(std::string_view name) : name_(name) {
+    ++listeners;
+    state_.failuresElsewhere = failuresElsewhere;
     errno = 0;
     CPLPushErrorHandlerEx(&keep, &state_);
 }
-GdalErrors::~GdalErrors() { CPLPopErrorHandler(); }
+GdalErrors::~GdalErrors() {
+    CPLPopErrorHandler();
+    --listeners;
+}
 
 void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
@@ -47,7 +74,12 @@ void GdalErrors::raise(const char* what, HRESULT otherwise) const {
         case ENOMEM: code = E_OUTOFMEMORY; break;
         default: break;
     }
-    fail(code, std::string(name_) + " " + what + (state_.text.empty() ? "." : ": " + state_.text));
+    std::string why = state_.text;
+    if (why.empty()) {
+        const std::lock_guard lock(elsewhereMutex);
+        if (failuresElsewhere > state_.failuresElsewhere) why = textElsewhere;
+    }
+    fail(code, std::string(name_) + " " + what + (why.empty() ? "." : ": " + why));
 }
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {

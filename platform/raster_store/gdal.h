@@ -34,6 +34,7 @@ private:
     struct State {
         bool failed = false;
         int systemError = 0;
+        uint64_t failuresElsewhere = 0;  // before this one
         std::string text;  // of the first failure: the later ones follow from it
     };
     static void keep(CPLErr kind, CPLErrorNum number, const char* text);

@@ -28,6 +28,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
                            &statistics.standardDeviation) == CE_None)
         info.statistics = statistics;
+    info.isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;
     info.hasColors = band.GetColorTable() != nullptr;
     info.hasTable = band.GetDefaultRAT() != nullptr;
     double low = 0, high = 0;

@@ -14,11 +14,18 @@
 namespace vexa {
 namespace {
 
+std::string numbersOf(rstPixelType type) {
+    const std::string bits = std::to_string(bitsPerPixel(type)) + "-bit ";
+    if (isComplex(type)) return bits + "complex numbers";
+    if (!isInteger(type)) return bits + "floating-point numbers";
+    return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
+}
+
 rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
     if (const auto stored = storableType(format, type)) return *stored;
     fail(E_INVALID_PIXEL_TYPE,
-         "The format \"" + format.name + "\" has no pixels that hold those of type " + std::to_string(type) + ".");
+         "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + ".");
 }
 
 bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
@@ -55,7 +62,8 @@ void checkWritten(const std::string& target, const std::string& written, int32_t
             fail(E_FAIL, lost + "its size.");
         if (!holdsAll(info->type(), type)) fail(E_FAIL, lost + "its pixel type.");
         for (const BandInfo& band : info->bands)
-            if (holes && band.validity == BandInfo::Validity::all) fail(E_FAIL, lost + "which pixels hold no data.");
+            if (holes && band.validity == BandInfo::Validity::all && !band.isAlpha)
+                fail(E_FAIL, lost + "which pixels hold no data.");
     } catch (const Failure& failure) {
         fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + failure.text());
     }
@@ -101,8 +109,10 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     const GdalErrors errors(path);
     const InternalMasks masks;
     const RasterFormat made = s.draft.empty() ? format : formatNamed("TIFF");
-    const CPLStringList options = creationOptions(made, s.type,
-                                                  s.draft.empty() ? shape.options : std::vector<std::string>());
+    CPLStringList options = creationOptions(made, s.type,
+                                            s.draft.empty() ? shape.options : std::vector<std::string>());
+    // Left to itself, the driver takes the last of four bands for their opacity.
+    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", shape.hasAlpha ? "YES" : "NO");
     GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
     s.dataset.reset(driver.Create(s.draft.empty() ? s.save.path().c_str() : s.draft.c_str(), shape.columns, shape.rows,
                                   shape.bands, gdalTypeOf(s.type), const_cast<char**>(options.List())));
@@ -186,6 +196,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .reference = info->reference,
                          .noData = info->bands[0].noData,
                          .hasHoles = hasHoles,
+                         .hasAlpha = info->bands.back().isAlpha,
                          .colors = canHaveColors ? source.colors(1) : Colors(),
                          .options = options.options},
                         options.replace);
@@ -251,7 +262,7 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         DatasetHandle copy(GDALDataset::FromHandle(
             GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
         if (cancelled) fail(E_CANCELLED, "Cancelled.");
-        if (!copy) errors.raise("can't be written");
+        if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
         closeChecked(std::move(copy), errors);
     });
     bool holes = false;

@@ -16,6 +16,7 @@ struct RasterShape {
     SpatialReference reference;
     std::optional<double> noData;
     bool hasHoles = true;  // there may be invalid pixels; without a NoData value the file gets a mask for them
+    bool hasAlpha = false;  // the last band tells how opaque the pixels are
     Colors colors;
     std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"
 };

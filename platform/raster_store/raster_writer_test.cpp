@@ -167,6 +167,33 @@ TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
     }
 }
 
+// The last of four bands tells of holes in the others only when it is said to.
+TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
+    RasterShape shape = plain;
+    shape.bands = 4;
+    for (const bool alpha : {false, true}) {
+        shape.hasAlpha = alpha;
+        const auto source = write(alpha ? "rgba.tif" : "four.tif", "TIFF", shape);
+        EXPECT_EQ(source->info()->bands[3].isAlpha, alpha);
+        const OwnedPlane opacity = pattern(PT_U8, 3), read = readAll(*source, 1);
+        for (size_t i = 0; i < read.plane().size(); ++i) {
+            const bool opaque = static_cast<uint8_t*>(opacity.plane().pixels)[i] != 0;
+            ASSERT_EQ(read.plane().valid.isValid(i), opacity.plane().valid.isValid(i) && (opaque || !alpha)) << i;
+        }
+    }
+}
+
+// One mask for all bands, made when the first hole comes in the second: nothing is lost of the first.
+TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
+    RasterShape shape = plain;
+    shape.bands = 2;
+    shape.hasHoles = false;
+    const auto source = write("a.tif", "TIFF", shape, false, false);
+    const OwnedPlane whole = pattern(PT_U8, 0, width, height, false), holed = pattern(PT_U8, 1);
+    source->write(1, 0, 0, std::array{whole.plane(), holed.plane()});
+    EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
+}
+
 TEST_F(RasterWriterTest, savesOverItsOwnSource) {
     const auto source = write("a.tif", "TIFF", plain);
     const OwnedPlane original = readAll(*source, 1);

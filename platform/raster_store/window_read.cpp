@@ -186,9 +186,14 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
                         nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
+    const auto putMask = [&](GDALRasterBand& to, const Plane& size, const BitMask& valid) {
+        std::vector<uint8_t> mask(size.size());
+        maskToBytes(valid, 0, mask.size(), mask.data());
+        put(to, size, mask.data(), GDT_Byte);
+    };
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && EQUAL(driver->GetDescription(), "CRF");
-    std::vector<uint8_t> anyValid, mask;
+    GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
@@ -208,6 +213,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         if (!allValid && !(hasNoData && fillInvalid(pixels, noData))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
+        if (band.GetColorInterpretation() == GCI_AlphaBand) continue;  // its 0 is what tells of holes
         if (!allValid && band.GetMaskFlags() & GMF_ALL_VALID) {
             makeMask(dataset, band, errors);
             madeMask = true;
@@ -215,14 +221,14 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         const int flags = band.GetMaskFlags();
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
-        if (!(flags & GMF_PER_DATASET) || i == 0) anyValid.assign(BitMask::bytesFor(source.size()), 0);
-        const BitMask valid(anyValid.data(), source.size());
-        valid.add(source.valid);
-        if (flags & GMF_PER_DATASET && i + 1 < planes.size()) continue;
-        mask.resize(source.size());
-        maskToBytes(valid, 0, mask.size(), mask.data());
-        put(*band.GetMaskBand(), source, mask.data(), GDT_Byte);
+        if (flags & GMF_PER_DATASET) shared = band.GetMaskBand();
+        else putMask(*band.GetMaskBand(), source, source.valid);
     }
+    if (!shared) return madeMask;
+    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
+    const BitMask anyValid(bits.data(), planes[0].size());
+    for (const Plane& plane : planes) anyValid.add(plane.valid);
+    putMask(*shared, planes[0], anyValid);
     return madeMask;
 }
 
