@@ -22,7 +22,6 @@ std::string textOf(const vexa::Guid& id) {
 
 // Registration is asked of the library itself: its classes can't be found before.
 void call(const char* function, const Arguments& arguments, const char* done) {
-    if (!arguments.words.empty()) throw Usage("no arguments are needed");
     void* library = dlopen(libraryFile().c_str(), RTLD_NOW | RTLD_LOCAL);
     const auto work = library ? reinterpret_cast<vexa::HRESULT (*)()>(dlsym(library, function)) : nullptr;
     if (!work) throw std::runtime_error(dlerror());

@@ -47,8 +47,7 @@ void draw(const Ref<vexa::IPixelBlock>& block, int size) {
 
 }  // namespace
 
-void demo(const Arguments& arguments) {
-    if (!arguments.words.empty()) throw Usage("no arguments are needed");
+void demo(const Arguments&) {
     constexpr int size = 40;
     const auto block = makeHill(size);
     std::printf("A hill in a pixel block, %d x %d pixels, without data outside its circle:\n\n", size, size);

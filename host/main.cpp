@@ -37,8 +37,10 @@ int main(int count, char** words) {
     const auto* command = std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
     if (command == std::end(commands)) return help(stderr);
     try {
+        if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister") host::require(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
         command->run(arguments);
+        if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw std::runtime_error("the answer can't be written");
         return 0;
     } catch (const host::Usage& wrong) {
         std::fprintf(stderr, "vexa %s: %s\nusage: vexa %s %s\n", command->name, wrong.what(), command->name, command->usage);

@@ -15,12 +15,27 @@ namespace {
 
 const Attached attached;  // the platform finds our classes while we are loaded
 
+// Asked while the library loads: the loader's answer may be relative to the folder that the process works in at that moment.
+struct OwnFile {
+    OwnFile() noexcept {
+        try {
+            Dl_info info{};
+            if (!dladdr(this, &info) || !info.dli_fname) return;
+            const std::string whole = std::filesystem::absolute(info.dli_fname).string();
+            if (whole.size() < sizeof path) whole.copy(path, whole.size());
+        } catch (...) {
+            // Who needs the path is told that it isn't known.
+        }
+    }
+    char path[4096] = "";  // no string: nothing here may have to end with the library
+};
+const OwnFile ownFile;
+
 }  // namespace
 
 std::string libraryPath() {
-    Dl_info info{};
-    if (!dladdr(reinterpret_cast<const void*>(&libraryPath), &info) || !info.dli_fname) fail(E_FAIL, "The library can't find its own file.");
-    return std::filesystem::absolute(info.dli_fname).string();
+    if (!ownFile.path[0]) fail(E_FAIL, "The library can't find its own file.");
+    return ownFile.path;
 }
 std::string libraryFolder() { return std::filesystem::path(libraryPath()).parent_path().string(); }
 

@@ -2,12 +2,17 @@
 // interface headers, and must keep the laws by which objects answer for their interfaces.
 #include <vexa/environment.h>
 #include <vexa/events.h>
+#include <vexa/ref.h>
 #include <vexa/runtime.h>
 #include <vexa/text.h>
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
+
 #include <atomic>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -175,6 +180,26 @@ TEST(PerThreadObjects, AreNeverSharedWithLaterThreads) {
     EXPECT_EQ(fresh, 1000);
     FreeUnusedServers();
     EXPECT_FALSE(isLoaded());
+}
+
+// Hosts load the library by a relative name and go to another folder afterwards.
+TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
+    const std::filesystem::path library = RASTER_LIBRARY, here = std::filesystem::current_path();
+    char settings[] = "/tmp/vexa-test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(settings));
+    setenv("VEXA_SETTINGS", settings, 1);
+    std::filesystem::current_path(library.parent_path());
+    void* handle = dlopen(("./" + library.filename().string()).c_str(), RTLD_NOW);
+    std::filesystem::current_path("/");
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(reinterpret_cast<HRESULT (*)()>(dlsym(handle, "vexaDllRegisterServer"))(), S_OK);
+    dlclose(handle);
+    Ref<IUnknown> made;
+    EXPECT_EQ(JxCreateInstance(classes::RasterStatus, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out())), S_OK);
+    made = nullptr;
+    EXPECT_EQ(FreeUnusedServers(), S_OK);
+    std::filesystem::current_path(here);
+    std::filesystem::remove_all(settings);
 }
 
 }  // namespace

@@ -24,6 +24,8 @@ expect "nothing left" 1 '' grep -q PixelBlock "$folder/user/settings.json"
 chmod 500 "$folder/user"
 [ "$(id -u)" = 0 ] || expect "register without the right to" 1 "can't be" "$vexa" register
 chmod 700 "$folder/user"
+expect "an argument too many" 2 'no arguments' "$vexa" classes extra
+expect "a full disk" 1 "can't be written" bash -c '"$0" classes --json > /dev/full' "$vexa"
 expect "no such command" 2 'usage: vexa' "$vexa" nonsense
 expect "demo" 0 'pixel' "$vexa" demo
 

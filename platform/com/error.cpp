@@ -58,11 +58,10 @@ void setErrorText(HRESULT code, const std::string& text, const ErrorSource& sour
     }
 }
 
-std::string errorTextOf(HRESULT code) { return story.code == code ? story.text : std::string(); }
-
 HRESULT check(HRESULT result, const char* text) {
-    if (failed(result)) fail(result, text ? text : errorTextOf(result));
-    return result;
+    if (!failed(result)) return result;
+    const Story left = std::exchange(story, {});
+    fail(result, text ? text : left.code == result ? left.text : std::string());
 }
 
 HRESULT currentFailure(const ErrorSource& source) noexcept {

@@ -28,7 +28,8 @@ private:
 [[noreturn]] inline void fail(HRESULT code, std::string text = {}) { throw Failure(code, std::move(text)); }
 
 // Raises a failure code that a called interface answered, with the text that the called object left for it unless one is
-// given here; success codes (also S_FALSE) pass through.
+// given here; success codes (also S_FALSE) pass through. The text is taken off the thread: who catches the failure has dealt
+// with it.
 HRESULT check(HRESULT result, const char* text = nullptr);
 
 // Who tells of an error, beside its text. The host reads the source as "PROGRAM.CLASS" and the help file, both in quotes.
@@ -42,7 +43,6 @@ struct ErrorSource {
 // Puts a text on the calling thread for the host to read beside the code; an empty text clears what an earlier failure
 // left there, so that nobody reads an old story.
 void setErrorText(HRESULT code, const std::string& text, const ErrorSource& source = {}) noexcept;
-std::string errorTextOf(HRESULT code);  // the thread's text when it tells of this code, else empty; it stays there
 
 // The code of the exception that is being handled; its text goes to the thread's error info.
 HRESULT currentFailure(const ErrorSource& source = {}) noexcept;

@@ -120,6 +120,8 @@ TEST(Object, TellsItsErrors) {
     EXPECT_EQ(help.str(), "\"raster.hlp\"");
     EXPECT_EQ(from, ISize2::iid);
     EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE);
+    EXPECT_THROW(check(thing->Fail(E_ABORT)), Failure);
+    EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "a failure that was dealt with isn't told later";
     EXPECT_TRUE(Ref<IName>(thing).query<ISupportErrorInfo>());
     EXPECT_FALSE(Ref<ISize>(make<Lone>()).query<ISupportErrorInfo>());
 }

@@ -17,7 +17,10 @@ struct Number {
     bool large = false;
 };
 
-Number whole(int64_t value) { return {true, value, static_cast<double>(value)}; }
+template<std::integral T>
+Number whole(T value) {
+    return {true, static_cast<int64_t>(value), static_cast<double>(value), !std::in_range<int64_t>(value)};
+}
 
 bool readNumeric(const VARIANT& value, Number& number) {
     switch (value.vt) {
@@ -33,9 +36,7 @@ bool readNumeric(const VARIANT& value, Number& number) {
         case VT_UI4:
         case VT_UINT: number = whole(value.u4); return true;
         case VT_I8: number = whole(value.i8); return true;
-        case VT_UI8:
-            number = {true, static_cast<int64_t>(value.u8), static_cast<double>(value.u8), value.u8 > INT64_MAX};
-            return true;
+        case VT_UI8: number = whole(value.u8); return true;
         case VT_R4: number = {false, 0, value.r4}; return true;
         case VT_R8:
         case VT_DATE: number = {false, 0, value.r8}; return true;
@@ -43,6 +44,8 @@ bool readNumeric(const VARIANT& value, Number& number) {
             const std::string text = bstrToUtf8(value.text);
             int64_t integer;
             if (readInteger(text, integer)) return number = whole(integer), true;
+            uint64_t large;
+            if (readInteger(text, large)) return number = whole(large), true;
             number = {false, 0, 0};
             return readNumber(text, number.real);
         }

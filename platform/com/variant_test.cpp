@@ -24,6 +24,7 @@ TEST(Variant, Converts) {
         {std::numeric_limits<double>::quiet_NaN(), VT_I8, DISP_E_OVERFLOW, {}},
         {UINT64_MAX, VT_I8, DISP_E_OVERFLOW, {}},
         {UINT64_MAX, VT_BSTR, S_OK, "18446744073709551615"},
+        {"18446744073709551615", VT_UI8, S_OK, UINT64_MAX},
         {9223372036854775807.0, VT_I8, DISP_E_OVERFLOW, {}},
         {0.1, VT_BSTR, S_OK, "0.1"},
         {0.1f, VT_BSTR, S_OK, "0.1"},

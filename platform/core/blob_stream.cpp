@@ -1,6 +1,7 @@
 // The stream objects of the framework: bytes in memory, objects in a stream, a file.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/file.h"
 #include "platform/core/stream.h"
 
 #include <algorithm>
@@ -26,7 +27,7 @@ HRESULT seekFrom(int64_t offset, uint32_t origin, uint64_t at, uint64_t size, ui
 class File {
 public:
     File(const std::string& path, int flags) : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, 0666)) {
-        if (handle_ < 0) complain("can't be opened");
+        if (handle_ < 0) failWithErrno(path_, "can't be opened");
     }
     ~File() { if (handle_ >= 0) ::close(handle_); }
     File(const File&) = delete;
@@ -35,7 +36,7 @@ public:
         size_t done = 0;
         while (done < count) {
             const ssize_t got = ::read(handle_, static_cast<char*>(buffer) + done, count - done);
-            if (got < 0 && errno != EINTR) complain("can't be read");
+            if (got < 0 && errno != EINTR) failWithErrno(path_, "can't be read");
             if (got == 0) break;
             if (got > 0) done += static_cast<size_t>(got);
         }
@@ -45,37 +46,28 @@ public:
         size_t done = 0;
         while (done < count) {
             const ssize_t put = ::write(handle_, static_cast<const char*>(data) + done, count - done);
-            if (put < 0 && errno != EINTR) complain("can't be written");
+            if (put < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
             if (put > 0) done += static_cast<size_t>(put);
         }
     }
     uint64_t seek(int64_t offset, int origin) {
         const off_t at = ::lseek(handle_, offset, origin);
-        if (at < 0) complain("can't be read at this place");
+        if (at < 0) failWithErrno(path_, "can't be read at this place");
         return static_cast<uint64_t>(at);
     }
     uint64_t size() {
         struct stat info;
-        if (::fstat(handle_, &info) != 0) complain("can't be read");
+        if (::fstat(handle_, &info) != 0) failWithErrno(path_, "can't be read");
         return static_cast<uint64_t>(info.st_size);
     }
     void resize(uint64_t size) {
-        if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) complain("can't be resized");
+        if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) failWithErrno(path_, "can't be resized");
     }
     void close() {
-        if (::close(std::exchange(handle_, -1)) != 0) complain("can't be written");
+        if (::close(std::exchange(handle_, -1)) != 0) failWithErrno(path_, "can't be written");
     }
 
 private:
-    [[noreturn]] void complain(const char* what) const {
-        const int error = errno;
-        const HRESULT code = error == ENOENT   ? STG_E_FILENOTFOUND
-                             : error == EACCES ? STG_E_ACCESSDENIED
-                             : error == ENOSPC || error == EFBIG || error == EDQUOT ? STG_E_MEDIUMFULL
-                                                                                    : E_FAIL;
-        fail(code, "The file " + path_ + " " + what + ": " + std::strerror(error) + ".");
-    }
-
     std::string path_;
     int handle_;
 };
@@ -128,19 +120,13 @@ public:
     }
     HRESULT LoadFromFile(BSTR path) override {
         return guarded([&] {
-            File file(bstrToUtf8(path), O_RDONLY);
-            std::vector<uint8_t> bytes(file.size());
-            bytes.resize(file.read(bytes.data(), bytes.size()));
-            bytes_.swap(bytes);
+            const std::string content = readFile(bstrToUtf8(path));
+            bytes_.assign(content.begin(), content.end());
             at_ = 0;
         });
     }
     HRESULT SaveToFile(BSTR path) override {
-        return guarded([&] {
-            File file(bstrToUtf8(path), O_WRONLY | O_CREAT | O_TRUNC);
-            file.write(bytes_.data(), bytes_.size());
-            file.close();
-        });
+        return guarded([&] { replaceFile(bstrToUtf8(path), {reinterpret_cast<const char*>(bytes_.data()), bytes_.size()}); });
     }
 
     HRESULT get_DocumentVersion(vexaQuorinVersion* version) override { return give(version, version_); }

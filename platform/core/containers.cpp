@@ -1,5 +1,6 @@
 #include "platform/core/containers.h"
 
+#include "platform/core/depth.h"
 #include "platform/core/persisted.h"
 
 #include <algorithm>
@@ -177,6 +178,7 @@ public:
 
 private:
     static bool equalValues(const Variant& a, const Variant& b) {
+        const Deeper here;
         if (a == b) return true;
         if (a.isArray() && a.type() == b.type()) {
             const size_t count = countOf(a);

@@ -12,7 +12,7 @@ namespace {
 
 Ref<IPropertySet> sample() {
     const Ref<IPropertySet> inner = newPropertySet();
-    setProperty(inner.get(), "Depth", uint64_t{1} << 63);
+    setProperty(inner.get(), "Depth", UINT64_MAX);
     const Ref<IArray> objects = newArray();
     objects->Add(newDoubleArray(std::vector{0.1, 1e300}).get());
     objects->Add(nullptr);
@@ -55,7 +55,7 @@ TEST(PropertySet, ComparesByContentAndCopiesDeeply) {
     two->IsEqual(one.get(), &equal);
     EXPECT_TRUE(equal);
     setProperty(property(two.get(), "Inner").object<IPropertySet>().get(), "Depth", 1);
-    EXPECT_EQ(property(property(one.get(), "Inner").object<IPropertySet>().get(), "Depth").as<uint64_t>(), uint64_t{1} << 63);
+    EXPECT_EQ(property(property(one.get(), "Inner").object<IPropertySet>().get(), "Depth").as<uint64_t>(), UINT64_MAX);
     two->IsEqual(one.get(), &equal);
     EXPECT_FALSE(equal);
     EXPECT_EQ(two->RemoveProperty(Bstr("inner")), S_OK);
@@ -73,6 +73,34 @@ TEST(PropertySet, EqualsItsCopyWhateverItHolds) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     one.query<IPropertySet2>()->IsEqual(copy.query<IPropertySet>().get(), &equal);
     EXPECT_TRUE(equal);
+}
+
+TEST(PropertySet, ThatHoldsItselfIsNoTrap) {
+    const Ref<IPropertySet> one = newPropertySet(), two = newPropertySet();
+    for (const auto& set : {one, two}) setProperty(set.get(), "Self", set);
+    Ref<IClone> copy;
+    EXPECT_EQ(one.query<IClone>()->Clone(copy.out()), E_FAIL);
+    VARIANT_BOOL equal = VARIANT_TRUE;
+    EXPECT_EQ(one.query<IPropertySet2>()->IsEqual(two.get(), &equal), E_FAIL);
+    EXPECT_FALSE(equal);
+    for (const auto& set : {one, two}) setProperty(set.get(), "Self", Variant());
+}
+
+TEST(PropertySet, IsNotReadFromEndlessText) {
+    std::string text = "<PropertySet xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" xsi:type=\"PropertySet\"><Properties><Value>";
+    for (int i = 0; i < 200000; ++i) text += "<Kind>12</Kind><Items>";
+    for (int i = 0; i < 200000; ++i) text += "</Items>";
+    EXPECT_THROW(fromXml(text + "</Value></Properties></PropertySet>"), Failure);
+}
+
+TEST(JSONObject, GivesLargeNumbersAsTheyAre) {
+    const auto object = create<IJSONObject>(classes::JSONObject);
+    ASSERT_EQ(object->ParseString(Bstr(R"({"all":18446744073709551615,"most":-9223372036854775808})")), S_OK);
+    Variant all, most;
+    object->GetValue(Bstr("all"), all.out(), nullptr);
+    object->GetValue(Bstr("most"), most.out(), nullptr);
+    EXPECT_TRUE(all == Variant(UINT64_MAX));
+    EXPECT_TRUE(most == Variant(INT64_MIN));
 }
 
 TEST(PropertySet, GivesAndTakesAllAtOnce) {
@@ -129,6 +157,14 @@ TEST(Arrays, AnswerByIndexAndPersist) {
     checkPersisted(newLongArray(std::vector{1, -2}));
     checkPersisted(create<IVariantArray>(classes::VariantArray));
     EXPECT_EQ(valuesOf(static_cast<IDoubleArray*>(nullptr)).size(), 0u);
+}
+
+TEST(Arrays, WithWhatCantBeStoredEqualNothing) {
+    const Ref<IArray> one = newArray(), two = newArray();
+    for (const auto& array : {one, two}) array->Add(make<HostArray>()->inner());
+    VARIANT_BOOL equal = VARIANT_TRUE;
+    EXPECT_EQ(one.query<IClone>()->IsEqual(two.query<IClone>().get(), &equal), S_OK);
+    EXPECT_FALSE(equal);
 }
 
 }  // namespace

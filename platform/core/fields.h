@@ -20,6 +20,7 @@
 // `storeText`, `loadText` for XML and JSON). Plain structs go into streams as they lie in memory.
 #pragma once
 
+#include "platform/core/depth.h"
 #include "platform/core/json.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
@@ -72,6 +73,7 @@ void storeText(Element& element, const char* name, const Variant& value) {
 
 template<class Element>
 Variant textValue(const Element& place) {
+    const Deeper here;
     int64_t code = VT_EMPTY;
     place.get("Kind", code);
     const auto type = static_cast<VARTYPE>(code), kind = static_cast<VARTYPE>(code & ~VT_ARRAY);
@@ -319,8 +321,7 @@ struct TextLoader {
         } else if constexpr (Number<T>) {
             int64_t number;
             if (!element.get(name, number)) return false;
-            value = static_cast<T>(number);
-            if (static_cast<int64_t>(value) != number) fail(E_FAIL, std::string(name) + " is out of its range.");
+            value = fitted<T>(name, number);
             return true;
         } else {
             return loadText(element, name, value);
@@ -335,8 +336,15 @@ private:
         if constexpr (isList<T>) value.resize(numbers.size());
         else if (numbers.size() != std::size(value)) fail(E_FAIL, std::string(name) + " has a wrong count of values.");
         std::transform(numbers.begin(), numbers.end(), std::begin(value),
-                       [](Stored number) { return static_cast<std::remove_cvref_t<decltype(*std::begin(value))>>(number); });
+                       [&](Stored number) { return fitted<std::remove_cvref_t<decltype(*std::begin(value))>>(name, number); });
         return true;
+    }
+    template<class T, class Stored>
+    static T fitted(const char* name, Stored number) {
+        const T value = static_cast<T>(number);
+        if constexpr (std::is_integral_v<Stored>)
+            if (static_cast<Stored>(value) != number) fail(E_FAIL, std::string(name) + " is out of its range.");
+        return value;
     }
     template<class T>
     bool loadItems(const char* name, T& values, const char* type) {

@@ -225,6 +225,9 @@ void toVariant(const Json& json, VARIANT* value) {
     if (json.is_boolean()) {
         made.vt = VT_BOOL;
         made.boolean = json.get<bool>() ? VARIANT_TRUE : VARIANT_FALSE;
+    } else if (json.is_number_unsigned() && json.get<uint64_t>() > INT64_MAX) {
+        made.vt = VT_UI8;
+        made.u8 = json.get<uint64_t>();
     } else if (json.is_number_integer()) {
         made.vt = VT_I8;
         made.i8 = json.get<int64_t>();
@@ -264,6 +267,11 @@ void setList(Json& json, std::string_view name, std::span<const T> values) {
     }
 }
 
+// "3.0" is a whole number too.
+int64_t wholeOf(const Json& json) {
+    if (json.is_number_float() && !(std::abs(json.get<double>()) < 0x1p63)) fail(E_FAIL, "The number " + json.dump() + " is too large.");
+    return json.get<int64_t>();
+}
 double numberOf(const Json& json) { return json.is_string() ? parseNumber(json.get<std::string>()) : json.get<double>(); }
 
 const Json* member(const Json& json, std::string_view name) {
@@ -303,7 +311,11 @@ Json parseJson(std::string_view text) {
         if (depth > 256) fail(E_FAIL, "The JSON text nests too deeply.");
         return true;
     };
-    return Json::parse(text, shallow);
+    try {
+        return Json::parse(text, shallow);
+    } catch (const Json::parse_error& wrong) {
+        fail(E_FAIL, "The text is no JSON: it can't be read at byte " + std::to_string(wrong.byte) + ".");
+    }
 }
 
 Json& jsonOf(IJSONObject* object) { return behind(object); }
@@ -339,7 +351,11 @@ JsonElement JsonElement::add(std::string_view name) {
 }
 
 bool JsonElement::get(std::string_view name, bool& value) const { return getPlain(*json_, name, value); }
-bool JsonElement::get(std::string_view name, int64_t& value) const { return getPlain(*json_, name, value); }
+bool JsonElement::get(std::string_view name, int64_t& value) const {
+    const Json* found = member(*json_, name);
+    if (found) value = wholeOf(*found);
+    return found != nullptr;
+}
 bool JsonElement::get(std::string_view name, std::string& text) const { return getPlain(*json_, name, text); }
 bool JsonElement::get(std::string_view name, double& value) const {
     const Json* found = member(*json_, name);
@@ -350,7 +366,7 @@ bool JsonElement::get(std::string_view name, std::vector<double>& numbers) const
     return getList(*json_, name, numbers, numberOf);
 }
 bool JsonElement::get(std::string_view name, std::vector<int64_t>& numbers) const {
-    return getList(*json_, name, numbers, [](const Json& item) { return item.get<int64_t>(); });
+    return getList(*json_, name, numbers, wholeOf);
 }
 bool JsonElement::get(std::string_view name, std::vector<std::string>& texts) const {
     return getList(*json_, name, texts, [](const Json& item) { return item.get<std::string>(); });

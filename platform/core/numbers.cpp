@@ -34,6 +34,7 @@ std::string numberText(float value) { return write(value); }
 bool readNumber(std::string_view text, double& value) { return read(text, value); }
 bool readNumber(std::string_view text, float& value) { return read(text, value); }
 bool readInteger(std::string_view text, int64_t& value) { return read(text, value); }
+bool readInteger(std::string_view text, uint64_t& value) { return read(text, value); }
 
 double parseNumber(std::string_view text) {
     double value = 0;

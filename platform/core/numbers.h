@@ -16,5 +16,6 @@ int64_t parseInteger(std::string_view text);
 bool readNumber(std::string_view text, double& value);  // false, and nothing changed, when it is none
 bool readNumber(std::string_view text, float& value);   // by way of a double, not every float would come back as itself
 bool readInteger(std::string_view text, int64_t& value);
+bool readInteger(std::string_view text, uint64_t& value);
 
 }  // namespace vexa

@@ -141,13 +141,16 @@ struct CloneForm : IClone {
             if constexpr (requires(Self& s) { s.changed; }) self().changed = true;
         });
     }
-    // Equal is what has the same stored form.
+    // Equal is what has the same stored form; what can't be stored equals nothing.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;
         return guarded([&] {
             const Ref<Self> same = implementation<Self>(other);
-            if (same) give(equal, PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
+            try {
+                if (same) give(equal, PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
+            } catch (const Failure&) {
+            }
         });
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {

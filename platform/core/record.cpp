@@ -118,6 +118,7 @@ Ref<IUnknown> LoadAnyObject(IStream* stream) {
 }
 
 Ref<IUnknown> copyOfObject(IUnknown* object) {
+    const Deeper here;  // an object may hold itself
     if (const auto cloning = queryAs<IClone>(object)) {
         Ref<IClone> copy;
         check(cloning->Clone(copy.out()));
