@@ -1,0 +1,94 @@
+// Filters at work while rasters are read.
+#include <vexa/pixel_filters.h>
+
+#include "dataset/ramp_folder.h"
+
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+class FilteredRead : public RampFolder {
+protected:
+    // Reads all of it in parts of odd sizes, and gives each pixel with its place.
+    template<class Work>
+    static void forEachPixel(const Ref<IRaster>& raster, int32_t width, int32_t height, int32_t band, Work&& work) {
+        forEachTile(width, height, 17, 13, [&](int32_t x, int32_t y, int32_t w, int32_t h) {
+            const Ref<IPixelBlock> block = read(raster, x, y, w, h);
+            visitPlane(planeOf(block.get(), band), [&](auto view) {
+                for (int32_t dy = 0; dy < h; ++dy)
+                    for (int32_t dx = 0; dx < w; ++dx)
+                        work(x + dx, y + dy, static_cast<double>(view.at(dx, dy)), view.isValid(dx, dy));
+            });
+        });
+    }
+};
+
+TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
+    const auto table = create<ILutFilter>(classes::LutFilter);
+    check(table->put_Offset(10));
+    check(table->put_Size(90));
+    for (int32_t value = 10; value < 100; value += 2) check(table->put_Value(value, 120 - value));
+    const auto classesOfValues = create<IRemapFilter>(classes::RemapFilter);
+    check(classesOfValues->AddNoDataClass(20, 40));
+    check(classesOfValues->AddClass(40, 60, 1));
+    const auto fill = create<INoDataFilter>(classes::NoDataFilter);
+    check(fill->put_NoDataValue(77));
+    const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+    check(chain->Add(table.query<IPixelFilter>().get()));
+    check(chain->Add(classesOfValues.query<IPixelFilter>().get()));
+    check(chain->Add(fill.query<IPixelFilter>().get()));
+
+    for (const rstPixelType type : {PT_U8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64}) {
+        const Ref<IRasterDataset> dataset = make(("t" + std::to_string(type) + ".tif").c_str(), 1, type);
+        const Ref<IRaster> plain = full(dataset), raster = full(dataset);
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+        std::vector<std::pair<double, bool>> before;
+        const Ref<IPixelBlock> whole = read(plain, 0, 0, columns, rows);
+        visitPlane(planeOf(whole.get(), 0), [&](auto view) {
+            for (size_t i = 0; i < view.size(); ++i)
+                before.emplace_back(static_cast<double>(view.pixels[i]), view.valid.isValid(i));
+        });
+        forEachPixel(raster, columns, rows, 0, [&](int32_t x, int32_t y, double value, bool valid) {
+            const auto [was, had] = before[static_cast<size_t>(y * columns + x)];
+            const bool known = had && was >= 10 && was < 100 && static_cast<int>(was) % 2 == 0;
+            const double mapped = known ? 120 - was : 77;
+            const double expected = !known || (mapped >= 20 && mapped < 40) ? 77
+                                    : mapped >= 40 && mapped < 60           ? 1
+                                                                            : mapped;
+            ASSERT_TRUE(valid);
+            ASSERT_EQ(value, expected) << type << ": " << was;
+        });
+    }
+}
+
+TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
+    const Ref<IRaster> colours = full(make("colours.tif", 3, PT_S32)), pan = full(make("pan.tif", 1, PT_S32));
+    const auto filter = create<IPansharpeningFilter2>(classes::PansharpeningFilter);
+    check(filter->putref_PanchromaticRaster(pan.get()));
+    check(filter->put_SharpeningMethod(SharpenMean));
+    check(colours.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    // First as it lies in the file, then with half the cells' size over another extent.
+    for (const auto& [finer, moved] : {std::pair(1, 0), {2, 3}}) {
+        const auto grid = colours.query<IRasterProps>();
+        const int32_t width = (columns - 2 * moved) * finer, height = (rows - 2 * moved) * finer;
+        const double margin = moved * cell;
+        check(grid->put_Width(width));
+        check(grid->put_Height(height));
+        check(grid->put_Extent(
+            newEnvelope({left + margin, top - rows * cell + margin, left + columns * cell - margin, top - margin},
+                        newReference(SpatialReference::fromCode(32633)).get())
+                .get()));
+        for (int32_t band = 0; band < 3; ++band)
+            forEachPixel(colours, width, height, band, [&](int32_t x, int32_t y, double value, bool valid) {
+                const int32_t column = x / finer + moved, row = y / finer + moved;
+                ASSERT_EQ(valid, row != 0 || column != 5);
+                if (valid) {
+                    ASSERT_EQ(value, (valueAt(column, row, band) + valueAt(column, row)) / 2) << x << " " << y;
+                }
+            });
+    }
+}
+
+}  // namespace
+}  // namespace vexa
