@@ -117,8 +117,8 @@ inline T fitted(Sum sum) {
     sum = sum < least ? least : sum;
     using Whole = std::conditional_t<(sizeof(T) < 4 || std::is_signed_v<T>), int32_t, int64_t>;
     const Sum half = (sum < greatest ? sum : greatest) + Sum(0.5);
-    return static_cast<T>(
-        static_cast<Whole>(std::is_signed_v<T> ? std::floor(half) : half));  // cutting rounds down what isn't negative
+    // Cutting rounds down what isn't negative.
+    return static_cast<T>(static_cast<Whole>(std::is_signed_v<T> ? std::floor(half) : half));
 }
 
 template<class T, class Sum>
