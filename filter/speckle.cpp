@@ -1,6 +1,7 @@
 #include "filter/speckle.h"
 
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/wide_vectors.h"
 
 #include <array>
 #include <numeric>
@@ -15,10 +16,8 @@ struct SpeckleWindow {
     BitMask valid;
     size_t first;         // of the cells in that mask
     int32_t columns, rows;
-    bool whole;           // without NoData
-    double centre;
-    int32_t count = 0;
-    double mean = 0, variance = 0;
+    bool whole;  // without NoData
+    double centre, mean, variance;
 
     template<class Work>
     void forEach(Work&& work) const {
@@ -30,19 +29,6 @@ struct SpeckleWindow {
         }
     }
     double at(int32_t r, int32_t c) const { return cells[static_cast<size_t>(r) * stride + static_cast<size_t>(c)]; }
-
-    void measure() {
-        whole = true;
-        for (int32_t r = 0; whole && r < rows; ++r) {
-            const size_t start = first + static_cast<size_t>(r) * stride, end = start + static_cast<size_t>(columns);
-            whole = BitMask(valid.data(), end).nextInvalid(start) == end;
-        }
-        double sum = 0, squares = 0;
-        forEach([&](double cell, int32_t, int32_t) { sum += cell, ++count; });
-        mean = sum / count;
-        forEach([&](double cell, int32_t, int32_t) { squares += (cell - mean) * (cell - mean); });
-        variance = squares / (count - 1);
-    }
 };
 
 double SpeckleLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
@@ -179,6 +165,47 @@ double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
     return mean + std::max(signal, 0.0) / variance * (w.centre - mean);
 }
 
+// ---- planes
+
+// The moments of all windows that begin in one row, side by side, each in the order of its pixels. `weights` is 1 for a
+// valid pixel and 0, as its intensity is, for another; null when all are valid.
+struct RowMoments {
+    std::vector<double> counts, means, variances;
+    explicit RowMoments(size_t windows) : counts(windows), means(windows), variances(windows) {}
+};
+
+VEXA_VECTOR_SIZES void addRow(const double* values, double* sums, size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += values[i];
+}
+VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* means, double* sums, size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += (values[i] - means[i]) * (values[i] - means[i]);
+}
+VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* weights, const double* means, double* sums,
+                                     size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += weights[i] * ((values[i] - means[i]) * (values[i] - means[i]));
+}
+
+void measure(const double* cells, const double* weights, size_t stride, const FilterWindow& window, RowMoments& row) {
+    const size_t windows = row.means.size();
+    const auto forEachCell = [&](auto&& work) {
+        for (int32_t r = 0; r < window.rows; ++r)
+            for (int32_t c = 0; c < window.columns; ++c) work(static_cast<size_t>(r) * stride + static_cast<size_t>(c));
+    };
+    std::fill(row.counts.begin(), row.counts.end(), weights ? 0.0 : static_cast<double>(window.columns) * window.rows);
+    std::fill(row.means.begin(), row.means.end(), 0.0);
+    std::fill(row.variances.begin(), row.variances.end(), 0.0);
+    forEachCell([&](size_t cell) {
+        addRow(cells + cell, row.means.data(), windows);
+        if (weights) addRow(weights + cell, row.counts.data(), windows);
+    });
+    for (size_t i = 0; i < windows; ++i) row.means[i] /= row.counts[i];
+    forEachCell([&](size_t cell) {
+        if (weights) addDeviations(cells + cell, weights + cell, row.means.data(), row.variances.data(), windows);
+        else addDeviations(cells + cell, row.means.data(), row.variances.data(), windows);
+    });
+    for (size_t i = 0; i < windows; ++i) row.variances[i] /= row.counts[i] - 1;
+}
+
 using Estimate = double (*)(const SpeckleWindow&, const SpeckleSuppression&);
 
 Estimate estimateOf(int32_t method) {
@@ -190,6 +217,7 @@ Estimate estimateOf(int32_t method) {
 template<class T>
 void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& settings) {
     const FilterWindow& window = settings.window;
+    if (window.columns > view.width || window.rows > view.height) return;
     const Estimate estimate = estimateOf(settings.method);
     const ValueRange range{static_cast<double>(std::numeric_limits<T>::lowest()),
                            static_cast<double>(std::numeric_limits<T>::max())};
@@ -198,24 +226,36 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
     };
 
     // Estimates are of the pixels as they came, never of other estimates.
-    std::vector<double> intensities(view.size());
+    std::vector<double> intensities(view.size()), weights;
+    if (!view.valid.allValid()) weights.resize(view.size());
     for (size_t i = 0; i < view.size(); ++i) {
+        if (!weights.empty() && !(weights[i] = view.valid.isValid(i))) continue;
         const auto real = static_cast<double>(view.pixels[complex ? 2 * i : i]),
                    imaginary = complex ? static_cast<double>(view.pixels[2 * i + 1]) : 0;
         intensities[i] = complex || settings.amplitudes ? real * real + imaginary * imaginary : real;
     }
 
     const auto width = static_cast<size_t>(view.width);
-    for (int32_t y = 0; y + window.rows <= view.height; ++y)
-        for (int32_t x = 0; x + window.columns <= view.width; ++x) {
-            const size_t first = view.index(x, y), centre = view.index(x + window.column, y + window.row);
-            if (!view.valid.isValid(centre)) continue;
-            SpeckleWindow cells{&intensities[first], width,       view.valid, first,
-                                window.columns,      window.rows, true,       intensities[centre]};
-            cells.measure();
+    const double cellsOfWindow = static_cast<double>(window.columns) * window.rows;
+    RowMoments row(width - static_cast<size_t>(window.columns) + 1);
+    for (int32_t y = 0; y + window.rows <= view.height; ++y) {
+        const size_t start = view.index(0, y);
+        measure(&intensities[start], weights.empty() ? nullptr : &weights[start], width, window, row);
+        for (size_t x = 0; x < row.means.size(); ++x) {
+            const size_t first = start + x, centre = view.index(window.column, y + window.row) + x;
+            if (!view.valid.isValid(centre) || std::isnan(row.variances[x])) continue;  // nothing to compare with
+            const SpeckleWindow cells{&intensities[first],
+                                      width,
+                                      view.valid,
+                                      first,
+                                      window.columns,
+                                      window.rows,
+                                      row.counts[x] == cellsOfWindow,
+                                      intensities[centre],
+                                      row.means[x],
+                                      row.variances[x]};
             const double estimated = estimate(cells, settings);
-            if (std::isnan(cells.variance) || std::isnan(estimated))
-                continue;  // a lone pixel says nothing of its surroundings
+            if (std::isnan(estimated)) continue;
             if (!complex) {
                 put(view.pixels[centre], settings.amplitudes ? std::sqrt(std::max(estimated, 0.0)) : estimated);
                 continue;
@@ -229,6 +269,7 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
             put(*real, amplitude * cosine);
             put(*imaginary, amplitude * sine);
         }
+    }
 }
 
 }  // namespace
