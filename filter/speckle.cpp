@@ -9,6 +9,67 @@
 namespace vexa {
 namespace {
 
+// The moments of all windows that begin in one row, side by side, each in the order of its pixels. `weights` is 1 for a
+// valid pixel and 0, as its intensity is, for another; null when all are valid.
+struct RowMoments {
+    std::vector<double> counts, means, variances;
+    explicit RowMoments(size_t windows) : counts(windows), means(windows), variances(windows) {}
+};
+
+VEXA_VECTOR_SIZES void addRow(const double* values, double* sums, size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += values[i];
+}
+VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* means, double* sums, size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += (values[i] - means[i]) * (values[i] - means[i]);
+}
+VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* weights, const double* means, double* sums,
+                                     size_t count) {
+    for (size_t i = 0; i < count; ++i) sums[i] += weights[i] * ((values[i] - means[i]) * (values[i] - means[i]));
+}
+
+void measure(const double* cells, const double* weights, size_t stride, const FilterWindow& window, RowMoments& row) {
+    const size_t windows = row.means.size();
+    const auto forEachCell = [&](auto&& work) {
+        for (int32_t r = 0; r < window.rows; ++r)
+            for (int32_t c = 0; c < window.columns; ++c) work(static_cast<size_t>(r) * stride + static_cast<size_t>(c));
+    };
+    std::fill(row.counts.begin(), row.counts.end(), weights ? 0.0 : static_cast<double>(window.columns) * window.rows);
+    std::fill(row.means.begin(), row.means.end(), 0.0);
+    std::fill(row.variances.begin(), row.variances.end(), 0.0);
+    forEachCell([&](size_t cell) {
+        addRow(cells + cell, row.means.data(), windows);
+        if (weights) addRow(weights + cell, row.counts.data(), windows);
+    });
+    for (size_t i = 0; i < windows; ++i) row.means[i] /= row.counts[i];
+    forEachCell([&](size_t cell) {
+        if (weights) addDeviations(cells + cell, weights + cell, row.means.data(), row.variances.data(), windows);
+        else addDeviations(cells + cell, row.means.data(), row.variances.data(), windows);
+    });
+    for (size_t i = 0; i < windows; ++i) row.variances[i] /= row.counts[i] - 1;
+}
+
+// Of every 3 x 3 pixels of the plane, by their upper left one: their mean, and how much they vary beside it. Those with
+// NoData have no variation.
+struct Parts {
+    std::vector<double> means, variations;
+};
+
+Parts partsOf(const double* cells, const double* weights, size_t width, size_t height) {
+    const FilterWindow three = FilterWindow::centred(3, 3);
+    Parts parts{std::vector<double>(width * height), std::vector<double>(width * height)};
+    RowMoments row(width - 2);
+    for (size_t first = 0; first + 3 * width <= parts.means.size(); first += width) {
+        measure(cells + first, weights ? weights + first : nullptr, width, three, row);
+        for (size_t x = 0; x < row.means.size(); ++x) {
+            const double mean = parts.means[first + x] = row.means[x];
+            parts.variations[first + x] = row.counts[x] < 9 ? std::nan("")
+                                          : mean > 0        ? row.variances[x] / (mean * mean)
+                                                            : 0;
+        }
+    }
+    return parts;
+}
+
 // The valid intensities under the window, and what all methods need of them.
 struct SpeckleWindow {
     const double* cells;  // the upper left one
@@ -18,6 +79,7 @@ struct SpeckleWindow {
     int32_t columns, rows;
     bool whole;  // without NoData
     double centre, mean, variance;
+    const Parts* parts;  // for the refined method alone
 
     template<class Work>
     void forEach(Work&& work) const {
@@ -89,122 +151,79 @@ double SpeckleGammaMap(const SpeckleWindow& w, const SpeckleSuppression& s) {
 
 // ---- refined Lee: in 7 x 7 pixels, only those on the pixel's side of an edge count
 
-using SubwindowMeans = std::array<std::array<double, 3>, 3>;
+using Means = std::array<std::array<double, 3>, 3>;
 
-// Of the nine 3 x 3 parts: their means, and how much noise varies by the calmest of those without NoData.
-SubwindowMeans measureParts(const SpeckleWindow& w, double& noise) {
-    SubwindowMeans means;
-    std::array<double, 9> variations;
-    size_t found = 0;
-    for (int32_t i = 0; i < 3; ++i)
-        for (int32_t j = 0; j < 3; ++j) {
-            double sum = 0, squares = 0;
-            int32_t count = 0;
-            const auto forPart = [&](auto&& work) {
-                for (int32_t r = 2 * i; r < 2 * i + 3; ++r)
-                    for (int32_t c = 2 * j; c < 2 * j + 3; ++c)
-                        if (w.whole ||
-                            w.valid.isValid(w.first + static_cast<size_t>(r) * w.stride + static_cast<size_t>(c)))
-                            work(w.at(r, c));
-            };
-            forPart([&](double cell) { sum += cell, ++count; });
-            const double mean = means[static_cast<size_t>(i)][static_cast<size_t>(j)] = sum / count;
-            if (count < 9) continue;
-            forPart([&](double cell) { squares += (cell - mean) * (cell - mean); });
-            variations[found++] = mean > 0 ? squares * 0.125 / (mean * mean) : 0;
-        }
-    std::sort(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(found));
-    const size_t calmest = std::min<size_t>(found, 5);
-    noise = calmest == 0
-                ? 0
-                : std::accumulate(variations.begin(), variations.begin() + static_cast<ptrdiff_t>(calmest), 0.0) /
-                      static_cast<double>(calmest);
+// Nine parts of 3 x 3 pixels, which overlap, cover the window.
+template<class Work>
+void forEachPart(const SpeckleWindow& w, Work&& work) {
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j) work(i, j, w.first + 2 * i * w.stride + 2 * j);
+}
+
+Means SubwindowMeans(const SpeckleWindow& w) {
+    Means means;
+    forEachPart(w, [&](size_t i, size_t j, size_t part) { means[i][j] = w.parts->means[part]; });
     return means;
 }
 
-// Whether a cell lies on one side of the edge: right, upper right, above, upper left, left, lower left, below, lower
-// right.
-bool DirectionalWindow(int direction, int32_t r, int32_t c) {
-    switch (direction) {
-        case 0: return c >= 3;
-        case 1: return c >= r;
-        case 2: return r <= 3;
-        case 3: return c <= 6 - r;
-        case 4: return c <= 3;
-        case 5: return c <= r;
-        case 6: return r >= 3;
-        default: return c >= 6 - r;
-    }
+// What the calmest parts vary by is noise.
+double NoiseVariationEstimate(const SpeckleWindow& w) {
+    std::array<double, 9> variations;
+    auto end = variations.begin();
+    forEachPart(w, [&](size_t, size_t, size_t part) {
+        if (!std::isnan(w.parts->variations[part])) *end++ = w.parts->variations[part];
+    });
+    std::sort(variations.begin(), end);
+    end = std::min(end, variations.begin() + 5);
+    const auto count = static_cast<double>(end - variations.begin());
+    return count == 0 ? 0 : std::accumulate(variations.begin(), end, 0.0) / count;
 }
 
+// The cells on one side of an edge through the middle: right of it, upper right, above, upper left, left, lower left,
+// below, lower right.
+using Side = std::array<double, 49>;  // 1 for those that belong to it
+
+constexpr Side DirectionalWindow(int direction) {
+    Side side{};
+    for (int i = 0; i < 49; ++i) {
+        const int r = i / 7, c = i % 7;
+        const bool belongs[] = {c >= 3, c >= r, r <= 3, c <= 6 - r, c <= 3, c <= r, r >= 3, c >= 6 - r};
+        side[static_cast<size_t>(i)] = belongs[direction];
+    }
+    return side;
+}
+constexpr Side sides[] = {DirectionalWindow(0), DirectionalWindow(1), DirectionalWindow(2), DirectionalWindow(3),
+                          DirectionalWindow(4), DirectionalWindow(5), DirectionalWindow(6), DirectionalWindow(7)};
+
 // The edge runs across the steepest gradient; the pixel belongs to the side that is more like the middle.
-int directionOf(const SubwindowMeans& m) {
+const Side& sideOf(const Means& m) {
     const struct { double a, b; int ifB, ifA; } edges[] = {
         {m[1][0], m[1][2], 0, 4}, {m[0][2], m[2][0], 5, 1}, {m[0][1], m[2][1], 6, 2}, {m[0][0], m[2][2], 7, 3}};
     const auto* steepest = &edges[0];
     for (const auto& edge : edges)
         if (std::abs(edge.a - edge.b) > std::abs(steepest->a - steepest->b)) steepest = &edge;
-    return std::abs(m[1][1] - steepest->b) > std::abs(steepest->a - m[1][1]) ? steepest->ifA : steepest->ifB;
+    return sides[std::abs(m[1][1] - steepest->b) > std::abs(steepest->a - m[1][1]) ? steepest->ifA : steepest->ifB];
 }
 
 double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
-    double noise = 0, mean = w.mean, variance = w.variance;
-    const SubwindowMeans means = measureParts(w, noise);
+    double mean = w.mean, variance = w.variance;
     if (w.whole) {
-        const int direction = directionOf(means);
+        const Side& side = sideOf(SubwindowMeans(w));
         double sum = 0, squares = 0;
-        w.forEach([&](double cell, int32_t r, int32_t c) { sum += DirectionalWindow(direction, r, c) ? cell : 0; });
+        w.forEach([&](double cell, int32_t r, int32_t c) { sum += side[static_cast<size_t>(7 * r + c)] * cell; });
         mean = sum / 28;
         w.forEach([&](double cell, int32_t r, int32_t c) {
-            squares += DirectionalWindow(direction, r, c) ? (cell - mean) * (cell - mean) : 0;
+            squares += side[static_cast<size_t>(7 * r + c)] * ((cell - mean) * (cell - mean));
         });
         variance = squares / 27;
     }
+    const double noise = NoiseVariationEstimate(w);
     if (variance == 0) return mean;
     const double signal = (variance - mean * mean * noise) / (noise + 1);
     return mean + std::max(signal, 0.0) / variance * (w.centre - mean);
 }
 
 // ---- planes
-
-// The moments of all windows that begin in one row, side by side, each in the order of its pixels. `weights` is 1 for a
-// valid pixel and 0, as its intensity is, for another; null when all are valid.
-struct RowMoments {
-    std::vector<double> counts, means, variances;
-    explicit RowMoments(size_t windows) : counts(windows), means(windows), variances(windows) {}
-};
-
-VEXA_VECTOR_SIZES void addRow(const double* values, double* sums, size_t count) {
-    for (size_t i = 0; i < count; ++i) sums[i] += values[i];
-}
-VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* means, double* sums, size_t count) {
-    for (size_t i = 0; i < count; ++i) sums[i] += (values[i] - means[i]) * (values[i] - means[i]);
-}
-VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* weights, const double* means, double* sums,
-                                     size_t count) {
-    for (size_t i = 0; i < count; ++i) sums[i] += weights[i] * ((values[i] - means[i]) * (values[i] - means[i]));
-}
-
-void measure(const double* cells, const double* weights, size_t stride, const FilterWindow& window, RowMoments& row) {
-    const size_t windows = row.means.size();
-    const auto forEachCell = [&](auto&& work) {
-        for (int32_t r = 0; r < window.rows; ++r)
-            for (int32_t c = 0; c < window.columns; ++c) work(static_cast<size_t>(r) * stride + static_cast<size_t>(c));
-    };
-    std::fill(row.counts.begin(), row.counts.end(), weights ? 0.0 : static_cast<double>(window.columns) * window.rows);
-    std::fill(row.means.begin(), row.means.end(), 0.0);
-    std::fill(row.variances.begin(), row.variances.end(), 0.0);
-    forEachCell([&](size_t cell) {
-        addRow(cells + cell, row.means.data(), windows);
-        if (weights) addRow(weights + cell, row.counts.data(), windows);
-    });
-    for (size_t i = 0; i < windows; ++i) row.means[i] /= row.counts[i];
-    forEachCell([&](size_t cell) {
-        if (weights) addDeviations(cells + cell, weights + cell, row.means.data(), row.variances.data(), windows);
-        else addDeviations(cells + cell, row.means.data(), row.variances.data(), windows);
-    });
-    for (size_t i = 0; i < windows; ++i) row.variances[i] /= row.counts[i] - 1;
-}
 
 using Estimate = double (*)(const SpeckleWindow&, const SpeckleSuppression&);
 
@@ -236,11 +255,15 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
     }
 
     const auto width = static_cast<size_t>(view.width);
+    const double* const known = weights.empty() ? nullptr : weights.data();
+    Parts parts;
+    if (settings.method == SpeckleMethodRefinedLee)
+        parts = partsOf(intensities.data(), known, width, static_cast<size_t>(view.height));
     const double cellsOfWindow = static_cast<double>(window.columns) * window.rows;
     RowMoments row(width - static_cast<size_t>(window.columns) + 1);
     for (int32_t y = 0; y + window.rows <= view.height; ++y) {
         const size_t start = view.index(0, y);
-        measure(&intensities[start], weights.empty() ? nullptr : &weights[start], width, window, row);
+        measure(&intensities[start], known ? known + start : nullptr, width, window, row);
         for (size_t x = 0; x < row.means.size(); ++x) {
             const size_t first = start + x, centre = view.index(window.column, y + window.row) + x;
             if (!view.valid.isValid(centre) || std::isnan(row.variances[x])) continue;  // nothing to compare with
@@ -253,7 +276,7 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
                                       row.counts[x] == cellsOfWindow,
                                       intensities[centre],
                                       row.means[x],
-                                      row.variances[x]};
+                                      row.variances[x], &parts};
             const double estimated = estimate(cells, settings);
             if (std::isnan(estimated)) continue;
             if (!complex) {
