@@ -96,7 +96,7 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
     // Only moves within 40 degrees of east; the cells in the first row cost nothing, which frees no move.
     DistanceCase request = marchCase(9, 9, {{4, 4}});
     request.bind(Input::cost, rasterOf(request.settings.raster, [](int, int row) { return row == 0 ? 0 : 1; }));
-    request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90 + 360; }));
     request.settings.horizontalFactor = HfBinary{1, 40};
     const std::vector<double> distance = runDistance(request).distance();
     EXPECT_EQ(distance[4 * 9 + 8], 4);

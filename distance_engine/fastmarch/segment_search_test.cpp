@@ -53,5 +53,30 @@ TEST(SegmentSearch, FindsTheCheapestPoint) {
     }
 }
 
+/// Answers worked out apart: a way from a cell over a segment whose ends have the values `a` and `b`.
+TEST(SegmentSearch, FindsWhatWasComputedApart) {
+    constexpr double infinite = std::numeric_limits<double>::infinity();
+    const auto way = [](double square, double linear, double constant, double a) {
+        return [=](double t) { return std::sqrt((square * t + linear) * t + constant) + ((-t) * a + a); };
+    };
+    const auto level = way(1800, -1800, 900, 0);
+    const struct {
+        std::function<double(double)> price;
+        double t, value;
+    } cases[] = {
+        {level, 0.4991181657848324, 21.21323642768471},
+        {way(1800, -1800, 900, 10), 0.620811287477954, 25.615536245561113},
+        {[=](double t) { return t >= 0.3 && t <= 0.6 ? infinite : level(t); }, 0.6137566137566137, 21.755298685884974},
+        {way(1, -0.6, 1.09, 0), 0.2998236331569665, 1.0000000155526316},
+        {[](double t) { return (t - 0.4) * (t - 0.4); }, 0.400352733686067, 1.2442105328639527e-07},
+    };
+    for (const auto& c : cases) {
+        double least;
+        const SegmentMinimum found = searchOf(c.price, least);
+        EXPECT_DOUBLE_EQ(found.t, c.t);
+        EXPECT_NEAR(found.value / c.value, 1, 1e-12);
+    }
+}
+
 }  // namespace
 }  // namespace vexa::fmm

@@ -143,8 +143,9 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
         angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {
             const double other = direction_[i] < 0 ? 1 : byAngle[at];  // a cell without a direction
-            // A forbidden move stays forbidden, even if the other factor is zero.
-            factor[at] = (factor[at] == impossible) | (other == impossible) ? impossible : factor[at] * other;
+            // A forbidden move stays forbidden, even if the other factor is zero. Two below zero don't make one above it.
+            factor[at] =
+                (factor[at] == impossible) | (other == impossible) ? impossible : factor[at] * std::max(other, 0.0);
         });
     }
 
@@ -152,7 +153,8 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     forEachLook([&](int at, int i, double t) {
         const double start = between(value0_[i], value1_[i], t), way = length[at] * (rate_[i] * factor[at]) + start;
         const bool isFree = !(static_cast<float>(factor[at]) > 0);
-        price[at] = factor[at] == impossible ? impossible : isFree ? start : way;
+        // An infinite cost or factor forbids the way, whatever else of it is zero.
+        price[at] = std::abs(way) < impossible ? (isFree ? start : way) : impossible;
         free += isFree & (i < count_);
     });
     warned |= free > 0;

@@ -1,5 +1,6 @@
 #include "distance_engine/frame/factor_builder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 #include <sstream>
@@ -14,18 +15,33 @@ enum { cannotOpen = 10773, badLine = 10774, anglesFall = 10775, angleOutside = 1
 double sine(double degrees) { return std::sin(degrees * radiansPerDegree); }
 double arcSine(double sine) { return std::asin(sine) * degreesPerRadian; }
 
+/// The cut angles as bounds that count themselves: a slope is computed from a move, a bound from an angle, and equal ones
+/// may differ by a few roundings. No slope lies beyond 90 degrees, where the tangent would begin anew.
+struct Bounds {
+    double low, high;
+};
+template <class BoundOf>
+Bounds boundsOf(const FactorDescription& d, BoundOf boundOf) {
+    constexpr double slack = 4 * std::numeric_limits<double>::epsilon();
+    const double low = boundOf(std::clamp(d.low, -90.0, 90.0) * radiansPerDegree);
+    const double high = boundOf(std::clamp(d.hi, -90.0, 90.0) * radiansPerDegree);
+    return {low - std::abs(low) * slack, high + std::abs(high) * slack};
+}
+
 SlopeCut slopeCut(const FactorDescription& d) {
-    return {std::tan(d.low * radiansPerDegree), std::tan(d.hi * radiansPerDegree)};
+    const auto [low, high] = boundsOf(d, [](double angle) { return std::tan(angle); });
+    return {low, high};
 }
 
 template <class Law>
 Law linearLaw(const FactorDescription& d) {
-    return {d.low * radiansPerDegree, d.hi * radiansPerDegree, d.zero, d.coefficient * degreesPerRadian};
+    const auto [low, high] = boundsOf(d, [](double angle) { return angle; });
+    return {low, high, d.zero, d.coefficient * degreesPerRadian};
 }
 
 /// The abscissa of the cosine and secant law: 0 straight down, 1 level, 2 straight up.
 double steepness(double degrees) {
-    const double cosine = std::cos(degrees * radiansPerDegree);
+    const double cosine = std::cos(std::clamp(degrees, -90.0, 90.0) * radiansPerDegree);
     return degrees < 0 ? cosine : 2 - cosine;
 }
 

@@ -28,7 +28,7 @@ concept AngleLaw = requires(const Law law, double angle) { { law(angle) } -> std
 template <class Law>
 concept SlopeLaw = requires(const Law law, double rise, double run) { { law(rise, run) } -> std::same_as<double>; };
 
-/// Angle between a cell's direction and the azimuth of a move. A direction beyond 360 is not brought back first.
+/// Angle between a cell's direction, 0 to 360, and the azimuth of a move.
 inline double relativeAngle(double direction, double azimuth) {
     const double apart = std::abs(direction - azimuth);
     return apart < 180 ? apart : 360 - apart;
@@ -85,7 +85,7 @@ struct VfNone {
     double operator()(double, double) const { return 1.0; }
 };
 
-/// Allowed slopes, as tangents: comparing quotients spares the arc tangent, and a rise equal to the run is exactly 1.
+/// Allowed slopes, as tangents: comparing quotients spares the arc tangent.
 struct SlopeCut {
     double tanLowAngle, tanHighAngle;
     bool forbids(double slope) const { return (slope < tanLowAngle) | (slope > tanHighAngle); }

@@ -59,12 +59,15 @@ TEST(VerticalFactor, FollowsItsLawUpToTheLimits) {
     };
     const FactorDescription cosSec{.kind = 7, .low = -90, .hi = 90, .cosPow = 1, .secPow = 1};
     const FactorDescription gentle{.kind = 9, .low = -30, .hi = 30, .cosPow = 1, .secPow = 1};
+    const FactorDescription level{.kind = 8, .low = 0, .hi = 1, .cosPow = 1, .secPow = 1};
+    const FactorDescription uncut{.kind = 1, .zero = 1, .low = -100, .hi = 100};
     const double slope30 = std::tan(30 * radiansPerDegree);
     const struct {
         FactorDescription factor;
         double rise, run, expected;
     } cases[] = {
-        {law(1, 0), 0.9999, 1, 1},
+        {law(1, 0), 1, 1, 1},
+        {law(1, 0), -1, 1, 1},
         {law(1, 0), 1.001, 1, impossible},
         {law(2, 0.02), 1, 1, 1.9},
         {law(2, 0.02), -1, 1, 0.1},
@@ -83,6 +86,8 @@ TEST(VerticalFactor, FollowsItsLawUpToTheLimits) {
         {gentle, -slope30, 1, std::cos(30 * radiansPerDegree)},
         {gentle, slope30 + 1e-6, 1, impossible},
         {gentle, -slope30 - 1e-6, 1, impossible},
+        {level, 0, 1, 1},
+        {uncut, 1000, 1, 1},
     };
     for (const auto& c : cases)
         if (c.expected == impossible)

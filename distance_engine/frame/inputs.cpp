@@ -89,6 +89,11 @@ void Tiles::ReadEngineInputs(const Box& tile) {
     const double perMetre = settings_.geodesic ? 1 : 1 / settings_.metresPerUnit;
     readPlane(Input::surface, surface, settings_.surfaceMetresPerUnit * perMetre);
     readPlane(Input::horizontal, horizontal, 1);
+    if (horizontal)
+        forEach([&](CellIndex cell, std::int64_t, Position) {
+            if (horizontal[cell] >= 360)
+                horizontal[cell] = std::fmod(horizontal[cell], 360);
+        });
     readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
 
     forEach([&](CellIndex cell, std::int64_t i, Position at) {
