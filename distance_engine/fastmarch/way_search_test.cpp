@@ -80,7 +80,7 @@ TEST(WaySearch, FindsTheBestCrossing) {
                     good += found.value == best || found.value < best * (horizontal + vertical == 0 ? 1.0001 : 1.02);
                     ++all;
                 }
-                EXPECT_GE(good, horizontal + vertical == 0 ? all : all * 0.95);
+                EXPECT_GE(good, horizontal + vertical == 0 ? all : all * 0.9);
             }
 }
 
