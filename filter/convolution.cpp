@@ -1,6 +1,6 @@
 #include "filter/convolution.h"
 
-#include "platform/raster_core/wide_vectors.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <cmath>
 #include <limits>
@@ -85,7 +85,7 @@ struct Tap {
 
 // Writes, and reads, up to `padding` numbers more than it is asked for.
 template<class Sum>
-VEXA_VECTOR_SIZES void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* sums) {
+VEXA_VECTORIZED void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* sums) {
     using Lanes = typename Vector<Sum>::Lanes;
     constexpr size_t lanes = sizeof(Lanes) / sizeof(Sum), together = 8;
     for (size_t x = 0; x < count; x += lanes * together) {
@@ -100,7 +100,7 @@ VEXA_VECTOR_SIZES void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t
     }
 }
 template<class T, class Sum>
-VEXA_VECTOR_SIZES void widen(const T* values, Sum* wide, size_t count) {
+VEXA_VECTORIZED void widen(const T* values, Sum* wide, size_t count) {
     for (size_t i = 0; i < count; ++i) wide[i] = static_cast<Sum>(values[i]);
 }
 
@@ -122,12 +122,12 @@ inline T fitted(Sum sum) {
 }
 
 template<class T, class Sum>
-VEXA_VECTOR_SIZES void narrow(const Sum* sums, T* values, size_t count) {
+VEXA_VECTORIZED void narrow(const Sum* sums, T* values, size_t count) {
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
 }
 
 // Marks the sums that lie so near a half that single precision may round them the wrong way.
-VEXA_VECTOR_SIZES void markNearHalves(const float* sums, float error, uint8_t* marks, size_t count) {
+VEXA_VECTORIZED void markNearHalves(const float* sums, float error, uint8_t* marks, size_t count) {
     constexpr float large = 0x1.8p23f;  // what is added to it and taken back has become a whole number
     for (size_t i = 0; i < count; ++i) {
         const float moved = sums[i] + 0.5f;

@@ -1,6 +1,6 @@
 #include "filter/pansharpening.h"
 
-#include "platform/raster_core/wide_vectors.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <type_traits>
 
@@ -116,7 +116,7 @@ T cut(double value) {
 }
 
 template<class T, class Method, bool hasInfrared>
-VEXA_VECTOR_SIZES void sharpenRun(const Method& method, const OutputRange& range, const SharpenedBands<T>& bands,
+VEXA_VECTORIZED void sharpenRun(const Method& method, const OutputRange& range, const SharpenedBands<T>& bands,
                                   size_t first, size_t count) {
     T* __restrict red = bands.red + first;
     T* __restrict green = bands.green + first;

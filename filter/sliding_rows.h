@@ -25,7 +25,7 @@ public:
         const size_t slot = slotOf(y), first = view_.index(0, y), end = first + width_;
         std::copy_n(view_.row(y), width_, values_.data() + slot * width_);
         uint8_t* valid = valid_.data() + slot * width_;
-        holes_[slot] = BitMask(view_.valid.data(), end).nextInvalid(first) < end;
+        holes_[slot] = view_.valid.nextInvalid(first, end) < end;
         if (holes_[slot]) maskToBytes(view_.valid, first, width_, valid, 1);
         else std::fill_n(valid, width_, uint8_t{1});
     }
