@@ -1,7 +1,7 @@
 #include "filter/speckle.h"
 
 #include "platform/raster_core/convert.h"
-#include "platform/raster_core/wide_vectors.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <array>
 #include <numeric>
@@ -16,13 +16,13 @@ struct RowMoments {
     explicit RowMoments(size_t windows) : counts(windows), means(windows), variances(windows) {}
 };
 
-VEXA_VECTOR_SIZES void addRow(const double* values, double* sums, size_t count) {
+VEXA_VECTORIZED void addRow(const double* values, double* sums, size_t count) {
     for (size_t i = 0; i < count; ++i) sums[i] += values[i];
 }
-VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* means, double* sums, size_t count) {
+VEXA_VECTORIZED void addDeviations(const double* values, const double* means, double* sums, size_t count) {
     for (size_t i = 0; i < count; ++i) sums[i] += (values[i] - means[i]) * (values[i] - means[i]);
 }
-VEXA_VECTOR_SIZES void addDeviations(const double* values, const double* weights, const double* means, double* sums,
+VEXA_VECTORIZED void addDeviations(const double* values, const double* weights, const double* means, double* sums,
                                      size_t count) {
     for (size_t i = 0; i < count; ++i) sums[i] += weights[i] * ((values[i] - means[i]) * (values[i] - means[i]));
 }
