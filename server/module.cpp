@@ -50,8 +50,11 @@ VEXA_EXPORT HRESULT DllGetClassObject(const Guid& classId, const Guid& id, void*
 }
 
 VEXA_EXPORT HRESULT DllCanUnloadNow() {
-    for (ClassEntry* entry : thisModule.classes)
-        if (entry && entry->facts().perThread) entry->ReleaseThreadInstance();
+    for (int32_t before = 0; before != thisModule.live;) {  // objects that go may have held others of the thread's
+        before = thisModule.live;
+        for (ClassEntry* entry : thisModule.classes)
+            if (entry && entry->facts().perThread) entry->ReleaseThreadInstance();
+    }
     return thisModule.live > 0 ? S_FALSE : S_OK;
 }
 

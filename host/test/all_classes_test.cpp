@@ -2,6 +2,7 @@
 // interface headers, and must keep the laws by which objects answer for their interfaces.
 #include <vexa/environment.h>
 #include <vexa/events.h>
+#include <vexa/memoizer.h>
 #include <vexa/ref.h>
 #include <vexa/runtime.h>
 #include <vexa/text.h>
@@ -180,6 +181,25 @@ TEST(PerThreadObjects, AreNeverSharedWithLaterThreads) {
     EXPECT_EQ(fresh, 1000);
     FreeUnusedServers();
     EXPECT_FALSE(isLoaded());
+}
+
+// Two of the thread's objects, of which one holds the other, in both orders.
+TEST(PerThreadObjects, ThatHoldEachOtherLetTheLibraryGo) {
+    constexpr Guid caches[] = {classes::RasterDatasetMemoizer, classes::RasterServiceDatasetMemoizer};
+    for (const int holder : {0, 1}) {
+        ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+        {
+            Ref<IMemoizer> one, other;
+            JxCreateInstance(caches[holder], nullptr, 23, IMemoizer::iid, reinterpret_cast<void**>(one.out()));
+            JxCreateInstance(caches[1 - holder], nullptr, 23, IMemoizer::iid, reinterpret_cast<void**>(other.out()));
+            ASSERT_TRUE(one && other);
+            VARIANT key;
+            key.vt = VT_I4;
+            EXPECT_EQ(one->Store(key, other.get()), S_OK);
+        }
+        EXPECT_EQ(FreeUnusedServers(), S_OK);
+        EXPECT_FALSE(isLoaded());
+    }
 }
 
 // Hosts load the library by a relative name and go to another folder afterwards.
