@@ -49,6 +49,10 @@ expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
+"$vexa" copy ramp.tif $'caf\xe9 "1".tif' --json | python3 -c '
+import json, os, sys
+target = json.load(sys.stdin)["target"]
+if not os.path.exists(target): sys.exit("copy --json names " + ascii(target))' || wrong=1
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
 expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10

@@ -28,7 +28,10 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
 
     struct State {
         std::vector<Ref<IElement>> items;
-        void fields(auto& a) { a(Self::elementName, items, {.type = Self::elementName}); }
+        void fields(auto& a) {
+            if (a.reading) items.clear();  // a text without elements is an empty collection
+            a(Self::elementName, items, {.type = Self::elementName});
+        }
     };
     State state;
     bool changed = false;

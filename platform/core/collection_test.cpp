@@ -45,6 +45,17 @@ public:
 };
 REGISTER_CLASS(Things);
 
+// Reads a text into an object that is there already.
+class Into final : public Object<Into, IXMLSerialize> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000D3"};
+    static constexpr auto className = "Into";
+    static inline IXMLSerialize* target = nullptr;
+    HRESULT Serialize(IXMLSerializeData*) override { return E_NOTIMPL; }
+    HRESULT Deserialize(IXMLSerializeData* data) override { return target->Deserialize(data); }
+};
+REGISTER_CLASS(Into);
+
 Ref<IThing> thing(double weight) {
     const Ref<Thing> made = make<Thing>();
     made->state.weight = weight;
@@ -83,6 +94,12 @@ TEST(Collection, PersistsWithItsNulls) {
     checkPersisted(Ref<IThings>(all));
     EXPECT_NE(toXml(Ref<IThings>(all).get()).find("<ArrayOfThing"), std::string::npos);
     EXPECT_EQ(toJson(Ref<IThings>(all).get()), R"([{"type":"Thing","weight":0.1},{"type":"Thing","weight":3.0}])");
+
+    EXPECT_EQ(all->Save(newMemoryStream().get(), 1), S_OK);
+    Into::target = all.get();
+    fromXml(R"(<Things xsi:type="Into"/>)");
+    EXPECT_EQ(all->state.items.size(), 0u);
+    EXPECT_EQ(all->IsDirty(), S_OK);
 
     const Ref<IJSONArray> array = newJsonArray(parseJson(R"([{"weight":5},{"type":"Unheard"}])"));
     EXPECT_TRUE(failed(all->DeserializeJSONArray(nullptr, array.get())));

@@ -72,9 +72,14 @@ struct PersistedState {
         copy.fields(separator);
         return copy;
     }
-    static void take(Self& self, State state) {
+    // `stored`: just as it lies in the object's document.
+    static void take(Self& self, State state, bool stored = false) {
         self.state = std::move(state);
+        setChanged(self, !stored);
         if constexpr (requires { self.stateChanged(); }) self.stateChanged();
+    }
+    static void setChanged(Self& self, bool changed) {
+        if constexpr (requires { self.changed; }) self.changed = changed;
     }
 
 private:
@@ -100,23 +105,19 @@ struct StreamForm : IPersistStream {
     }
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
-            PersistedState<Self>::take(self(), PersistedState<Self>::load(stream, {}));
-            setChanged(false);
+            PersistedState<Self>::take(self(), PersistedState<Self>::load(stream, {}), true);
         });
     }
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         return guarded([&] {
             PersistedState<Self>::save(self().state, stream, clearDirty);
-            if (clearDirty) setChanged(false);
+            if (clearDirty) PersistedState<Self>::setChanged(self(), false);
         });
     }
     HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
 
 private:
     Self& self() { return static_cast<Self&>(*this); }
-    void setChanged(bool changed) {
-        if constexpr (requires(Self& s) { s.changed; }) self().changed = changed;
-    }
 };
 
 template<class Self>
@@ -128,7 +129,7 @@ struct CloneForm : IClone {
         *copy = nullptr;
         return guarded([&] {
             Ref<Self> made = make<Self>();
-            PersistedState<Self>::take(*made, PersistedState<Self>::separated(self().state));
+            PersistedState<Self>::take(*made, PersistedState<Self>::separated(self().state), true);
             *copy = made.detach();
         });
     }
@@ -138,7 +139,6 @@ struct CloneForm : IClone {
             const Ref<Self> other = implementation<Self>(source);
             if (!other) fail(E_FAIL, std::string("Only another ") + Self::className + " can be assigned.");
             PersistedState<Self>::take(self(), PersistedState<Self>::separated(other->state));
-            if constexpr (requires(Self& s) { s.changed; }) self().changed = true;
         });
     }
     // Equal is what has the same stored form; what can't be stored equals nothing.
