@@ -249,9 +249,11 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
             // The next row is on its way while this one is computed.
             const T* next = view.row(std::min(y + window.rows, view.height - 1)) + x;
             for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
+            const size_t centre = view.index(window.column, y + window.row) + x, end = centre + count;
+            if (BitMask(view.valid.data(), end).nextValid(centre) == end) continue;  // nobody asks for these
             if (factors) addUp<Sum>(down, 0, x, count + around, columnSums.data());
             addUp<Sum>(taps, bias, factors ? 0 : x, count, sums.data());
-            T* target = view.row(y + window.row) + window.column + x;
+            T* target = view.pixels + centre;
             narrow(sums.data(), target, count);
             if constexpr (std::is_same_v<Sum, float>) {
                 if (error == 0) continue;
