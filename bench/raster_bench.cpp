@@ -50,7 +50,8 @@ void makeFile(const std::string& path, int size, int bands, rstPixelType type, c
             visitPlane(plane, [&](auto view) {
                 for (int32_t i = 0; i < width * height; ++i) {
                     const int column = x + i % width, row = y + i / width;
-                    view.pixels[i] = static_cast<typename decltype(view)::Value>(column / 16 + row / 9 + (column * 31 + row * 17 + band) % 7);
+                    view.pixels[i] = static_cast<typename decltype(view)::Value>(column / 16 + row / 9 +
+                                                                                 (column * 31 + row * 17 + band) % 7);
                 }
             });
             planes.push_back(plane);
@@ -73,13 +74,17 @@ void readAll(const Ref<IRaster>& raster, int side) {
     check(raster.query<IRasterProps>()->get_Height(&height));
     Ref<IPixelBlock> block;
     check(raster->CreatePixelBlock(newPnt(side, side).get(), block.out()));
-    forEachTile(width, height, side, side, [&](int x, int y, int, int) { check(raster->Read(newPnt(x, y).get(), block.get())); });
+    forEachTile(width, height, side, side,
+                [&](int x, int y, int, int) { check(raster->Read(newPnt(x, y).get(), block.get())); });
 }
 void readAllByGdal(const std::string& path, int size, int bands, GDALDataType type, int side) {
     const std::unique_ptr<GDALDataset> dataset(GDALDataset::Open(path.c_str()));
-    std::vector<uint8_t> pixels(static_cast<size_t>(side) * static_cast<size_t>(side) * static_cast<size_t>(bands * GDALGetDataTypeSizeBytes(type)));
+    std::vector<uint8_t> pixels(static_cast<size_t>(side) * static_cast<size_t>(side) *
+                                static_cast<size_t>(bands * GDALGetDataTypeSizeBytes(type)));
     forEachTile(size, size, side, side, [&](int x, int y, int width, int height) {
-        if (dataset->RasterIO(GF_Read, x, y, width, height, pixels.data(), width, height, type, bands, nullptr, 0, 0, 0, nullptr) != CE_None) abort();
+        if (dataset->RasterIO(GF_Read, x, y, width, height, pixels.data(), width, height, type, bands, nullptr, 0, 0, 0,
+                              nullptr) != CE_None)
+            abort();
     });
 }
 void run(const std::string& command) {
@@ -100,23 +105,27 @@ int main(int argc, char** argv) {
         rstPixelType type;
         GDALDataType gdalType;
     };
-    for (const Case& one : {Case{"16 bits", "NONE", 1, PT_U16, GDT_UInt16}, {"16 bits, LZW", "LZW", 1, PT_U16, GDT_UInt16},
+    for (const Case& one : {Case{"16 bits", "NONE", 1, PT_U16, GDT_UInt16},
+                            {"16 bits, LZW", "LZW", 1, PT_U16, GDT_UInt16},
                             {"three bands of 8 bits", "NONE", 3, PT_U8, GDT_Byte}}) {
-        const std::string path = folder + "/" + std::to_string(one.bands) + one.compression + ".tif", copy = folder + "/copy.tif";
+        const std::string path = folder + "/" + std::to_string(one.bands) + one.compression + ".tif",
+                          copy = folder + "/copy.tif";
         makeFile(path, size, one.bands, one.type, one.compression);
         for (const int side : {512, 64})
-            compare(std::string(one.name) + ": blocks of " + std::to_string(side), seconds([&] { readAll(open(path), side); }),
+            compare(std::string(one.name) + ": blocks of " + std::to_string(side),
+                    seconds([&] { readAll(open(path), side); }),
                     seconds([&] { readAllByGdal(path, size, one.bands, one.gdalType, side); }));
-        const std::string options = " -q -co TILED=YES -co COMPRESS=" + std::string(one.compression) + " '" + path + "' '" + copy + "'";
-        compare(std::string(one.name) + ": copied (gdal_translate)",
-                seconds([&] {
+        const std::string options =
+            " -q -co TILED=YES -co COMPRESS=" + std::string(one.compression) + " '" + path + "' '" + copy + "'";
+        compare(std::string(one.name) + ": copied (gdal_translate)", seconds([&] {
                     std::filesystem::remove(copy);
                     Ref<IDataset> saved;
                     const Ref<IWorkspace> nowhere;
                     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
                     Ref<IRasterDataset> dataset;
                     check(storage->put_CompressionType(Bstr(one.compression)));
-                    check(open(path).query<ISaveAs2>()->SaveAsRasterDataset(Bstr(copy), nullptr, Bstr("TIFF"), storage.get(), dataset.out()));
+                    check(open(path).query<ISaveAs2>()->SaveAsRasterDataset(Bstr(copy), nullptr, Bstr("TIFF"),
+                                                                            storage.get(), dataset.out()));
                 }),
                 seconds([&] { run("gdal_translate" + options); }));
         for (const auto& [method, name] : {std::pair(ResampleNearest, "near"), {ResampleBilinear, "bilinear"}}) {
@@ -142,7 +151,8 @@ int main(int argc, char** argv) {
                 const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
                 Ref<IRasterDataset> dataset;
                 check(storage->put_CompressionType(Bstr(one.compression)));
-                check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(copy), nullptr, Bstr("TIFF"), storage.get(), dataset.out()));
+                check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(copy), nullptr, Bstr("TIFF"), storage.get(),
+                                                                    dataset.out()));
             });
             compare(std::string(one.name) + ": projected, " + name + " (gdalwarp)", ours, theirs);
         }

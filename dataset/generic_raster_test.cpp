@@ -10,7 +10,8 @@ class GenericRasterTest : public RampFolder {
 protected:
     // Bands 1 and 2 of a, band 1 of b, band 3 of a.
     Ref<IRaster> mixed() {
-        const auto a = make("a.tif", 3).query<IRasterBandCollection>(), b = make("b.tif").query<IRasterBandCollection>();
+        const auto a = make("a.tif", 3).query<IRasterBandCollection>(),
+                   b = make("b.tif").query<IRasterBandCollection>();
         const auto raster = create<IRasterBandCollection>(classes::GenericRaster);
         for (const auto& [from, index] : {std::pair(a, 0), {a, 1}, {b, 0}, {a, 2}}) {
             Ref<IRasterBand> band;

@@ -1,4 +1,5 @@
-// A folder as a workspace, with rasters whose every cell is known: a ramp over 60 x 40 cells of 10 metres, with one hole.
+// A folder as a workspace, with rasters whose every cell is known: a ramp over 60 x 40 cells of 10 metres, with
+// one hole.
 #pragma once
 
 #include <vexa/raster_dataset.h>

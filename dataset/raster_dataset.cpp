@@ -80,7 +80,8 @@ void RasterDataset::leaveWorkspace() {
     if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(path_));
 }
 
-// With the last reference the dataset leaves the list of the open ones before anything else, and nobody can find it any more.
+// With the last reference the dataset leaves the list of the open ones before anything else, and nobody can find
+// it any more.
 ULONG RasterDataset::innerRelease() {
     {
         const std::lock_guard lock(openDatasets());
@@ -217,7 +218,8 @@ HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
         const auto info = file()->info();
-        return give(extent, newEnvelope(extent_.value_or(info->grid().extent()), newReference(referenceOf(*info)).get()));
+        return give(extent,
+                    newEnvelope(extent_.value_or(info->grid().extent()), newReference(referenceOf(*info)).get()));
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {

@@ -1,5 +1,6 @@
-// A raster dataset: a file (or folder) of pixels as a member of a workspace. It reads and writes nothing itself; the file behind
-// it does (platform/raster_store). Hosts may hold bands and rasters over it while it is closed, renamed, deleted or reopened.
+// A raster dataset: a file (or folder) of pixels as a member of a workspace. It reads and writes nothing itself;
+// the file behind it does (platform/raster_store). Hosts may hold bands and rasters over it while it is closed,
+// renamed, deleted or reopened.
 #pragma once
 
 #include <vexa/raster_dataset.h>

@@ -1,4 +1,5 @@
-// The bands of a raster dataset: the list that callers may change, their pyramids, their pixels in blocks, and their properties.
+// The bands of a raster dataset: the list that callers may change, their pyramids, their pixels in blocks, and
+// their properties.
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -39,7 +40,8 @@ HRESULT RasterDataset::Remove(int32_t index) {
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such band.");
         const std::shared_ptr<BandState> own = bands_[static_cast<size_t>(index)].own;
         bands_.erase(bands_.begin() + index);
-        if (own) own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
+        if (own)
+            own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
     });
 }
 HRESULT RasterDataset::Clear() {

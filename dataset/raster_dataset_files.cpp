@@ -1,4 +1,5 @@
-// The files of a raster dataset: copied, renamed, deleted, saved in another form, and what the file system says of them.
+// The files of a raster dataset: copied, renamed, deleted, saved in another form, and what the file system says of
+// them.
 #include "dataset/raster_dataset.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"

@@ -156,7 +156,8 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     const Ref<Listener> listener = vexa::make<Listener>();
     Ref<IConnectionPoint> point;
     uint32_t cookie = 0;
-    check(dataset.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterDataManagementEvents::iid, point.out()));
+    check(
+        dataset.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterDataManagementEvents::iid, point.out()));
     check(point->Advise(listener.query<IUnknown>().get(), &cookie));
 
     check(files->Rename(Bstr("b.img")));

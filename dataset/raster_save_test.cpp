@@ -50,15 +50,18 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
 // Copied as a file and read block by block.
 TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
     for (const rstPixelType type : {PT_U8, PT_S16, PT_U16, PT_S32, PT_F32, PT_F64})
-        for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.dat", "ENVI"}, {"a.crf", "CRF"}})
+        for (const auto& [name, format] :
+             {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.dat", "ENVI"}, {"a.crf", "CRF"}})
             for (const bool asFile : {true, false}) {
-                SCOPED_TRACE(std::string(format) + ", type " + std::to_string(type) + (asFile ? ", as a file" : ", by blocks"));
+                SCOPED_TRACE(std::string(format) + ", type " + std::to_string(type) +
+                             (asFile ? ", as a file" : ", by blocks"));
                 const Ref<IRasterDataset> source = make("source.tif", 2, type);
                 const Ref<IRaster> raster = full(source);
                 if (!asFile) {  // the lower half alone
                     const auto properties = raster.query<IRasterProps>();
                     check(properties->put_Height(rows / 2));
-                    check(properties->put_Extent(newEnvelope({left, top - rows * cell, left + columns * cell, top - rows / 2 * cell}).get()));
+                    check(properties->put_Extent(
+                        newEnvelope({left, top - rows * cell, left + columns * cell, top - rows / 2 * cell}).get()));
                 }
                 ASSERT_EQ(save(raster, name, format), S_OK);
                 const int32_t skipped = asFile ? 0 : rows / 2;
@@ -75,8 +78,12 @@ TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
                 std::vector<uint8_t> mask(pixels.size());
                 for (int band = 0; band < 2; ++band) {
                     GDALRasterBand* const there = file->GetRasterBand(band + 1);
-                    ASSERT_EQ(there->RasterIO(GF_Read, 0, 0, columns, rows - skipped, pixels.data(), columns, rows - skipped, GDT_Float64, 0, 0, nullptr), CE_None);
-                    ASSERT_EQ(there->GetMaskBand()->RasterIO(GF_Read, 0, 0, columns, rows - skipped, mask.data(), columns, rows - skipped, GDT_Byte, 0, 0, nullptr), CE_None);
+                    ASSERT_EQ(there->RasterIO(GF_Read, 0, 0, columns, rows - skipped, pixels.data(), columns,
+                                              rows - skipped, GDT_Float64, 0, 0, nullptr),
+                              CE_None);
+                    ASSERT_EQ(there->GetMaskBand()->RasterIO(GF_Read, 0, 0, columns, rows - skipped, mask.data(),
+                                                             columns, rows - skipped, GDT_Byte, 0, 0, nullptr),
+                              CE_None);
                     const Plane plane = planeOf(block.get(), band);
                     visitPlane(plane, [&](auto view) {
                         for (size_t i = 0; i < pixels.size(); ++i) {

@@ -1,5 +1,5 @@
-// A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset is open once: who
-// asks for it again gets the same object, as long as that lives.
+// A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset
+// is open once: who asks for it again gets the same object, as long as that lives.
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
@@ -228,7 +228,8 @@ public:
         *dataset = nullptr;
         return guarded([&] {
             const std::string given = bstrToUtf8(name), full = fullName(given);
-            // What the host put aside for its thread comes first: it is asked by the full name, as two folders may hold one name.
+            // What the host put aside for its thread comes first: it is asked by the full name, as two
+            // folders may hold one name.
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());

@@ -128,7 +128,8 @@ TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.xml"}));
     check(metadata->get_Metadata(description.out()));
     EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills & <dales>");
-    EXPECT_EQ(description->SetProperty(Bstr("idinfo/my title"), Variant("lost")), E_INVALIDARG);  // no document could be read again
+    EXPECT_EQ(description->SetProperty(Bstr("idinfo/my title"), Variant("lost")),
+              E_INVALIDARG);  // no document could be read again
 
     VARIANT_BOOL can = VARIANT_FALSE;
     const auto editing = workspace.query<IWorkspaceMetadataEditImpl>();

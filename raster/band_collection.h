@@ -1,5 +1,5 @@
-// What rasters and raster datasets do alike as collections of bands that can be saved; each says itself how its bands are counted,
-// found, added and taken away, and how it is written.
+// What rasters and raster datasets do alike as collections of bands that can be saved; each says itself how its
+// bands are counted, found, added and taken away, and how it is written.
 #pragma once
 
 #include <vexa/raster_dataset.h>

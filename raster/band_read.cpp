@@ -70,8 +70,8 @@ private:
     SpatialReference reference_;
 };
 
-// Finds where the centres of the block's pixels lie in a band's space. The way there is smooth, so a few exact points serve the
-// pixels between them, as long as the middle of such a patch proves it.
+// Finds where the centres of the block's pixels lie in a band's space. The way there is smooth, so a few exact
+// points serve the pixels between them, as long as the middle of such a patch proves it.
 class PlaceFinder {
 public:
     PlaceFinder(const BlockPlace& place, BandReader::Places& places) : place_(place), places_(places) {
@@ -99,7 +99,8 @@ private:
         }
     }
     Coord& at(int32_t x, int32_t y) {
-        return places_.points[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)];
+        return places_
+            .points[static_cast<size_t>(y) * static_cast<size_t>(place_.grid.columns) + static_cast<size_t>(x)];
     }
 
     void fill(int32_t left, int32_t top, int32_t width, int32_t height) {
@@ -178,8 +179,8 @@ void readThroughPlaces(const BandCells& cells, const BlockPlace& place, const Ba
     target.valid.clearAll();
     if (places.box.isEmpty()) return;
 
-    // Where the block is much coarser than the band, the band is read coarser, too: just as coarse where the cells are mixed then,
-    // else some for each pixel to pick from.
+    // Where the block is much coarser than the band, the band is read coarser, too: just as coarse where the
+    // cells are mixed then, else some for each pixel to pick from.
     const bool mixes = !noData && place.method != ResampleNearest && place.method != ResampleMajority;
     double step = cells.resamples()
                       ? std::max(1.0, std::floor(cellsAPixel(places.points, place.grid, grid) / (mixes ? 1 : 4)))

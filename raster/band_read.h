@@ -1,5 +1,5 @@
-// How the pixels of a band come into a block: straight, at another cell size, or from another spatial reference or image space.
-// Whatever the way, a pixel of the block shows what the band has where its centre lies.
+// How the pixels of a band come into a block: straight, at another cell size, or from another spatial reference or
+// image space. Whatever the way, a pixel of the block shows what the band has where its centre lies.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -21,8 +21,8 @@ struct BlockPlace {
     rstResamplingTypes method = ResampleNearest;
 };
 
-// Reads a block of several bands, one after the other. Where its pixels lie in the bands' space is worked out once for all bands
-// that lie alike.
+// Reads a block of several bands, one after the other. Where its pixels lie in the bands' space is worked out once
+// for all bands that lie alike.
 class BandReader {
 public:
     explicit BandReader(BlockPlace place) : place_(std::move(place)) {}

@@ -1,5 +1,6 @@
-// What every raster over a list of bands is: a grid, a spatial reference and a pixel type in which the bands are read, with
-// resampling, projection and pixel filters on the way. As long as callers don't say otherwise, all of it follows from the bands.
+// What every raster over a list of bands is: a grid, a spatial reference and a pixel type in which the bands are
+// read, with resampling, projection and pixel filters on the way. As long as callers don't say otherwise, all of
+// it follows from the bands.
 //
 // The classes on top add their own interfaces and may complete themselves before each operation (`evaluate`).
 #pragma once

@@ -1,5 +1,6 @@
-// A raster over bands of any datasets that can be stored: as the names of the datasets and the numbers of the bands. Stored names
-// are opened when the bands are first needed; those that can't be opened now wait, and aren't lost when the raster is stored again.
+// A raster over bands of any datasets that can be stored: as the names of the datasets and the numbers of the
+// bands. Stored names are opened when the bands are first needed; those that can't be opened now wait, and aren't
+// lost when the raster is stored again.
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
@@ -33,9 +34,10 @@ struct GenericRasterState {
     }
 };
 
-class GenericRaster final : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks,
-                                          KeyProperties, IElevation, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
-                                          XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
+class GenericRaster final
+    : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, KeyProperties,
+                    IElevation, StreamForm<GenericRaster>, VersionForm<GenericRaster>, XmlForm<GenericRaster>,
+                    ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
     static constexpr auto className = "GenericRaster";

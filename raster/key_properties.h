@@ -1,4 +1,5 @@
-// Key properties of a raster over bands: what was set on the raster itself, and behind that what the datasets of its bands say.
+// Key properties of a raster over bands: what was set on the raster itself, and behind that what the datasets of
+// its bands say.
 #pragma once
 
 #include <vexa/raster_dataset.h>

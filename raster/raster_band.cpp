@@ -37,8 +37,8 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
     for (const Plane& plane : planes) {
         const auto columns = static_cast<int32_t>(inside.columns), rows = static_cast<int32_t>(inside.rows);
         const Plane& part = parts.emplace_back(columns, rows, plane.type).plane();
-        copyPart(plane, static_cast<int32_t>(inside.column - block.column), static_cast<int32_t>(inside.row - block.row), part,
-                 0, 0, columns, rows);
+        copyPart(plane, static_cast<int32_t>(inside.column - block.column),
+                 static_cast<int32_t>(inside.row - block.row), part, 0, 0, columns, rows);
         cut.push_back(part);
     }
     file.write(first, left, top, cut);

@@ -1,6 +1,6 @@
-// The band of a raster dataset. A dataset makes a new object each time somebody asks for a band; what they share (`OpenDataset`,
-// `BandState`) lives on behind them. A band keeps its dataset alive; when the dataset's file is closed or deleted, or the band
-// is taken out, it answers E_FAIL.
+// The band of a raster dataset. A dataset makes a new object each time somebody asks for a band; what they share
+// (`OpenDataset`, `BandState`) lives on behind them. A band keeps its dataset alive; when the dataset's file is
+// closed or deleted, or the band is taken out, it answers E_FAIL.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -15,7 +15,8 @@
 
 namespace vexa {
 
-// The file behind a dataset and its bands. Who got it may finish with it on one thread while another closes the dataset.
+// The file behind a dataset and its bands. Who got it may finish with it on one thread while another closes the
+// dataset.
 class OpenDataset {
 public:
     std::shared_ptr<RasterSource> file() const {  // raises E_FAIL while there is none
@@ -37,12 +38,14 @@ private:
     std::shared_ptr<RasterSource> source_;
 };
 
-// Where the map begins for a file whose cells don't lie upright in it: its coordinates are pixels, and belong to no reference.
+// Where the map begins for a file whose cells don't lie upright in it: its coordinates are pixels, and belong to
+// no reference.
 inline SpatialReference referenceOf(const RasterInfo& info) {
     return info.isUpright() ? info.reference : SpatialReference();
 }
 
-// Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is written.
+// Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
+// written.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
 
 // What stays of a band when nobody holds its object.
@@ -75,7 +78,9 @@ public:
     GridGeometry grid() const;  // of its cells, in its own reference
     std::string name() const;
     // Null when it is a band of another dataset.
-    std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const { return open_ == open ? state_ : nullptr; }
+    std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {
+        return open_ == open ? state_ : nullptr;
+    }
 
     // IDataset
     HRESULT get_Name(BSTR* name) override;

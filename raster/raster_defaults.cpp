@@ -1,5 +1,5 @@
-// What follows from the bands of a raster: its reference, extent and size, and the grid in which analysis looks at it; and how
-// callers ask for all that, or say otherwise.
+// What follows from the bands of a raster: its reference, extent and size, and the grid in which analysis looks at
+// it; and how callers ask for all that, or say otherwise.
 #include "platform/raster_core/block_planes.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"

@@ -1,5 +1,5 @@
-// How a raster gives and takes pixels: read in its own grid, reference and type, through its filter; written where its pixels are
-// the cells of its bands.
+// How a raster gives and takes pixels: read in its own grid, reference and type, through its filter; written where
+// its pixels are the cells of its bands.
 #include <vexa/pixel_access.h>
 
 #include "filter/filter_reach.h"
@@ -59,7 +59,8 @@ void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlo
         const Plane& plane = planes[i];
         IRasterBand* const from = bands_[first + i].get();
         const std::optional<double> noData = noDataOf(noData_, static_cast<int32_t>(first + i));
-        // A value that the pixels can't hold marks some all the same: those that have it before they are fitted to the type.
+        // A value that the pixels can't hold marks some all the same: those that have it before they are
+        // fitted to the type.
         const rstPixelType wide =
             noData && std::isfinite(*noData) && plane.type <= PT_F64 ? typeHolding(plane.type, *noData) : plane.type;
         if (wide == plane.type) {
@@ -100,10 +101,11 @@ std::optional<double> BasicRaster::valueAt(Coord place) const {
     if (bands_.empty()) return std::nullopt;
     const GridGeometry all = grid();
     const OwnedPlane pixel(1, 1, PT_F64);
-    BandReader reader({.grid = {place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1},
-                       .reference = reference_,
-                       .xform = xform_.get(),
-                       .method = ResampleBilinear});
+    BandReader reader(
+        {.grid = {place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1},
+         .reference = reference_,
+         .xform = xform_.get(),
+         .method = ResampleBilinear});
     reader.read(bands_[0].get(), pixel.plane(), noDataOf(noData_, 0));
     return pixel.plane().valid.isValid(0) ? std::optional(pixel.plane().as<double>().at(0, 0)) : std::nullopt;
 }
@@ -223,7 +225,8 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
             // Bands that follow each other in a file are written together, as they may share a mask.
             const auto follows = [&, file = own->file()](size_t next) {
                 const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
-                return other && other->file() == file && other->number() == own->number() + static_cast<int32_t>(next - i);
+                return other && other->file() == file &&
+                       other->number() == own->number() + static_cast<int32_t>(next - i);
             };
             size_t end = i + 1;
             while (end < to && follows(end)) ++end;

@@ -1,5 +1,5 @@
-// Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it; everything else is
-// read block by block, just as callers see it.
+// Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it;
+// everything else is read block by block, just as callers see it.
 #include "platform/com/activation.h"
 #include "platform/core/in_order.h"
 #include "platform/core/path.h"
@@ -173,8 +173,9 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
             int32_t x, y, width, height;
         };
         std::vector<Tile> tiles;
-        forEachTile(width_, height_, tileSize, tileSize,
-                    [&](int32_t x, int32_t y, int32_t width, int32_t height) { tiles.push_back({x, y, width, height}); });
+        forEachTile(width_, height_, tileSize, tileSize, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            tiles.push_back({x, y, width, height});
+        });
         status.FireStart(static_cast<int64_t>(tiles.size()), "Saving the raster...");
         const auto read = [&](size_t i) {
             const Tile& tile = tiles[i];

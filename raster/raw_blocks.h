@@ -1,5 +1,5 @@
-// Pixels in the blocks in which they are kept, and what there is to know of them. A class says how its blocks lie and how one is
-// read and written; levels above 0 are pyramids, each half the size of the one before.
+// Pixels in the blocks in which they are kept, and what there is to know of them. A class says how its blocks lie
+// and how one is read and written; levels above 0 are pyramids, each half the size of the one before.
 #pragma once
 
 #include <vexa/raster.h>

@@ -1,8 +1,10 @@
 // Work on many parts at once, whose results are wanted one after the other:
 //
-//     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); }, [&](size_t i, Block block) { write(tiles[i], block); });
+//     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); },
+//             [&](size_t i, Block block) { write(tiles[i], block); });
 //
-// `make` runs on several threads, a few parts ahead; `take` runs on the caller's thread. The first failure of either ends it all.
+// `make` runs on several threads, a few parts ahead; `take` runs on the caller's thread. The first failure of
+// either ends it all.
 #pragma once
 
 #include "platform/com/module.h"

@@ -28,7 +28,11 @@ TEST(InOrder, ResultsComeInTheirOrderAndFailuresEndIt) {
 
         const auto fails = [&](size_t i) { return i == 50 ? throw std::runtime_error("made") : i; };
         EXPECT_THROW(inOrder(200, threads, fails, [](size_t, size_t) {}), std::runtime_error);
-        EXPECT_THROW(inOrder(200, threads, [](size_t i) { return i; }, [](size_t i, size_t) { if (i == 3) throw std::logic_error("taken"); }),
+        EXPECT_THROW(inOrder(
+                         200, threads, [](size_t i) { return i; },
+                         [](size_t i, size_t) {
+                             if (i == 3) throw std::logic_error("taken");
+                         }),
                      std::logic_error);
         inOrder(0, threads, fails, [](size_t, size_t) {});
     }

@@ -1,5 +1,6 @@
-// Descriptions of data, kept as XML documents beside it: a property is an element by its path ("idinfo/citation/title"), the
-// elements on the way are made as they are needed. A stream holds the document as text, just as the file does.
+// Descriptions of data, kept as XML documents beside it: a property is an element by its path
+// ("idinfo/citation/title"), the elements on the way are made as they are needed. A stream holds the document as
+// text, just as the file does.
 #include <vexa/containers.h>
 #include <vexa/dataset.h>
 
@@ -67,7 +68,8 @@ public:
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&] {
             if (countOf(names) != countOf(values)) fail(E_INVALIDARG, "There must be as many values as names.");
-            for (size_t i = 0; i < countOf(names); ++i) find(Bstr(elementOf(names, i).text()), true).text().set(elementOf(values, i).text().c_str());
+            for (size_t i = 0; i < countOf(names); ++i)
+                find(Bstr(elementOf(names, i).text()), true).text().set(elementOf(values, i).text().c_str());
         });
     }
 
@@ -83,7 +85,8 @@ public:
                 if (count < sizeof part) break;
             }
             pugi::xml_document fresh;
-            const pugi::xml_parse_result parsed = fresh.load_buffer(text.data(), text.size());  // follows no references to other files
+            const pugi::xml_parse_result parsed =
+                fresh.load_buffer(text.data(), text.size());  // follows no references to other files
             if (!parsed) fail(E_FAIL, std::string("The description is no XML document: ") + parsed.description() + ".");
             if (TooDeep depth; !fresh.traverse(depth)) fail(E_FAIL, "The description is nested too deeply.");
             document_ = std::move(fresh);
@@ -117,7 +120,8 @@ private:
         const auto walk = [&](auto&& self, const pugi::xml_node& node, const std::string& path) -> void {
             if (node.text()) found.emplace_back(path, node.text().get());
             for (const pugi::xml_node& child : node.children())
-                if (child.type() == pugi::node_element) self(self, child, path.empty() ? child.name() : path + "/" + child.name());
+                if (child.type() == pugi::node_element)
+                    self(self, child, path.empty() ? child.name() : path + "/" + child.name());
         };
         walk(walk, document_.document_element(), "");
         return found;

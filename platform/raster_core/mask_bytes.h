@@ -16,7 +16,7 @@ inline void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t
             for (size_t i = 0; i < 8; ++i) all[bits][i] = bits >> (7 - i) & 1 ? 255 : 0;
         return all;
     }();
-    const uint64_t sets = 0x0101010101010101 * set;
+    const uint64_t sets = uint64_t{0x0101010101010101} * set;
     size_t i = 0;
     for (; i < count && (from + i) % 8; ++i) bytes[i] = valid.isValid(from + i) ? set : 0;
     for (; i + 8 <= count; i += 8) {

@@ -1,5 +1,5 @@
-// What hosts make to reach rasters in folders: the factory that opens a folder as a workspace, the name of one, and how a new
-// raster is to be stored.
+// What hosts make to reach rasters in folders: the factory that opens a folder as a workspace, the name of one,
+// and how a new raster is to be stored.
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
