@@ -1,18 +1,30 @@
 // Shows what the system does, on data that it makes itself.
 #include "host/command.h"
 
-#include <vexa/containers.h>
+#include <vexa/geometry.h>
 #include <vexa/persist.h>
 #include <vexa/pixel.h>
-#include <vexa/text_forms.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/spatial_reference.h>
 
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 
 namespace host {
 namespace {
 
 using vexa::Ref;
+
+constexpr float noData = -9999;
+
+vexa::VARIANT real(double number) {
+    vexa::VARIANT value;
+    value.vt = vexa::VT_R8;
+    value.r8 = number;
+    return value;
+}
 
 // A hill: heights as 32-bit floats, without data outside a circle.
 Ref<vexa::IPixelBlock> makeHill(int size) {
@@ -24,12 +36,9 @@ Ref<vexa::IPixelBlock> makeHill(int size) {
     for (int y = 0; y < size; ++y)
         for (int x = 0; x < size; ++x) {
             const double r = std::hypot(x - size / 2.0 + 0.5, y - size / 2.0 + 0.5) / (size / 2.0);
-            heights[y * size + x] = r <= 1 ? static_cast<float>(900 * std::cos(r * 1.5)) : -9999;
+            heights[y * size + x] = r <= 1 ? static_cast<float>(900 * std::cos(r * 1.5)) : noData;
         }
-    vexa::VARIANT noData;
-    noData.vt = vexa::VT_R8;
-    noData.r8 = -9999;
-    require(block.query<vexa::IPixelBlock3>()->Mask(noData), "masking");
+    require(block.query<vexa::IPixelBlock3>()->Mask(real(noData)), "masking");
     return block;
 }
 
@@ -43,6 +52,42 @@ void draw(const Ref<vexa::IPixelBlock>& block, int size) {
         }
         std::putchar('\n');
     }
+}
+
+struct Folder {
+    std::filesystem::path path;
+    Folder() {
+        std::string name = std::filesystem::temp_directory_path() / "vexa-XXXXXX";
+        if (!mkdtemp(name.data())) throw std::runtime_error("no folder can be made for the files: " + name);
+        path = name;
+    }
+    ~Folder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path, ignored);
+    }
+};
+
+void write(const Ref<vexa::IPixelBlock>& block, int size, const std::string& folder) {
+    Ref<vexa::IWorkspace> workspace;
+    require(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
+            "opening " + folder);
+    const auto lowerLeft = create<vexa::IPoint>(vexa::classes::Point);
+    require(lowerLeft->PutCoords(500000, 5500000), "placing the raster");
+    Ref<vexa::ISpatialReference> reference;
+    require(create<vexa::ISpatialReferenceFactory>(vexa::classes::SpatialReferenceFactory)
+                ->CreateFromText(vexa::Bstr("EPSG:32633"), reference.out()),
+            "making the reference");
+    Ref<vexa::IRasterDataset> dataset;
+    require(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size,
+                                                                            25, 25, 1, vexa::PT_F32, reference.get(), vexa::VARIANT_TRUE,
+                                                                            dataset.out()),
+            "making the file");
+    Ref<vexa::IRasterBand> band;
+    require(dataset.query<vexa::IRasterBandCollection>()->Item(0, band.out()), "finding the band");
+    require(band.query<vexa::IRasterProps>()->put_NoDataValue(real(noData)), "setting the NoData value");
+    const auto pixels = band.query<vexa::IRawPixels>();
+    require(pixels->Write(create<vexa::IPnt>(vexa::classes::Pnt).get(), block.get()), "writing the pixels");
+    require(pixels->Flush(), "writing the pixels");
 }
 
 }  // namespace
@@ -64,14 +109,12 @@ void demo(const Arguments&) {
     require(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())), "loading the block");
     std::printf("\nStored in %llu bytes and loaded as a new object.\n", static_cast<unsigned long long>(bytes));
 
-    const auto settings = create<vexa::IPropertySet>(vexa::classes::PropertySet);
-    vexa::VARIANT value;
-    value.vt = vexa::VT_I4;
-    value.i4 = size;
-    require(settings->SetProperty(vexa::Bstr("Columns"), value), "setting a property");
-    vexa::Bstr text;
-    require(vexa::ToJSON(settings.get(), text.out()), "writing JSON");
-    std::printf("A property set as text: %s\n", text.str().c_str());
+    const Folder folder;
+    const std::string whole = folder.path / "hill.tif", half = folder.path / "half.tif";
+    write(block, size, folder.path.string());
+    copyRaster({{whole, half, "cellsize=50", "resampling=bilinear"}});
+    std::printf("\nWritten as a file, and copied with cells of twice the size:\n\n");
+    for (const std::string& file : {whole, half}) rasterInfo({{file}});
 }
 
 }  // namespace host

@@ -27,7 +27,7 @@ chmod 700 "$folder/user"
 expect "an argument too many" 2 'no arguments' "$vexa" classes extra
 expect "a full disk" 1 "can't be written" bash -c '"$0" classes --json > /dev/full' "$vexa"
 expect "no such command" 2 'usage: vexa' "$vexa" nonsense
-expect "demo" 0 'pixel' "$vexa" demo
+expect "demo" 0 'cell size +50 x 50' "$vexa" demo
 
 # A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
 python3 - "$folder/ramp.bil" <<'END'
