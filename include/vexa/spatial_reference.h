@@ -34,10 +34,18 @@ struct IGeographicCoordinateSystem : IUnknown {
     static constexpr Guid iid{"40870D80-1DD2-11B2-BF4C-08002022F573"};
     virtual HRESULT get_SemiMajorAxis(double* metres) = 0;
     virtual HRESULT get_Flattening(double* flattening) = 0;
+    virtual HRESULT get_PrimeMeridian(double* degrees) = 0;                // where longitude 0 lies, east of Greenwich
 };
 struct IProjectedCoordinateSystem : IUnknown {
     static constexpr Guid iid{"F94E4C00-1DD1-11B2-BF4E-08002022F573"};
     virtual HRESULT get_GeographicCoordinateSystem(ISpatialReference** reference) = 0;
+};
+
+// How far a reference reaches.
+struct ISpatialReferenceRange : IUnknown {
+    static constexpr Guid iid{"1E472EAC-FE32-4912-9DE7-2D66DA1CF9EE"};
+    virtual HRESULT get_AreaOfUse(IEnvelope** area) = 0;                   // in degrees; null when nobody says
+    virtual HRESULT GetTurn(double* left, double* right) = 0;              // the x of one turn around the earth; S_FALSE: there is none
 };
 
 // A space of its own that is tied to a reference of the earth: that of an image. It alone knows the way, so whoever projects a
@@ -88,6 +96,17 @@ struct ISpatialReferenceFactory : IUnknown {
     virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area, IDatumTransformation** transformation) = 0;
     virtual HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) = 0;
     virtual HRESULT get_DefaultTransformations(IGeoTransformationOperationSet** set) = 0;  // one for the whole process
+    // From the extent's reference into another, measured in the middle of the extent. S_FALSE, and the size stays, when it can't be told.
+    virtual HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double* width, double* height) = 0;
+};
+
+// Distances and directions. In geographic references they follow the ellipsoid, in metres; azimuths are degrees clockwise from
+// north. Points in other references are projected.
+struct IDistanceCalculator : IUnknown {
+    static constexpr Guid iid{"710B159C-A771-4BC7-BDD7-8779CCFE3821"};
+    virtual HRESULT GetDistance(ISpatialReference* reference, IPoint* from, IPoint* to, double* distance) = 0;  // in the units of one that isn't geographic
+    virtual HRESULT GetGeodesic(IPoint* from, IPoint* to, double* distance, double* azimuth, double* backAzimuth) = 0;
+    virtual HRESULT GetTarget(IPoint* from, double azimuth, double distance, IPoint** target) = 0;              // in the reference of `from`
 };
 
 namespace classes {
@@ -95,6 +114,7 @@ inline constexpr Guid SpatialReferenceFactory{"7B5B7020-C4F6-11D1-BC92-0000F875B
 inline constexpr Guid SpatialReference{"B286C06B-0879-11D2-AACA-00C04FA33C20"};  // made bare it is unknown
 inline constexpr Guid DatumTransformation{"5847FB82-DBAE-11D3-9F60-00C04F6BDD7F"};
 inline constexpr Guid TransformationSet{"38AC4B99-A4C9-41E8-88E0-CEEA37888932"};
+inline constexpr Guid DistanceCalculator{"167C8C43-D0DD-4DBB-95B6-B01777AB8AF6"};
 }  // namespace classes
 
 }  // namespace vexa

@@ -44,11 +44,17 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         return guarded([&] {
             const Box2 box = extent();
             check(box.isEmpty() ? envelope->SetEmpty() : envelope->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
+            const auto [lowest, highest] = heights();
+            check(envelope->PutZ(lowest, highest));
             check(envelope->putref_SpatialReference(reference()));
         });
     }
     HRESULT get_Envelope(IEnvelope** envelope) override {
-        return guarded([&] { return give(envelope, newEnvelope(extent(), reference())); });
+        return guarded([&] {
+            const Ref<IEnvelope> made = newEnvelope({});
+            check(QueryEnvelope(made.get()));
+            return give(envelope, made);
+        });
     }
     HRESULT Project(ISpatialReference* target) override {
         if (!target) return E_POINTER;
@@ -161,6 +167,10 @@ protected:
     Box2 extent() {
         if constexpr (requires { self().state.box; }) return self().state.box;
         else return extentOf(shape());
+    }
+    std::pair<double, double> heights() {
+        if constexpr (requires { self().state.zMin; }) return {self().state.zMin, self().state.zMax};
+        else return heightsOf(shape());
     }
 
 private:

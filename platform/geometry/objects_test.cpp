@@ -134,6 +134,11 @@ TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
     const WKSPoint flat{1, 2};
     points->AddPoints(1, &flat);
     points->AddPoint(newPoint({3, 4}, 5).get());
+    Ref<IEnvelope> around;
+    double lowest = 0, highest = 0;
+    ASSERT_EQ(points.query<IGeometry>()->get_Envelope(around.out()), S_OK);
+    around->QueryZ(&lowest, &highest);
+    EXPECT_EQ(highest, 5);
     VARIANT_BOOL simple = VARIANT_TRUE;
     heights->get_ZSimple(&simple);
     EXPECT_FALSE(simple);
@@ -146,6 +151,42 @@ TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
     EXPECT_NEAR(back[0].x, 1, 1e-9);
     EXPECT_TRUE(std::isnan(back[0].z));
     EXPECT_NEAR(back[1].z, 5 + 17, 5);
+}
+
+TEST(GeometryObjects, MeasureAlongTheGround) {
+    const auto measure = create<IDistanceCalculator>(classes::DistanceCalculator);
+    const auto reference = [](int code) { return newReference(SpatialReference::fromCode(code)); };
+    const Ref<ISpatialReference> utm = reference(32633), degrees = reference(4326), paris = reference(4807), sphere = reference(4047);
+    const Ref<IPoint> from = newPoint({15, 50}, degrees.get()), to = newPoint({500000, 5649824}, utm.get());
+    double distance = 0, azimuth = 0, back = 0;
+    ASSERT_EQ(measure->GetDistance(degrees.get(), from.get(), to.get(), &distance), S_OK);
+    EXPECT_NEAR(distance, 111239, 5);  // a degree of latitude
+    ASSERT_EQ(measure->GetDistance(utm.get(), from.get(), to.get(), &distance), S_OK);
+    EXPECT_NEAR(distance, 111239 * 0.9996, 5);
+    ASSERT_EQ(measure->GetGeodesic(from.get(), to.get(), &distance, &azimuth, &back), S_OK);
+    EXPECT_NEAR(azimuth, 0, 1e-4);
+    Ref<IPoint> target;
+    ASSERT_EQ(measure->GetTarget(to.get(), 180, distance, target.out()), S_OK);
+    double x = 0, y = 0;
+    target->QueryCoords(&x, &y);
+    EXPECT_NEAR(y, 5538630.7, 0.1) << "in metres, as its start";
+    ASSERT_EQ(measure->GetDistance(sphere.get(), newPoint({0, 0}).get(), newPoint({1, 0}).get(), &distance), S_OK);
+    EXPECT_NEAR(distance, 6371007 * 3.14159265 / 180, 0.01);
+    EXPECT_EQ(measure->GetGeodesic(newPoint({0, 0}).get(), from.get(), &distance, &azimuth, &back), E_INVALIDARG);
+
+    paris.query<IGeographicCoordinateSystem>()->get_PrimeMeridian(&x);
+    EXPECT_NEAR(x, 2.33722917, 1e-8);
+    Ref<IEnvelope> area;
+    ASSERT_EQ(utm.query<ISpatialReferenceRange>()->get_AreaOfUse(area.out()), S_OK);
+    EXPECT_EQ(boxOf(area.get()).xMin, 12);
+    degrees->put_LeftLongitude(0);
+    ASSERT_EQ(degrees.query<ISpatialReferenceRange>()->GetTurn(&x, &y), S_OK);
+    EXPECT_EQ(y, 360);
+    EXPECT_EQ(utm.query<ISpatialReferenceRange>()->GetTurn(&x, &y), S_FALSE);
+    double width = 0.001, height = 0.001;
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    ASSERT_EQ(factory->ProjectCellSize(newEnvelope({14, 59, 16, 61}, degrees.get()).get(), utm.get(), &width, &height), S_OK);
+    EXPECT_NEAR(width * 2, height, 0.5);
 }
 
 // An image of 100 by 100 cells, a tenth of a degree each, on the map at 10 east, 50 north.

@@ -145,7 +145,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
 double distanceIn(const SpatialReference& reference, Coord a, Coord b) {
     if (!reference.isGeographic()) return std::hypot(b.x - a.x, b.y - a.y);
     const double degrees = reference.unitFactor() * 180 / std::numbers::pi;
-    return geodesicBetween({a.x * degrees, a.y * degrees}, {b.x * degrees, b.y * degrees}, {reference.semiMajorAxis(), 1 / reference.inverseFlattening()}).distance;
+    return geodesicBetween({a.x * degrees, a.y * degrees}, {b.x * degrees, b.y * degrees}, reference.ellipsoid()).distance;
 }
 
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to, const Box2& extent) {

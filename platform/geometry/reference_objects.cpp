@@ -1,6 +1,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/persisted.h"
-#include "platform/geometry/objects.h"
+#include "platform/geometry/horizon.h"
+#include "platform/geometry/reference_questions.h"
 
 namespace vexa {
 namespace {
@@ -8,7 +9,7 @@ namespace {
 // One class for every kind: what it answers tells which it is.
 class SpatialReferenceObject final
     : public Object<SpatialReferenceObject, ISpatialReference, IUnknownCoordinateSystem, IGeographicCoordinateSystem,
-                    IProjectedCoordinateSystem, PersistedInText<SpatialReferenceObject>> {
+                    IProjectedCoordinateSystem, ISpatialReferenceRange, PersistedInText<SpatialReferenceObject>> {
 public:
     static constexpr Guid clsid = classes::SpatialReference;
     static constexpr auto className = "SpatialReference";
@@ -75,9 +76,31 @@ public:
     }
 
     HRESULT get_SemiMajorAxis(double* metres) override { return give(metres, state.system.semiMajorAxis()); }
-    HRESULT get_Flattening(double* flattening) override { return give(flattening, 1 / state.system.inverseFlattening()); }
+    HRESULT get_Flattening(double* flattening) override { return give(flattening, state.system.ellipsoid().flattening); }
+    HRESULT get_PrimeMeridian(double* degrees) override {
+        return guarded([&] { return give(degrees, state.system.primeMeridian()); });
+    }
     HRESULT get_GeographicCoordinateSystem(ISpatialReference** reference) override {
         return guarded([&] { return give(reference, newReference(state.system.geographic())); });
+    }
+
+    HRESULT get_AreaOfUse(IEnvelope** area) override {
+        return guarded([&] {
+            std::optional<Box2> box = state.system.areaOfUse();
+            if (!box) return give(area, Ref<IEnvelope>());
+            if (box->xMax < box->xMin) box->xMax += 360;
+            return give(area, newEnvelope(*box, newReference(SpatialReference::fromCode(4326)).get()));
+        });
+    }
+    HRESULT GetTurn(double* left, double* right) override {
+        if (!left || !right) return E_POINTER;
+        return guarded([&] {
+            const auto turn = turnOf(state.system);
+            if (!turn) return S_FALSE;
+            const double shift = state.system.isGeographic() ? (state.leftLongitude + 180) / 360 * (turn->second - turn->first) : 0;
+            *left = turn->first + shift, *right = turn->second + shift;
+            return S_OK;
+        });
     }
 
 protected:
@@ -133,6 +156,10 @@ public:
             static const auto shared = create<IGeoTransformationOperationSet>(classes::TransformationSet);
             return give(set, shared);
         });
+    }
+    HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double* width, double* height) override {
+        if (!extent || !to || !width || !height) return E_POINTER;
+        return guarded([&] { return vexa::ProjectCellSize(extent, to, *width, *height) ? S_OK : S_FALSE; });
     }
 
 private:

@@ -21,7 +21,7 @@ bool isSimple(const Shape& shape);
 
 enum class Relation { contains, within, crosses, disjoint, equals, overlaps, touches, intersects };
 bool related(const Shape& a, Relation relation, const Shape& b);
-// By the nine characters of an intersection matrix ("T*F**FFF*"); anything else is refused.
+// By the nine characters of an intersection matrix, "T*F**FFF*" or "RELATE(G1, G2, 'T*F**FFF*')"; anything else is refused.
 bool related(const Shape& a, std::string_view matrix, const Shape& b);
 
 // One shape that is tested against many.

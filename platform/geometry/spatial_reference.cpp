@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <numbers>
 
 namespace vexa {
 namespace {
@@ -115,8 +116,11 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
         if (const PjPtr axes{proj_crs_get_coordinate_system(proj, vertical.get())})
             proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
     }
-    if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())})
-        proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->semiMajorAxis, nullptr, nullptr, &definition->inverseFlattening);
+    if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())}) {
+        double inverse = 0;  // stays so for a sphere
+        proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->ellipsoid.semiMajorAxis, nullptr, nullptr, &inverse);
+        definition->ellipsoid.flattening = inverse > 0 ? 1 / inverse : 0;
+    }
     // Equal texts share one definition, or every file that is read would bring a new one.
     static std::mutex lock;
     static std::map<std::pair<std::string, int>, std::shared_ptr<const Definition>> known;
@@ -169,6 +173,14 @@ std::string SpatialReference::prjText() const {
     const PjPtr flat = horizontalOf(handle());  // owns the text
     const char* text = proj_as_wkt(context().handle, flat.get(), PJ_WKT1_ESRI, nullptr);
     return text ? text : wktOf(handle(), PJ_WKT2_2019);  // some systems are younger than that text form
+}
+
+double SpatialReference::primeMeridian() const {
+    if (!definition_) return 0;
+    const PjPtr meridian(proj_get_prime_meridian(context().handle, horizontalOf(handle()).get()));
+    double longitude = 0, factor = 0;
+    if (meridian) proj_prime_meridian_get_parameters(context().handle, meridian.get(), &longitude, &factor, nullptr);
+    return longitude * factor * 180 / std::numbers::pi;
 }
 
 std::optional<Box2> SpatialReference::areaOfUse() const {

@@ -5,7 +5,7 @@
 // too: nothing can be projected into or out of it.
 #pragma once
 
-#include "platform/geometry/shape.h"
+#include "platform/geometry/geodesy.h"
 
 #include <memory>
 #include <optional>
@@ -42,8 +42,9 @@ public:
 
     double unitFactor() const { return definition_ ? definition_->unitFactor : 1; }            // metres or radians a unit
     double verticalUnitFactor() const { return definition_ ? definition_->verticalUnitFactor : 1; }  // metres a unit
-    double semiMajorAxis() const { return definition_ ? definition_->semiMajorAxis : 6378137; }
-    double inverseFlattening() const { return definition_ ? definition_->inverseFlattening : 298.257223563; }
+    Ellipsoid ellipsoid() const { return definition_ ? definition_->ellipsoid : Ellipsoid(); }
+    double semiMajorAxis() const { return ellipsoid().semiMajorAxis; }
+    double primeMeridian() const;           // where longitude 0 lies, in degrees east of Greenwich
     std::optional<Box2> areaOfUse() const;  // in degrees; it may cross 180 (then xMin > xMax)
 
     SpatialReference geographic() const;                        // the geographic system below a projected one
@@ -65,7 +66,8 @@ private:
         Kind kind;
         std::string text, name;
         int code = 0, verticalCode = 0;
-        double unitFactor = 1, verticalUnitFactor = 1, semiMajorAxis = 0, inverseFlattening = 0;
+        double unitFactor = 1, verticalUnitFactor = 1;
+        Ellipsoid ellipsoid;
     };
     static SpatialReference describe(PJconsts* owned, int verticalCode);
     std::shared_ptr<const Definition> definition_;
