@@ -10,11 +10,9 @@
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/core/stream.h"
-
-#include <pugixml.hpp>
+#include "platform/core/xml_text.h"
 
 #include <algorithm>
-#include <sstream>
 
 namespace vexa {
 namespace {
@@ -94,9 +92,8 @@ public:
     }
     HRESULT Save(IStream* stream, BOOL) override {
         return guarded([&] {
-            std::ostringstream text;
-            document_.save(text, "  ");
-            StreamWriter(stream).bytes(text.str().data(), text.str().size());
+            const std::string text = textOf(document_, "  ");
+            StreamWriter(stream).bytes(text.data(), text.size());
         });
     }
     HRESULT GetSizeMax(uint64_t*) override { return S_OK; }

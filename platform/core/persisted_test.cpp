@@ -98,7 +98,7 @@ Ref<Transform> sample(const char* name) {
 }
 
 TEST(Persisted, SurvivesEveryForm) {
-    checkPersisted(Ref<IProbe>(sample("a <name> & \"more\" \xC3\xA9 ")));
+    checkPersisted(Ref<IProbe>(sample("a <name> & \"more\" \xC3\xA9\r\n ")));
 
     const Ref<Holder> holder = make<Holder>();
     holder->state.first = sample("first");

@@ -5,10 +5,7 @@
 #include "platform/com/object.h"
 #include "platform/core/depth.h"
 #include "platform/core/numbers.h"
-
-#include <pugixml.hpp>
-
-#include <sstream>
+#include "platform/core/xml_text.h"
 
 namespace vexa {
 namespace {
@@ -161,9 +158,7 @@ std::string toXml(IUnknown* object, vexaQuorinVersion version) {
     XmlElement element(root.internal_object(), version);
     element.setObject(object);
     if (const std::string type = element.typeName(); !type.empty()) root.set_name(type.c_str());
-    std::ostringstream text;
-    document.save(text, " ");
-    return text.str();
+    return textOf(document, " ");
 }
 
 Ref<IUnknown> fromXml(std::string_view text) {
