@@ -229,9 +229,10 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
                                          const RasterFormat& format, const CopyOptions& options) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const rstPixelType type = storedType(format, options.type.value_or(info->type()));
-    // GDAL's own copying knows nothing of a mask for each band, and takes statistics and colours along that
-    // no longer fit.
-    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && info->bands[0].hasColors);
+    // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
+    // and signed bytes for unsigned ones.
+    const bool special = info->bands[0].hasColors || info->type() == PT_S8;
+    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
     if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
 

@@ -133,6 +133,12 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
         EXPECT_EQ(copy->info()->grid(), source->info()->grid());
         if (type == PT_U8) { EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]); }
     }
+    // Numbers below 0 stay below it in a wider type.
+    shape = plain;
+    shape.type = PT_S8;
+    const auto bytes = write("bytes.tif", "TIFF", shape);
+    const auto wide = saveRaster(*bytes, path("wide.tif"), formatNamed("TIFF"), {.type = PT_S16});
+    EXPECT_EQ(differences(readAll(*bytes, 1, PT_S16).plane(), readAll(*wide, 1).plane()), 0);
     // Out of the folder of blocks again, with its mask.
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
