@@ -127,6 +127,18 @@ void HandlePool::closeOldest() {
     old.clear();
 }
 
+namespace {
+
+// TIFF files decide about their threads as they are opened; null leaves it to the process.
+DatasetHandle openWithThreads(const std::string& path, unsigned flags, const char* threads) {
+    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", threads);
+    DatasetHandle dataset(GDALDataset::Open(path.c_str(), flags));
+    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
+    return dataset;
+}
+
+}  // namespace
+
 DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     setUpGdal();
     if (!IsRasterPath(path)) {
@@ -136,7 +148,13 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     }
     const GdalErrors errors(path);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (forUpdate ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    DatasetHandle dataset(GDALDataset::Open(path.c_str(), flags));
+    DatasetHandle dataset = openWithThreads(path, flags, "1");
+    // Threads pay only where there is something to unpack or to pack.
+    if (dataset && GDALGetDriverByName("GTiff") == dataset->GetDriver() &&
+        dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) {
+        dataset.reset();
+        dataset = openWithThreads(path, flags, nullptr);
+    }
     if (!dataset) errors.raise("can't be opened as a raster");
     if (dataset->GetRasterCount() == 0) {
         char** parts = dataset->GetMetadata("SUBDATASETS");
