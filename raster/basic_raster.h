@@ -196,7 +196,7 @@ protected:
     bool update_ = true;
 
 private:
-    std::shared_ptr<RasterSource> plainSource() const;
+    std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
     void readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block);

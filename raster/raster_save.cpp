@@ -61,24 +61,29 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
 
 }  // namespace
 
-// The file that this raster shows as it is: all of its bands in their order, cell for cell, with nothing on the way.
-std::shared_ptr<RasterSource> BasicRaster::plainSource() const {
+// The file that this raster shows as it is, and which of its cells: all of its bands in their order, cell for cell, with
+// nothing on the way.
+std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() const {
     std::shared_ptr<RasterSource> source;
     for (size_t i = 0; i < bands_.size(); ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
-        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source))
-            return nullptr;
+        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source)) return {};
         source = band->file();
     }
-    if (!source || filter_ || xform_ || !noData_.empty()) return nullptr;
+    if (!source || filter_ || xform_ || !noData_.empty()) return {};
     const auto info = source->info();
     const GridGeometry own = info->grid(), shown = grid();
-    const bool sameGrid = own.columns == shown.columns && own.rows == shown.rows &&
-                          std::abs(own.left - shown.left) < own.cellWidth * 1e-6 &&
-                          std::abs(own.top - shown.top) < own.cellHeight * 1e-6 &&
-                          std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
-                          std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
-    return sameGrid && info->bands.size() == bands_.size() && referenceOf(*info).sameAs(reference_) ? source : nullptr;
+    const Coord corner = own.cellsAt({shown.left, shown.top});
+    const CellWindow all{0, 0, own.columns, own.rows},
+        part{std::llround(corner.x), std::llround(corner.y), shown.columns, shown.rows};
+    const bool sameCells = std::abs(corner.x - static_cast<double>(part.column)) < 1e-6 &&
+                           std::abs(corner.y - static_cast<double>(part.row)) < 1e-6 &&
+                           std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
+                           std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
+    const bool isPlain = sameCells && part.common(all) == part && info->bands.size() == bands_.size() &&
+                         referenceOf(*info).sameAs(reference_);
+    if (!isPlain) return {};
+    return {source, part};
 }
 
 HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
@@ -106,8 +111,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         RasterStatusHelper status;
-        if (const std::shared_ptr<RasterSource> source = plainSource()) {
+        if (const auto [source, part] = plainSource(); source) {
             CopyOptions options;
+            if (part != CellWindow{0, 0, source->info()->columns, source->info()->rows}) options.part = part;
             options.type = type_;
             options.options = optionsOf(storage, chosen);
             status.FireStart(1000, "Saving the raster...");

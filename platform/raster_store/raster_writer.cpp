@@ -69,6 +69,12 @@ void checkWritten(const std::string& target, const std::string& written, int32_t
     }
 }
 
+CellWindow partOf(const RasterInfo& info, const CopyOptions& options) {
+    const CellWindow all{0, 0, info.columns, info.rows}, part = options.part.value_or(all);
+    if (part.isEmpty() || part.common(all) != part) fail(E_INVALIDARG, info.path + " has no such part.");
+    return part;
+}
+
 int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
 
 }  // namespace
@@ -183,16 +189,23 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                                          const RasterFormat& format, const CopyOptions& options) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const auto bands = static_cast<int32_t>(info->bands.size());
+    const CellWindow part = partOf(*info, options);
+    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
+    std::optional<std::array<double, 6>> transform = info->transform;
+    for (const int at : {0, 3})
+        if (transform)
+            (*transform)[at] += static_cast<double>(part.column) * (*transform)[at + 1] +
+                                static_cast<double>(part.row) * (*transform)[at + 2];
     bool hasHoles = false;
     for (const BandInfo& band : info->bands) hasHoles = hasHoles || band.validity == BandInfo::Validity::byMask;
     const rstPixelType type = options.type.value_or(info->type());
     const bool canHaveColors = type <= PT_U16 && type != PT_S8;
     RasterWriter writer(path, format,
-                        {.columns = info->columns,
-                         .rows = info->rows,
+                        {.columns = columns,
+                         .rows = rows,
                          .bands = bands,
                          .type = type,
-                         .transform = info->transform,
+                         .transform = transform,
                          .reference = info->reference,
                          .noData = info->bands[0].noData,
                          .hasHoles = hasHoles,
@@ -201,23 +214,23 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .options = options.options},
                         options.replace);
     double done = 0;
-    forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+    forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
         for (int32_t band = 1; band <= bands; ++band) {
             planes.push_back(owned.emplace_back(width, height, writer.type()).plane());
             source.read(band,
-                        {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                         static_cast<double>(height)},
+                        {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                         static_cast<double>(width), static_cast<double>(height)},
                         planes.back());
         }
         writer.write(x, y, planes);
         done += static_cast<double>(width) * height;
-        if (options.progress && !options.progress(done / (static_cast<double>(info->columns) * info->rows)))
+        if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
             fail(E_CANCELLED, "Cancelled.");
     });
     const std::shared_ptr<RasterSource> saved = writer.finish();
-    for (int32_t band = 1; band <= bands && holdsAll(type, info->type()); ++band)
+    for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
         if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
             saved->setStatistics(band, *statistics);
     return saved;
@@ -236,6 +249,7 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
 
+    const CellWindow part = partOf(*info, options);
     SaveFolder save(path);
     source.use([&](GDALDataset& dataset) {
         const GdalErrors errors(path);
@@ -246,6 +260,11 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         if (type != info->type()) {
             arguments.AddString("-ot");
             arguments.AddString(GDALGetDataTypeName(gdalTypeOf(type)));
+        }
+        if (options.part) {
+            arguments.AddString("-srcwin");
+            for (const int64_t number : {part.column, part.row, part.columns, part.rows})
+                arguments.AddString(std::to_string(number).c_str());
         }
         const CPLStringList creation = creationOptions(format, type, options.options);
         for (int i = 0; i < creation.size(); ++i) {
@@ -268,7 +287,8 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     });
     bool holes = false;
     for (const BandInfo& band : info->bands) holes = holes || band.validity == BandInfo::Validity::byNoData;
-    checkWritten(path, save.path(), info->columns, info->rows, static_cast<int32_t>(info->bands.size()), type, holes);
+    checkWritten(path, save.path(), static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
+                 static_cast<int32_t>(info->bands.size()), type, holes);
     save.publish(options.replace);
     return RasterSource::open(path);
 }

@@ -133,6 +133,17 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
         EXPECT_EQ(copy->info()->grid(), source->info()->grid());
         if (type == PT_U8) { EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]); }
     }
+    // A part, by GDAL's own copying and by ours.
+    for (const auto& [file, format] : {std::pair("part.tif", "TIFF"), {"part.crf", "CRF"}}) {
+        SCOPED_TRACE(file);
+        const auto part = saveRaster(*source, path(file), formatNamed(format), {.part = CellWindow{5, 7, 20, 30}});
+        OwnedPlane expected(20, 30, PT_U8);
+        source->read(1, {5, 7, 20, 30}, expected.plane());
+        EXPECT_EQ(differences(expected.plane(), readAll(*part, 1).plane()), 0);
+        EXPECT_EQ(part->info()->grid(), (GridGeometry{500100, 4599860, 20, 20, 20, 30}));
+        EXPECT_FALSE(part->info()->bands[0].statistics);  // those of the whole
+    }
+    EXPECT_THROW(saveRaster(*source, path("x.tif"), formatNamed("TIFF"), {.part = CellWindow{60, 0, 5, 5}}), Failure);
     // Numbers below 0 stay below it in a wider type.
     shape = plain;
     shape.type = PT_S8;
