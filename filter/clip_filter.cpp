@@ -2,6 +2,7 @@
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"
+#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/polygon_rasterizer.h"
@@ -23,7 +24,7 @@ public:
             const Shape area = shape ? shapeOf(shape.get()) : Shape();
             if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry)))
                 fail(E_INVALIDARG, "Rasters are clipped to areas.");
-            shapes_.push_back(shape);
+            shapes_.push_back(copyOf(shape));  // hosts go on with theirs
             areas_.clear();
         });
     }

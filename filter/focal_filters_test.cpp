@@ -166,7 +166,9 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     triangle.kind = ShapeKind::polygon;
     triangle.addPart(std::vector<Coord>{{3.3, 1.1}, {21.2, 5.3}, {9.1, 19.4}, {3.3, 1.1}});
     check(filter->Add(newGeometry(triangle).get()));
-    check(filter->Add(newEnvelope({30, 4, 38, 8}).get()));
+    const Ref<IEnvelope> rectangle = newEnvelope({30, 4, 38, 8});
+    check(filter->Add(rectangle.get()));
+    check(rectangle->PutCoords(0, 0, 40, 20));  // the filter's own stays
     EXPECT_EQ(filter->Add(newPoint({1, 1}).get()), E_INVALIDARG);
     EXPECT_EQ(prepare->PrepareBlock(newPnt(0, 0).get(), 4, 4), E_FAIL);
     check(prepare->PrepareRaster(20, 10, newEnvelope({0, 0, 40, 20}).get()));
