@@ -71,6 +71,10 @@ TEST(RasterCursor, TriesAgainOnlyWhereThatHelps) {
     EXPECT_EQ(cursor->Next(nullptr), S_FALSE);
     EXPECT_EQ(setup->Init(raster.get(), newPnt(0, 10).get()), E_INVALIDARG);
     EXPECT_EQ(setup->Init(nullptr, nullptr), E_INVALIDARG);
+    raster->answers = {E_FAIL, E_FAIL};
+    EXPECT_EQ(setup->Init(raster.get(), nullptr), E_FAIL);
+    EXPECT_EQ(cursor->Reset(), E_FAIL) << "a first block that wasn't read is no place to stand on";
+    EXPECT_EQ(cursor->Reset(), S_OK);
     raster->bands = 0;
     EXPECT_EQ(setup->Init(raster.get(), nullptr), E_PENDING);
 }

@@ -58,6 +58,7 @@ public:
             raster_ = Ref(raster);
             block_ = nullptr;
             walk_ = {};
+            first_ = false;
             if (!raster) fail(E_INVALIDARG, "There is no raster to read.");
             const auto properties = queryAs<IRasterImpl>(raster);
             if (!properties) fail(E_INVALIDARG, "This raster doesn't tell its size.");
@@ -91,10 +92,10 @@ public:
     HRESULT Next(VARIANT_BOOL* more) override {
         if (more) *more = VARIANT_FALSE;
         return guarded([&] {
-            first_ = !walk_.started();
+            const bool first = !walk_.started();
+            first_ = false;
             PixelArea area;
             if (!walk_.next(area)) {
-                first_ = false;
                 times_.report();
                 return S_FALSE;
             }
@@ -117,6 +118,7 @@ public:
                 WriteRasterLog("RasterCursor::Next: error = " + std::to_string(status));
                 return status;
             }
+            first_ = first;
             if (more) *more = VARIANT_TRUE;
             return S_OK;
         });
@@ -137,7 +139,7 @@ private:
     Ref<IPixelBlock> block_;
     const Ref<IPnt> topLeft_ = newPnt(0, 0);
     BlockWalk walk_;
-    bool first_ = false;  // it stands on the first block
+    bool first_ = false;  // it stands on the first block, and has read it
     int32_t width_ = 0, height_ = 0;
     bool trim_ = true;
     ReadTimes times_;
