@@ -114,6 +114,7 @@ HRESULT RasterDataset::Delete() {
         }
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
         try {
+            if (source) guarded([&] { source->flush(); });  // what is written later would bring companions back
             removeRasterFiles(path_);
         } catch (...) {
             open_->exchange(source);  // it is as it was
@@ -150,14 +151,16 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
     *dataset = nullptr;
     return guarded([&] {
         Ref<IRaster> all;
+        Ref<IRasterDataset> saved;
         check(CreateFullRaster(all.out()));
-        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, dataset));
+        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, saved.out()));
         VARIANT_BOOL can = VARIANT_FALSE;
-        const auto saved = queryAs<IMetadata>(*dataset);
-        if (!saved || get_CanEditMetadata(&can) != S_OK) return;  // there is no description to take along
-        Ref<IPropertySet> description;
-        check(get_Metadata(description.out()));
-        check(saved->put_Metadata(description.get()));
+        if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to take along
+            Ref<IPropertySet> description;
+            check(get_Metadata(description.out()));
+            check(saved.query<IMetadata>()->put_Metadata(description.get()));
+        }
+        return give(dataset, saved);
     });
 }
 
