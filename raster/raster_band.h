@@ -38,10 +38,10 @@ private:
     std::shared_ptr<RasterSource> source_;
 };
 
-// Where the map begins for a file whose cells don't lie upright in it: its coordinates are pixels, and belong to
-// no reference.
+// A file whose cells don't lie upright in the map is seen in pixels, and those belong to no reference.
 inline SpatialReference referenceOf(const RasterInfo& info) {
-    return info.isUpright() ? info.reference : SpatialReference();
+    const bool elsewhere = info.transform ? !info.isUpright() : !info.groundPoints.empty();
+    return elsewhere ? SpatialReference() : info.reference;
 }
 
 // Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
