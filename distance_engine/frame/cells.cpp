@@ -46,7 +46,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
       block_(block),
       box_(intersection(block, settings.heldCells())),
       origin_(origin),
-      wraps_(settings.wrapAround && block.width >= settings.raster.width),
+      wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
       stride_(CellIndex{box_.width} + reach),
       size_((CellIndex{box_.height} + 2 * reach) * stride_ + reach) {
     for (Direction d = 0; d < directions; ++d)

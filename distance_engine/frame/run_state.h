@@ -92,8 +92,10 @@ public:
     void improve(CellIndex target, CellIndex from, double value, const Trace& trace) {
         write(target, from, value, trace);
         if (tiles.wraps())
-            if (const CellIndex twin = tiles.twinOf(target); twin >= 0)
+            if (const CellIndex twin = tiles.twinOf(target); twin >= 0) {
+                tiles.LoadAround(twin, 0);  // reading its tile later would undo this
                 write(twin, from, value, trace);
+            }
     }
 
 private:

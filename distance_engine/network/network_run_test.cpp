@@ -115,7 +115,8 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     DistanceCase request = networkCase(40, 10);
     request.settings.wrapAround = true;
     request.bind(Input::source, sourcesAt(request.settings.raster, {{{3, 4}, 1}}));
-    for (const BlockCut& cut : {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3}, BlockCut{13, 10}}) {
+    request.settings.tileWidth = request.settings.tileHeight = 8;
+    for (const BlockCut& cut : {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3, true}, BlockCut{13, 10}, BlockCut{38, 10}}) {
         const DistanceResults results = runDistance(request, cut);
         for (int row = 0; row < 10; ++row)
             for (int column = 0; column < 40; ++column) {
