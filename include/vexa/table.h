@@ -232,6 +232,15 @@ struct IRecordSetInit : IUnknown {
     virtual HRESULT SetSourceTable(ITable* table, IQueryFilter* filter) = 0;  // copies the rows
 };
 
+// Finds out what a workspace can't take of the fields that a table is to have.
+struct IWorkspace;
+struct IFieldChecker : IUnknown {
+    static constexpr Guid iid{"7370629B-3E8F-11D2-AAE0-00C04FA33C20"};
+    virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
+    // The fields with names that are there, each once and short enough; `errors`, which may be null, tells what had to change.
+    virtual HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) = 0;
+};
+
 // Compares two values of a field for a sort: below 0, 0 or above. The next field is only asked on 0.
 struct ITableSortCallBack : IUnknown {
     static constexpr Guid iid{"341943F3-9450-11D2-A087-0000F8775BF9"};
@@ -251,6 +260,7 @@ struct ITableSort : IUnknown {
 namespace classes {
 inline constexpr Guid GeometryDef{"439A0D52-3915-11D1-9CA7-0000F8780619"};
 inline constexpr Guid Field{"F94F7534-9FDF-11D0-BEC7-00805F7C4268"};
+inline constexpr Guid FieldChecker{"84CF806B-3E95-11D2-AAE0-00C04FA33C20"};
 inline constexpr Guid Fields{"F94F7535-9FDF-11D0-BEC7-00805F7C4268"};
 inline constexpr Guid QueryFilter{"FDFEBD95-ED75-11D0-9A95-080009EC734B"};
 inline constexpr Guid SpatialFilter{"FDFEBD96-ED75-11D0-9A95-080009EC734B"};

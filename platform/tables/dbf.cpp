@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/numbers.h"
+#include "platform/tables/field_names.h"
 
 #include <iconv.h>
 
@@ -13,7 +14,6 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
-#include <set>
 
 namespace vexa {
 namespace {
@@ -119,14 +119,10 @@ Value valueOf(const Column& column, const std::string& cell, const Recoder& toUt
 
 std::vector<Column> columnsFor(const Table& table) {
     std::vector<Column> columns;
-    std::set<std::string> used;
+    FieldNames names(longestDbfName);
     for (size_t i = 0; i < table.schema().fields.size(); ++i) {
         const Field& field = table.schema().fields[i];
-        Column column{.name = field.name.substr(0, 10)};
-        for (int n = 1; !used.insert(lowerCase(column.name)).second; ++n) {
-            const std::string number = "_" + std::to_string(n);
-            column.name = field.name.substr(0, 10 - number.size()) + number;
-        }
+        Column column{.name = names.take(field.name)};
         switch (field.type) {
             case FieldType::smallInteger: column.type = 'N', column.width = 6; break;
             case FieldType::integer: column.type = 'N', column.width = 11; break;
@@ -194,6 +190,8 @@ Table readDbf(const std::string& path) {
     count = std::min(count, (bytes.size() - head) / width);
 
     TableSchema schema;
+    FieldNames names;
+    names.take(schema.idName);
     size_t start = head + 1;
     for (const Column& column : columns) {
         Field field = fieldOf(column);
@@ -210,9 +208,7 @@ Table readDbf(const std::string& path) {
             if (row == count) field.type = FieldType::integer;
         }
         start += static_cast<size_t>(column.width);
-        for (int n = 1; schema.find(field.name) >= 0 || field.name.empty() || equalNoCase(field.name, schema.idName);
-             ++n)
-            field.name = column.name + "_" + std::to_string(n);
+        field.name = names.take(column.name);
         schema.fields.push_back(field);
     }
     Database base = Database::inMemory();

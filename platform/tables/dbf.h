@@ -9,6 +9,8 @@
 
 namespace vexa {
 
+inline constexpr size_t longestDbfName = 10;
+
 Table readDbf(const std::string& path);  // the table is called like the file
 void writeDbf(const std::string& path, const Table& table);
 Table openDbf(const std::string& path);  // what changes in it is written back by its database's `keep`

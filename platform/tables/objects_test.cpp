@@ -226,8 +226,20 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     char pattern[] = "/tmp/vexa-tables-XXXXXX";
     const std::string folder = mkdtemp(pattern);
     const Ref<IFeatureWorkspace> workspace = workspaceAt(folder);
-    const auto fields = create<IFieldsEdit>(classes::Fields);
-    for (const auto& one : {field("Value", FieldInteger), field("Count", FieldDouble)}) fields->AddField(one.get());
+    const auto given = create<IFieldsEdit>(classes::Fields);
+    for (const auto& one : {field("Value", FieldInteger), field("Count", FieldDouble), field("value", FieldInteger), field("Longer than ten", FieldString)})
+        given->AddField(one.get());
+    const auto checker = create<IFieldChecker>(classes::FieldChecker);
+    Ref<IStringArray> errors;
+    Ref<IFields> fields;
+    checker->putref_Workspace(workspace.query<IWorkspace>().get());
+    ASSERT_EQ(checker->Validate(given.get(), errors.out(), fields.out()), S_OK);
+    EXPECT_EQ(valuesOf(errors.get()).size(), 2u);
+    int32_t place = -1;
+    fields->FindField(Bstr("value_1"), &place);
+    EXPECT_EQ(place, 2);
+    fields->FindField(Bstr("Longer tha"), &place);
+    EXPECT_EQ(place, 3);
     Ref<ITable> table, again;
     ASSERT_EQ(workspace->CreateTable(Bstr("ground.tif.vat"), fields.get(), table.out()), S_OK);
     Ref<ICursor> insert;

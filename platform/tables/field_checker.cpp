@@ -1,0 +1,56 @@
+#include <vexa/dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/field_names.h"
+#include "platform/tables/objects.h"
+
+namespace vexa {
+namespace {
+
+class FieldChecker final : public Object<FieldChecker, IFieldChecker> {
+public:
+    static constexpr Guid clsid = classes::FieldChecker;
+    static constexpr auto className = "FieldChecker";
+
+    HRESULT putref_Workspace(IWorkspace* workspace) override { return workspace_ = Ref(workspace), S_OK; }
+    HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) override {
+        if (!fields || !corrected) return E_POINTER;
+        *corrected = nullptr;
+        return guarded([&] {
+            VARIANT_BOOL isFolder = VARIANT_FALSE;  // its tables are dBASE files
+            if (workspace_) check(workspace_->IsDirectory(&isFolder));
+            FieldNames names(isFolder ? longestDbfName : std::string::npos);
+            const auto checked = create<IFieldsEdit>(classes::Fields);
+            std::vector<std::string> changes;
+            int32_t count = 0;
+            check(fields->get_FieldCount(&count));
+            for (int32_t i = 0; i < count; ++i) {
+                Ref<IField> field;
+                Bstr name;
+                check(fields->get_Field(i, field.out())), check(field->get_Name(name.out()));
+                if (const std::string free = names.take(name.str()); free != name.str()) {
+                    changes.push_back("The field \"" + name.str() + "\" becomes \"" + free + "\".");
+                    field = copyOf(field);
+                    const auto edit = field.query<IFieldEdit>();
+                    if (!edit) fail(E_INVALIDARG, "The field " + name.str() + " can't be changed.");
+                    check(edit->put_Name(Bstr(free)));
+                }
+                check(checked->AddField(field.get()));
+            }
+            if (errors) *errors = newStringArray(changes).detach();
+            return give(corrected, checked);
+        });
+    }
+
+private:
+    Ref<IWorkspace> workspace_;
+};
+REGISTER_CLASS(FieldChecker);
+
+}  // namespace
+}  // namespace vexa

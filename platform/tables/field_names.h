@@ -1,0 +1,35 @@
+// Names for the fields of one table: none empty, none twice, none longer than its place.
+#pragma once
+
+#include "platform/com/text.h"
+
+#include <set>
+#include <string>
+
+namespace vexa {
+
+class FieldNames {
+public:
+    explicit FieldNames(size_t longest = std::string::npos) : longest_(longest) {}
+    // The name, cut and with a number where that is needed; taken from now on.
+    std::string take(const std::string& name) {
+        const std::string wanted = name.empty() ? "Field" : name;
+        std::string free = cut(wanted, longest_);
+        for (int n = 1; !taken_.insert(lowerCase(free)).second; ++n) {
+            const std::string number = "_" + std::to_string(n);
+            free = cut(wanted, longest_ - number.size()) + number;
+        }
+        return free;
+    }
+
+private:
+    static std::string cut(const std::string& name, size_t end) {
+        if (end >= name.size()) return name;
+        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;  // never inside a character
+        return name.substr(0, end);
+    }
+    const size_t longest_;
+    std::set<std::string> taken_;
+};
+
+}  // namespace vexa
