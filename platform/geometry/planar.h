@@ -31,17 +31,21 @@ struct Projective {
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to);
 Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to);
 
+inline double rootMeanSquare(std::span<const double> values) {
+    double sum = 0;
+    for (const double value : values) sum += value * value;
+    return values.empty() ? 0 : std::sqrt(sum / static_cast<double>(values.size()));
+}
+
 // How far each transformed point misses its target, and the root of the mean square of all.
 template<class Transform>
 std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to, double* rms = nullptr) {
     std::vector<double> misses;
-    double sum = 0;
     for (size_t i = 0; i < from.size(); ++i) {
         const Coord p = transform(from[i]);
         misses.push_back(std::hypot(p.x - to[i].x, p.y - to[i].y));
-        sum += misses.back() * misses.back();
     }
-    if (rms) *rms = from.empty() ? 0 : std::sqrt(sum / static_cast<double>(from.size()));
+    if (rms) *rms = rootMeanSquare(misses);
     return misses;
 }
 

@@ -103,13 +103,8 @@ public:
     }
     HRESULT GetRMSError(double* forward, double* reverse) override {
         if (state.residuals.empty()) return E_PENDING;
-        const auto rms = [](const std::vector<double>& misses) {
-            double sum = 0;
-            for (const double miss : misses) sum += miss * miss;
-            return std::sqrt(sum / static_cast<double>(misses.size()));
-        };
-        const HRESULT first = give(forward, rms(state.residuals));
-        return failed(first) ? first : give(reverse, rms(state.reverseResiduals));
+        const HRESULT first = give(forward, rootMeanSquare(state.residuals));
+        return failed(first) ? first : give(reverse, rootMeanSquare(state.reverseResiduals));
     }
     HRESULT GetResidual(int32_t index, double* forward, double* reverse) override {
         if (index < 0 || static_cast<size_t>(index) >= state.residuals.size()) return E_INVALIDARG;

@@ -86,7 +86,7 @@ void projectArea(const Projection& projection, std::span<Coord> points, double* 
 bool mayLeaveHorizon(const Box2& degrees, const Projection& projection) {
     if (!projection.from().isGeographic() || !projection.to().isProjected()) return false;
     const auto area = projection.to().areaOfUse();
-    return !area || !(area->xMin <= degrees.xMin && area->yMin <= degrees.yMin && area->xMax >= degrees.xMax && area->yMax >= degrees.yMax);
+    return !area || !area->holds(degrees);
 }
 
 }  // namespace

@@ -94,10 +94,6 @@ std::pair<double, double> heightsOf(const Shape& shape) {
 
 namespace {
 
-bool holds(const Box2& outer, const Box2& inner) {
-    return inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax;
-}
-
 std::vector<Box2> boxesOf(const Shape& polygon) {
     std::vector<Box2> boxes(polygon.partCount());
     for (size_t i = 0; i < boxes.size(); ++i)
@@ -105,11 +101,11 @@ std::vector<Box2> boxesOf(const Shape& polygon) {
     return boxes;
 }
 
-bool isHole(const Shape& polygon, size_t ring, std::span<const Box2> boxes) {
-    bool hole = false;
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring, std::span<const Box2> boxes) {
+    std::vector<size_t> found;
     const auto own = polygon.part(ring);
     for (size_t k = 0; k < boxes.size(); ++k) {
-        if (k == ring || !holds(boxes[k], boxes[ring])) continue;
+        if (k == ring || !boxes[k].holds(boxes[ring])) continue;
         // A point of the ring that isn't on the other's outline tells; touching rings share some.
         const auto around = polygon.part(k);
         const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
@@ -117,27 +113,28 @@ bool isHole(const Shape& polygon, size_t ring, std::span<const Box2> boxes) {
                 if (distanceToSegment(p, around[e - 1], around[e]) == 0) return false;
             return true;
         });
-        if (free != own.end() && ringContains(around, *free)) hole = !hole;
+        if (free != own.end() && ringContains(around, *free)) found.push_back(k);
     }
-    return hole;
+    return found;
 }
 
 }  // namespace
 
-bool isHole(const Shape& polygon, size_t ring) { return isHole(polygon, ring, boxesOf(polygon)); }
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return ringsAround(polygon, ring, boxesOf(polygon)); }
 
-std::vector<char> holesOf(const Shape& polygon) {
+std::vector<std::vector<size_t>> ringsAround(const Shape& polygon) {
+    std::vector<std::vector<size_t>> all(polygon.partCount());
+    if (all.size() < 2) return all;
     const std::vector<Box2> boxes = boxesOf(polygon);
-    std::vector<char> holes(boxes.size(), 0);
-    for (size_t i = 0; boxes.size() > 1 && i < boxes.size(); ++i) holes[i] = isHole(polygon, i, boxes);
-    return holes;
+    for (size_t i = 0; i < all.size(); ++i) all[i] = ringsAround(polygon, i, boxes);
+    return all;
 }
 
 double areaOf(const Shape& shape) {
     if (shape.kind != ShapeKind::polygon) return 0;
-    const std::vector<char> holes = holesOf(shape);
+    const auto around = ringsAround(shape);
     double area = 0;
-    for (size_t i = 0; i < shape.partCount(); ++i) area += (holes[i] ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
+    for (size_t i = 0; i < shape.partCount(); ++i) area += (around[i].size() % 2 ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
     return area;
 }
 
@@ -156,10 +153,10 @@ Coord centroidOf(const Shape& shape) {
     double weight = 0, x = 0, y = 0;
     const auto add = [&](double w, double cx, double cy) { weight += w, x += w * cx, y += w * cy; };
     if (shape.kind == ShapeKind::polygon) {
-        const std::vector<char> holes = holesOf(shape);
+        const auto around = ringsAround(shape);
         for (size_t i = 0; i < shape.partCount(); ++i) {
             const auto ring = shape.part(i);
-            const double sign = (holes[i] ? -1 : 1) * (signedArea(ring) < 0 ? -1 : 1);
+            const double sign = (around[i].size() % 2 ? -1 : 1) * (signedArea(ring) < 0 ? -1 : 1);
             for (size_t k = 1; k < ring.size(); ++k) {
                 const Coord a{ring[k - 1].x - o.x, ring[k - 1].y - o.y}, b{ring[k].x - o.x, ring[k].y - o.y};
                 add(sign * (a.x * b.y - b.x * a.y), (a.x + b.x) / 3, (a.y + b.y) / 3);

@@ -30,6 +30,7 @@ struct Box2 {
     double height() const { return isEmpty() ? 0 : yMax - yMin; }
     Coord centre() const { return {(xMin + xMax) / 2, (yMin + yMax) / 2}; }
     bool contains(Coord p) const { return p.x >= xMin && p.x <= xMax && p.y >= yMin && p.y <= yMax; }
+    bool holds(const Box2& o) const { return o.xMin >= xMin && o.xMax <= xMax && o.yMin >= yMin && o.yMax <= yMax; }
     bool touches(const Box2& o) const { return xMin <= o.xMax && o.xMin <= xMax && yMin <= o.yMax && o.yMin <= yMax; }
     void add(Coord p);
     void add(const Box2& other);
@@ -63,8 +64,8 @@ Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);
 std::pair<double, double> heightsOf(const Shape& shape);  // the lowest and the highest; not-a-number when there are none
-bool isHole(const Shape& polygon, size_t ring);           // inside an odd number of other rings
-std::vector<char> holesOf(const Shape& polygon);          // the same for all rings at once
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring);        // an odd number of them makes it a hole
+std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);        // around each of its rings
 double areaOf(const Shape& shape);     // holes taken away; 0 for what has no area
 double lengthOf(const Shape& shape);   // of lines, or of the outline
 Coord centroidOf(const Shape& shape);  // of the area, else of the lines, else of the points

@@ -304,7 +304,7 @@ Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* refe
     if (shape.hasZ()) part.z.assign(shape.z.begin() + shape.parts[index], shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
     if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
     const Ref<IGeometry> ring = filled<Ring>(part, reference);
-    implementation<Ring>(ring.get())->state.hole = isHole(shape, index);
+    implementation<Ring>(ring.get())->state.hole = ringsAround(shape, index).size() % 2 == 1;
     return ring;
 }
 

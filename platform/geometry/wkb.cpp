@@ -35,28 +35,19 @@ public:
     }
 
 private:
-    // Holes are written behind the ring that holds them: the smallest that lies around.
+    // Holes are written behind the ring that holds them: the innermost that lies around.
     void polygons() {
-        const size_t rings = shape_.partCount();
+        const auto around = ringsAround(shape_);
         std::vector<std::vector<size_t>> groups;
-        std::vector<int> around(rings, 0);
-        const auto inside = [&](size_t inner, size_t outer) {
-            const auto ring = shape_.part(inner);
-            const Coord middle{(ring[0].x + ring[1].x) / 2, (ring[0].y + ring[1].y) / 2};  // corners may touch
-            return inner != outer && ringContains(shape_.part(outer), middle);
-        };
-        for (size_t i = 0; rings > 1 && i < rings; ++i)
-            for (size_t k = 0; k < rings; ++k) around[i] += inside(i, k);
-        std::vector<size_t> groupOf(rings);
-        for (size_t i = 0; i < rings; ++i)
-            if (around[i] % 2 == 0) groupOf[i] = groups.size(), groups.push_back({i});
-        for (size_t i = 0; i < rings; ++i)
-            if (around[i] % 2 == 1)
-                for (size_t k = 0; k < rings; ++k)
-                    if (around[k] == around[i] - 1 && inside(i, k)) {
-                        groups[groupOf[k]].push_back(i);
-                        break;
-                    }
+        std::vector<size_t> groupOf(around.size());
+        for (size_t i = 0; i < around.size(); ++i)
+            if (around[i].size() % 2 == 0) groupOf[i] = groups.size(), groups.push_back({i});
+        for (size_t i = 0; i < around.size(); ++i)
+            for (const size_t k : around[i])
+                if (around[i].size() % 2 == 1 && around[k].size() + 1 == around[i].size()) {
+                    groups[groupOf[k]].push_back(i);
+                    break;
+                }
         head(multipolygon);
         count(groups.size());
         for (const auto& group : groups) {

@@ -55,10 +55,6 @@ bool isRectangle(const Shape& shape) {
     return shape.kind == ShapeKind::polygon && shape.points == polygonOf(extentOf(shape)).points;
 }
 
-bool inside(const Box2& inner, const Box2& outer) {
-    return inner.xMin >= outer.xMin && inner.xMax <= outer.xMax && inner.yMin >= outer.yMin && inner.yMax <= outer.yMax;
-}
-
 // Asks the shapes of rows whether they fit. Most are settled by their extent, which is read without the shape.
 class ShapeTest {
 public:
@@ -75,7 +71,7 @@ public:
         const Box2 box = packedExtent(packed);
         if (apart()) {
             if (box.isEmpty() || !box.touches(box_)) return false;
-            if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && inside(box, box_)))
+            if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && box_.holds(box)))
                 return true;
         }
         const Shape shape = unpackShape(packed);
