@@ -128,6 +128,21 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     }
 }
 
+/// The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
+TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
+    DistanceCase request = networkCase(40, 8);
+    const Box& raster = request.settings.raster;
+    request.settings.wrapAround = true;
+    request.settings.tileWidth = 8;
+    request.settings.tileHeight = 1;
+    request.bind(Input::source, sourcesAt(raster, {{{1, 7}, 1}}));
+    MemoryRaster cost{std::vector<double>(raster.cells(), 1), std::vector<std::uint8_t>(raster.cells(), 1)};
+    for (int column = 0; column < 40; ++column)
+        cost.valid[raster.at(column, 3)] = column == 1;
+    request.bind(Input::cost, cost);
+    EXPECT_EQ(runDistance(request, {40, 4, true}).distance(), runDistance(request).distance());
+}
+
 TEST(NetworkDistance, IsTheLeastCostForEveryPairOfFactors) {
     unsigned seed = 1;
     for (const HorizontalFactor& horizontal : horizontalLaws)
