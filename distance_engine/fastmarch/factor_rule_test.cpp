@@ -153,6 +153,26 @@ TEST(FactorRule, WorksOnTheSpheroid) {
     }
 }
 
+TEST(FactorRule, GoesAroundNarrowWorlds) {
+    // The margins hold some columns three times. Wherever the edge lies, the ways around the world are the same.
+    const auto distances = [](int sourceColumn) {
+        DistanceCase request = marchCase(6, 9, {{sourceColumn, 0}});
+        request.settings.margin = 4;
+        request.settings.wrapAround = true;
+        request.bind(Input::vertical, rasterOf(request.settings.raster, [=](int column, int row) {
+            return 0.3 * ((column - sourceColumn + 6) % 6 == 1 ? row : 0);
+        }));
+        request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -10, .hi = 20}, 6000);
+        return runDistance(request).distance();
+    };
+    const std::vector<double> first = distances(0);
+    for (int shift = 1; shift < 6; ++shift) {
+        const std::vector<double> other = distances(shift);
+        for (int i = 0; i < 6 * 9; ++i)
+            EXPECT_NEAR(other[i / 6 * 6 + (i % 6 + shift) % 6], first[i], 0.01 * first[i]) << shift << ' ' << i;
+    }
+}
+
 /// Walking over rough ground, with one source id.
 DistanceCase walk(unsigned seed, double steepness) {
     DistanceCase request = marchCase(61, 47, {{3, 40}, {50, 2}, {28, 21}});

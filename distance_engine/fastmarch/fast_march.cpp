@@ -60,8 +60,7 @@ void march(FmmRunState& run, Rule rule) {
         rule.offer(run, taken, warned);
         echoes.around(taken);
     }
-    if (warned)
-        run.valueWarning = true;
+    run.valueWarning = warned;
 }
 
 }  // namespace

@@ -103,15 +103,6 @@ void Tiles::closeFrame() {
     close((CellIndex{box_.height} + reach) * stride_, reach * stride_ + reach);
 }
 
-CellIndex Tiles::twinOf(CellIndex cell) const {
-    const Position p = positionOf(cell);
-    const int width = settings_.raster.width, west = settings_.raster.column;
-    const int twin = p.column < west + settings_.margin           ? p.column + width
-                     : p.column >= west + width - settings_.margin ? p.column - width
-                                                                   : box_.column - 1;
-    return box_.contains(twin, p.row) ? indexOf(twin, p.row) : -1;
-}
-
 // --- changes ---------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -200,11 +191,10 @@ void Tiles::LoadBox(const Box& wanted) {
             }
             if (settings_.geodesic)
                 placeOnSpheroid(held);
-            for (int r = held.row; r < held.endRow(); ++r)
-                for (CellIndex cell = indexOf(held.column, r), end = cell + held.width; cell < end; ++cell) {
-                    validCells_ += cells[cell].value != closed;
-                    destinationCells_ += destination && destination[cell];
-                }
+            forEachCell(held, [&](CellIndex cell, std::int64_t, Position) {
+                validCells_ += cells[cell].value != closed;
+                destinationCells_ += destination && destination[cell];
+            });
             tile = origin_ == Origin::inputs ? TileState::dirty : TileState::clean;
             --unreadTiles_;
         }
@@ -227,19 +217,6 @@ void Tiles::FlushDirtyTiles() {
 
 // --- lasting state ---------------------------------------------------------------------------------------------------
 
-namespace {
-
-/// Calls `copy(cell, i)` for every cell of a box, `i` being its place in arrays of the box.
-template <class Copy>
-void forEachCell(const Tiles& tiles, const Box& box, Copy copy) {
-    std::int64_t i = 0;
-    for (int row = box.row; row < box.endRow(); ++row)
-        for (CellIndex cell = tiles.indexOf(box.column, row), end = cell + box.width; cell < end; ++cell)
-            copy(cell, i++);
-}
-
-}  // namespace
-
 StatePixels Tiles::state(const Box& wanted) {
     StatePixels state;
     state.box = intersection(wanted, box_);
@@ -251,7 +228,7 @@ StatePixels Tiles::state(const Box& wanted) {
     state.sourceId.resize(count);
     state.valid.resize(count);
     state.reached.resize(count);
-    forEachCell(*this, state.box, [&](CellIndex from, std::int64_t i) {
+    forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) {
         const Cell& cell = cells[from];
         state.valid[i] = cell.value != closed;
         state.value[i] = state.valid[i] ? cell.value : notReached;
@@ -262,7 +239,7 @@ StatePixels Tiles::state(const Box& wanted) {
     const auto copy = [&](const auto& plane, auto& pixels) {
         if (plane) {
             pixels.resize(count);
-            forEachCell(*this, state.box, [&](CellIndex from, std::int64_t i) { pixels[i] = plane[from]; });
+            forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) { pixels[i] = plane[from]; });
         }
     };
     copy(surface, state.surface);
@@ -277,14 +254,14 @@ StatePixels Tiles::state(const Box& wanted) {
 }
 
 void Tiles::putState(const StatePixels& state) {
-    forEachCell(*this, state.box, [&](CellIndex to, std::int64_t i) {
+    forEachCell(state.box, [&](CellIndex to, std::int64_t i, Position) {
         cells[to].value = state.valid[i] ? state.value[i] : closed;
         cells[to].cost = static_cast<float>(state.cost[i]);
         cells[to].source = state.reached[i] ? sources.numberOf(unpackSourceId(state.sourceId[i])) : 0;
     });
     const auto copy = [&](const auto& pixels, const auto& plane) {
         if (plane)
-            forEachCell(*this, state.box, [&](CellIndex to, std::int64_t i) {
+            forEachCell(state.box, [&](CellIndex to, std::int64_t i, Position) {
                 plane[to] = static_cast<std::remove_reference_t<decltype(plane[to])>>(pixels[i]);
             });
     };

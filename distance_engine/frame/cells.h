@@ -89,11 +89,28 @@ public:
         return {static_cast<int>(cell % stride_) - reach + box_.column,
                 static_cast<int>(cell / stride_) - reach + box_.row};
     }
+    /// Calls `use(cell, i, position)` for every cell of a box, `i` being its place in arrays of the box.
+    template <class Use>
+    void forEachCell(const Box& box, Use use) const {
+        std::int64_t i = 0;
+        for (int row = box.row; row < box.endRow(); ++row) {
+            const CellIndex first = indexOf(box.column, row);
+            for (int c = 0; c < box.width; ++c)
+                use(first + c, i++, Position{box.column + c, row});
+        }
+    }
     CellIndex stride() const { return stride_; }  // from a cell to the one below it
     /// From a cell to its neighbour in each direction.
     const std::array<CellIndex, directions>& steps() const { return steps_; }
-    /// The other copy of a cell on a block that wraps, or -1.
-    CellIndex twinOf(CellIndex cell) const;
+    /// The other copies of a cell on a block that wraps: one for most cells that have any, more on a very narrow raster.
+    template <class Use>
+    void forEachTwin(CellIndex cell, Use use) const {
+        const Position p = positionOf(cell);
+        const int width = settings_.raster.width;
+        for (int column = box_.column + (p.column - box_.column) % width; column < box_.endColumn(); column += width)
+            if (column != p.column)
+                use(indexOf(column, p.row));
+    }
 
     // The planes. Those without a use in this run are false.
     CellPlane<Cell> cells;

@@ -41,7 +41,6 @@ public:
     }
 
     const std::vector<Entry>& entries() const { return entries_; }
-    double lo() const { return lo_; }
     double scale() const { return scale_; }
 
 private:

@@ -48,12 +48,7 @@ private:
 
 void Tiles::ReadEngineInputs(const Box& tile) {
     InputReader reader(host_, tile);
-    const auto forEach = [&](auto use) {
-        std::int64_t i = 0;
-        for (int row = tile.row; row < tile.endRow(); ++row)
-            for (int column = tile.column; column < tile.endColumn(); ++column, ++i)
-                use(indexOf(column, row), i, Position{column, row});
-    };
+    const auto forEach = [&](auto use) { forEachCell(tile, use); };
 
     // Which cells are sources, and whose.
     InputPixels found = reader.read(Input::source);

@@ -27,7 +27,7 @@ std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source
 class OutputWriter {
 public:
     OutputWriter(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
-        forEach([&](CellIndex cell, std::int64_t i, Position) {
+        tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position) {
             const double value = tiles_.cells[cell].value;
             reached_[i] = value != closed && value != notReached;
         });
@@ -37,7 +37,7 @@ public:
     template <class T, class ValueOf>
     OutputPixels::Band band(ValueOf valueOf) const {
         std::vector<T> values(box_.cells());
-        forEach([&](CellIndex cell, std::int64_t i, Position at) {
+        tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
             if (reached_[i])
                 values[i] = static_cast<T>(valueOf(cell, at));
         });
@@ -49,14 +49,6 @@ public:
     }
 
 private:
-    template <class Use>
-    void forEach(Use use) const {
-        std::int64_t i = 0;
-        for (int row = box_.row; row < box_.endRow(); ++row)
-            for (int column = box_.column; column < box_.endColumn(); ++column, ++i)
-                use(tiles_.indexOf(column, row), i, Position{column, row});
-    }
-
     const Tiles& tiles_;
     const Box& box_;
     std::vector<std::uint8_t> reached_;

@@ -8,7 +8,6 @@
 #include "distance_engine/frame/cell_queue.h"
 #include "distance_engine/frame/cells.h"
 
-#include <atomic>
 #include <cmath>
 #include <cstdint>
 
@@ -58,8 +57,8 @@ public:
     CellPlane<std::uint8_t> changed;
     /// Cells written, a cell counting as often as it was improved. A run that leaves it at 0 reports an unchanged block.
     std::int64_t stored = 0;
-    /// Costs were not positive, or too small to tell a cell from the one before it. Any thread may set it.
-    std::atomic<bool> valueWarning = false;
+    /// Costs were not positive, or too small to tell a cell from the one before it.
+    bool valueWarning = false;
 
     /// The value of the cell to be taken next; infinite when none waits.
     double nextValue() {
@@ -88,14 +87,14 @@ public:
     }
 
     /// Gives `target` a value that is better than its own, which it owes to the source of `from`. On a block that wraps
-    /// the other copy of the target gets the same.
+    /// the other copies of the target get the same.
     void improve(CellIndex target, CellIndex from, double value, const Trace& trace) {
         write(target, from, value, trace);
         if (tiles.wraps())
-            if (const CellIndex twin = tiles.twinOf(target); twin >= 0) {
+            tiles.forEachTwin(target, [&](CellIndex twin) {
                 tiles.LoadAround(twin, 0);  // reading its tile later would undo this
                 write(twin, from, value, trace);
-            }
+            });
     }
 
 private:

@@ -9,26 +9,24 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
         placed.column += shift;
         const Box common = intersection(tiles.box(), placed);
         tiles.LoadBox(common);
-        for (int row = common.row; row < common.endRow(); ++row)
-            for (int column = common.column; column < common.endColumn(); ++column) {
-                const CellIndex cell = tiles.indexOf(column, row);
-                const std::int64_t i = placed.at(column, row);
-                if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value))
-                    continue;
-                tiles.cells[cell].value = theirs.value[i];
-                tiles.cells[cell].source = tiles.sources.numberOf(unpackSourceId(theirs.sourceId[i]));
-                if (tiles.sourceLocation)
-                    tiles.sourceLocation[cell] = theirs.sourceLocation[i];
-                if (tiles.localDirection)
-                    tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
-                if (tiles.backLink)
-                    tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
-                if (tiles.growth)
-                    tiles.growth[cell] = theirs.growth[i];
-                tiles.markChanged(cell);
-                queue.push(theirs.value[i], cell);
-                ++count;
-            }
+        tiles.forEachCell(common, [&](CellIndex cell, std::int64_t, Position at) {
+            const std::int64_t i = placed.at(at.column, at.row);
+            if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value))
+                return;
+            tiles.cells[cell].value = theirs.value[i];
+            tiles.cells[cell].source = tiles.sources.numberOf(unpackSourceId(theirs.sourceId[i]));
+            if (tiles.sourceLocation)
+                tiles.sourceLocation[cell] = theirs.sourceLocation[i];
+            if (tiles.localDirection)
+                tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
+            if (tiles.backLink)
+                tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
+            if (tiles.growth)
+                tiles.growth[cell] = theirs.growth[i];
+            tiles.markChanged(cell);
+            queue.push(theirs.value[i], cell);
+            ++count;
+        });
     };
     for (const StatePixels* neighbour : neighbours) {
         takeOver(*neighbour, 0);
@@ -43,12 +41,11 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
 void seedReached(Tiles& tiles, const Box& wanted, CellQueue& queue) {
     const Box box = intersection(wanted, tiles.box());
     tiles.LoadBox(box);
-    for (int row = box.row; row < box.endRow(); ++row)
-        for (CellIndex cell = tiles.indexOf(box.column, row), end = cell + box.width; cell < end; ++cell) {
-            const Cell& reached = tiles.cells[cell];
-            if (reached.source != 0 && reached.value != closed && reached.value < notReached)
-                queue.push(reached.value, cell);
-        }
+    tiles.forEachCell(box, [&](CellIndex cell, std::int64_t, Position) {
+        const Cell& reached = tiles.cells[cell];
+        if (reached.source != 0 && reached.value != closed && reached.value < notReached)
+            queue.push(reached.value, cell);
+    });
 }
 
 std::vector<Box> seamsOf(const Tiles& tiles, std::optional<Position> centre) {

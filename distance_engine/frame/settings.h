@@ -89,7 +89,6 @@ struct DistanceSettings {
     int tileWidth = 256, tileHeight = 256;
     std::int64_t memoryBudget = 0;  // bytes for the cells of one block before they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's
-    int threads = 1;  // that one block may use
 
     /// Planar runs take cells for squares of this size.
     double cellSize() const { return (cellWidth + cellHeight) * 0.5; }

@@ -134,8 +134,7 @@ void spread(FmmRunState& run, const Costs& costs) {
                 run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });
     }
-    if (warned)
-        run.valueWarning = true;
+    run.valueWarning = warned;
 }
 
 }  // namespace
