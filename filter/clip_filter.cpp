@@ -66,15 +66,18 @@ private:
         const BitMask kept(bits.data(), count);
         if (outside_) kept.setAll();
         // Blocks may begin above and left of the raster, when filters after this one look around.
-        PolygonRasterizer cells(
-            {grid_.left, grid_.top, grid_.cellWidth, grid_.cellHeight, column_, row_, shape.width, shape.height});
-        for (const Shape& area : areas_) cells.add(area);
-        for (PolygonRasterizer::Run run; cells.next(run);) {
-            const int32_t first = std::max(run.first - column_, 0),
-                          last = std::min(run.last - column_, shape.width - 1), y = run.row - row_;
-            if (first <= last && y >= 0 && y < shape.height)
-                kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first),
-                          static_cast<size_t>(last - first + 1), !outside_);
+        const CellGrid grid{grid_.left, grid_.top, grid_.cellWidth, grid_.cellHeight,
+                            column_,    row_,      shape.width,     shape.height};
+        for (const Shape& area : areas_) {
+            PolygonRasterizer cells(grid);  // each has its own: where two areas overlap is no hole
+            cells.add(area);
+            for (PolygonRasterizer::Run run; cells.next(run);) {
+                const int32_t first = std::max(run.first - column_, 0),
+                              last = std::min(run.last - column_, shape.width - 1), y = run.row - row_;
+                if (first <= last && y >= 0 && y < shape.height)
+                    kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first),
+                              static_cast<size_t>(last - first + 1), !outside_);
+            }
         }
         for (const Plane& plane : planesOf(block)) {
             plane.valid.keepCommon(kept);

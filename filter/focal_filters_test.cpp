@@ -161,14 +161,15 @@ TEST(BackgroundFilter, TakesOnlyWhatLiesAtTheEdges) {
 TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     const auto filter = create<IClipFilter>(classes::ClipFilter);
     const auto prepare = filter.query<IPixelFilter2>();
-    // A triangle and, overlapping nothing, a rectangle, over 20 x 10 cells of 2 units.
+    // A triangle, and two rectangles of which one lies in the other, over 20 x 10 cells of 2 units.
     Shape triangle;
     triangle.kind = ShapeKind::polygon;
     triangle.addPart(std::vector<Coord>{{3.3, 1.1}, {21.2, 5.3}, {9.1, 19.4}, {3.3, 1.1}});
     check(filter->Add(newGeometry(triangle).get()));
     const Ref<IEnvelope> rectangle = newEnvelope({30, 4, 38, 8});
     check(filter->Add(rectangle.get()));
-    check(rectangle->PutCoords(0, 0, 40, 20));  // the filter's own stays
+    check(rectangle->PutCoords(34, 4, 36, 6));  // the one that the filter has stays
+    check(filter->Add(rectangle.get()));
     EXPECT_EQ(filter->Add(newPoint({1, 1}).get()), E_INVALIDARG);
     EXPECT_EQ(prepare->PrepareBlock(newPnt(0, 0).get(), 4, 4), E_FAIL);
     check(prepare->PrepareRaster(20, 10, newEnvelope({0, 0, 40, 20}).get()));
