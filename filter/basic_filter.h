@@ -11,7 +11,7 @@
 //     };
 //
 // One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
-// Filters of single values build on value_map.h, which is faster than the walk above.
+// Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -29,9 +29,6 @@ struct FilterWindow {
     static FilterWindow centred(int32_t columns, int32_t rows) { return {columns, rows, columns / 2, rows / 2}; }
     bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
 };
-
-// Whether a pixel is one real number. Most filters leave complex pixels and pixels of several elements as they are.
-constexpr bool isReal(rstPixelType type) { return type >= PT_U1 && type <= PT_F64; }
 
 class BasicFilter : public IPixelFilter {
 public:

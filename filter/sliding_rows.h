@@ -32,7 +32,6 @@ public:
     const T* values(int32_t y) const { return values_.data() + slotOf(y) * width_; }
     const uint8_t* valid(int32_t y) const { return valid_.data() + slotOf(y) * width_; }  // 1 or 0 a pixel
     bool hasHoles(int32_t y) const { return holes_[slotOf(y)]; }
-    bool anyHoles() const { return std::find(holes_.begin(), holes_.end(), uint8_t{1}) != holes_.end(); }
 
 private:
     size_t slotOf(int32_t y) const { return static_cast<size_t>(y % rows_); }

@@ -3,19 +3,13 @@
 #include "pixel/resample.h"
 #include "pixel/taps.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/sample_plane.h"
 
 #include <cmath>
 
 #pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
 
 namespace vexa {
-
-double CubicKernel(double distance, double a) {
-    const double d = std::abs(distance);
-    if (d <= 1) return ((a + 2) * d - (a + 3)) * d * d + 1;
-    if (d < 2) return ((a * d - 5 * a) * d + 8 * a) * d - 4 * a;
-    return 0;
-}
 
 CubicWeights::CubicWeights(double a) : a_(a) {
     double way = 0;

@@ -25,7 +25,6 @@ private:
     double a_;
     std::array<std::array<double, 4>, steps> rows_;
 };
-double CubicKernel(double distance, double a);
 
 // The region begins at (column, row) of the target and has the size of the places.
 struct Region {

@@ -63,10 +63,9 @@ public:
     size_t nextValid(size_t i) const { return next(i, count_, 0); }
     size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
 
-    // Keeps valid what is valid in both, or in either, or here and not there. The masks are of equal size.
+    // Keeps valid what is valid in both, or in either. The masks are of equal size.
     void keepCommon(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & b; }); }
     void add(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a | b; }); }
-    void subtract(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & ~b; }); }
 
     // Copies `count` bits of another mask from `from` on to `to` on; the two may not overlap.
     void copy(size_t to, const BitMask& source, size_t from, size_t count) const;

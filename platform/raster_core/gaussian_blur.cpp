@@ -96,7 +96,7 @@ bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX
     const double sigmaX = sigmaPerScale * scaleX, sigmaY = sigmaPerScale * scaleY;
     const auto across = static_cast<int32_t>(sigmaX * tail), down = static_cast<int32_t>(sigmaY * tail);
     if ((scaleX < minScale && scaleY < minScale) || (across < 1 && down < 1)) return false;
-    if (source.type > PT_F64) fail(E_FAIL, "Only pixels of one real number can be smoothed.");
+    if (!isReal(source.type)) fail(E_FAIL, "Only pixels of one real number can be smoothed.");
 
     const std::vector<Span> spans = markNeeded(source, target.valid, places);
     visitPlane(source, [&](auto from) {

@@ -16,6 +16,7 @@ int bytesPerPixel(rstPixelType type);   // of all elements
 int bitsPerPixel(rstPixelType type);
 uint16_t elementVartype(rstPixelType type);
 constexpr bool isComplex(rstPixelType type) { return elementType(type) >= PT_CF32 && elementType(type) <= PT_CS32; }
+constexpr bool isReal(rstPixelType type) { return type >= PT_U1 && type <= PT_F64; }  // a pixel is one real number
 constexpr bool isInteger(rstPixelType type) { return type >= PT_U1 && type <= PT_S32; }
 
 struct ValueRange {

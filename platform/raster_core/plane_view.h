@@ -8,7 +8,7 @@
 //     }
 //
 // forEachValid goes over runs of valid pixels without looking at them one by one. A kernel that needs places uses
-// forEachValidAt (the pixel's index) or `row` and `valid`. Nothing here allocates. Where it shall be as fast as the processor
+// forEachValidRun or `row` and `valid`. Nothing here allocates. Where it shall be as fast as the processor
 // can, wrap the walk (vectorized.h): vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
 #pragma once
 
@@ -42,13 +42,6 @@ struct PlaneView {
         forEachValidRun([&](size_t first, size_t end) {
             T* const last = pixels + end * static_cast<size_t>(elements);
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
-        });
-    }
-    // work(index) for every valid pixel.
-    template<class Work>
-    void forEachValidAt(Work&& work) const {
-        forEachValidRun([&](size_t first, size_t end) {
-            for (size_t i = first; i < end; ++i) work(i);
         });
     }
     // work(first, end) for valid pixels that follow one another, from index `first` to before `end`; not always all that do.

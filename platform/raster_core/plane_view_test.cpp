@@ -39,15 +39,15 @@ TEST(BitMask, DoesWhatAListOfFlagsDoes) {
             for (next = from; next < count && a.list[next];) ++next;
             EXPECT_EQ(a.mask.nextInvalid(from), next);
         }
-        Bits common(count, 77), without(count, 77), copied(count, 77);
+        Bits common(count, 77), either(count, 77), copied(count, 77);
         common.mask.keepCommon(a.mask);
-        without.mask.subtract(a.mask);
+        either.mask.add(a.mask);
         const size_t from = count / 3, to = count / 5, length = count - from;
         copied.mask.copy(to, a.mask, from, length);
         copied.mask.fill(0, to / 2, true);
         for (size_t i = 0; i < count; ++i) {
             EXPECT_EQ(common.mask.isValid(i), a.list[i] && b.list[i]);
-            EXPECT_EQ(without.mask.isValid(i), !a.list[i] && b.list[i]);
+            EXPECT_EQ(either.mask.isValid(i), a.list[i] || b.list[i]);
             const bool inCopy = i >= to && i < to + length;
             EXPECT_EQ(copied.mask.isValid(i), i < to / 2 ? true : inCopy ? a.list[i - to + from] : b.list[i]) << count << " " << i;
         }
@@ -96,7 +96,9 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
         size_t seen = 0, places = 0;
         visitPlane(plane, [&](auto view) {
             view.forEachValid([&](auto& value) { value = 1; ++seen; });
-            view.forEachValidAt([&](size_t i) { places += i; });
+            view.forEachValidRun([&](size_t first, size_t end) {
+                for (size_t i = first; i < end; ++i) places += i;
+            });
             for (size_t i = 0; i < count; ++i) EXPECT_EQ(view.pixels[i * view.elements] != 0, bits.list[i]) << type;
         });
         size_t expected = 0;

@@ -1,6 +1,7 @@
 #include "platform/raster_core/sample_plane.h"
 
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/mask_bytes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,6 +9,13 @@
 #include <vector>
 
 namespace vexa {
+
+double CubicKernel(double distance, double a) {
+    const double d = std::abs(distance);
+    if (d <= 1) return ((a + 2) * d - (a + 3)) * d * d + 1;
+    return d < 2 ? ((a * d - 5 * a) * d + 8 * a) * d - 4 * a : 0;
+}
+
 namespace {
 
 // The pixels that go into each cell along one direction, with their weights.
@@ -49,10 +57,7 @@ struct Taps {
     const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
 
     static double weight(double distance, bool cubic) {
-        const double d = std::abs(distance);
-        if (!cubic) return std::max(0.0, 1 - d);
-        if (d < 1) return (1.5 * d - 2.5) * d * d + 1;
-        return d < 2 ? ((-0.5 * d + 2.5) * d - 4) * d + 2 : 0;
+        return cubic ? CubicKernel(distance, -0.5) : std::max(0.0, 1 - std::abs(distance));
     }
 
     // The weights of a cell add up to 1. Sampled at whole pixels, those of coarse cells lean to one side, which would
@@ -126,7 +131,7 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
                elements = static_cast<size_t>(from.elements);
     const bool whole = from.valid.allValid();
     std::vector<uint8_t> known(whole ? 0 : from.size());
-    for (size_t i = 0; i < known.size(); ++i) known[i] = from.valid.isValid(i);
+    maskToBytes(from.valid, 0, known.size(), known.data());
 
     std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(whole ? 0 : sourceWidth),
         weight(width, 1);

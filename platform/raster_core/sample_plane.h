@@ -6,6 +6,9 @@
 
 namespace vexa {
 
+// Keys' weight of a pixel in cubic convolution, by its distance; `a` is the slope at 1, commonly -0.5.
+double CubicKernel(double distance, double a);
+
 // Where the cells of the target begin in the source, in pixels, and how far they lie apart.
 struct SampleAxis {
     double start = 0, step = 1;
