@@ -83,7 +83,10 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         if (!transformation) return Project(target);
         if (!target) return E_POINTER;
         return guarded([&] {
-            take(projected(shape(), systemOf(reference()), transformationOf(transformation), directionOf(direction), systemOf(target)));
+            if (projectedByItsSpace(this, reference(), target)) return;
+            const ReferenceState to = referenceOf(target);
+            const Shape moved = projected(shape(), systemOf(reference()), transformationOf(transformation), directionOf(direction), to.system);
+            take(to.system.isGeographic() ? folded(moved, to.leftLongitude) : moved);
             self().state.reference = Ref(target);
         });
     }

@@ -263,6 +263,13 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
     ASSERT_EQ(own.query<IGeometryEx>()->ProjectEx(degrees.get(), TransformForward, found.get()), S_OK);
     own->QueryCoords(&x2, &y);
     EXPECT_NEAR(x2, 10, 1e-7);
+    // Areas stay whole across the end of the turn, and lie in the one that the reference has.
+    const Ref<ISpatialReference> east = newReference(SpatialReference::fromCode(4230));
+    east->put_LeftLongitude(0);
+    const Ref<IGeometry> pacific = newGeometry(polygonOf({-2.01e7, 0, -1.99e7, 1e5}), newReference(SpatialReference::fromCode(3857)).get());
+    ASSERT_EQ(pacific.query<IGeometryEx>()->ProjectEx(east.get(), direction, found.get()), S_OK);
+    EXPECT_NEAR(extentOf(shapeOf(pacific.get())).xMin, 179.44, 0.01);
+    EXPECT_NEAR(extentOf(shapeOf(pacific.get())).width(), 1.8, 0.01);
     ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()), S_OK);
     EXPECT_FALSE(found);
     EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4001)).get(), degrees.get(), nullptr, found.out()), E_FAIL);

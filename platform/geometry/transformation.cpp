@@ -90,7 +90,7 @@ Shape projected(const Shape& shape, const SpatialReference& from, const DatumTra
         before.apply(points, z);
         datums.apply(points, z, direction);
         after.apply(points, z);
-    });
+    }, to.isGeographic());
 }
 
 }  // namespace vexa
