@@ -215,6 +215,15 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
 
     Ref<ISpatialReference> reference;
     if (given("reference")) {
+        double x, y;
+        Ref<IEnvelope> place;
+        require(properties->get_SpatialReference(reference.out()), "reading the reference");
+        require(properties->get_Extent(place.out()), "reading the extent");
+        require(place->get_XMin(&x), "reading the extent");
+        require(place->get_YMax(&y), "reading the extent");
+        // What has no grid in a map counts its cells from the middle of the first.
+        if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
+            throw std::runtime_error("a raster without a place in a map, or tilted there, can't be projected");
         reference = referenceNamed(options.at("reference"));
         require(properties->put_SpatialReference(reference.get()), "projecting the raster");
     }

@@ -168,6 +168,11 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (!common) shape.noData.reset();
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get()),
                           last = implementation<RasterBand>(bands_.back().get());
+    if (first && !xform_ && !reference_.isKnown() && first->file()->info()->isTilted()) {
+        const auto info = first->file()->info();
+        shape.transform = info->transformOf(target);
+        shape.reference = info->reference;
+    }
     shape.hasAlpha = last && !filter_ && last->info().isAlpha;
     if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());

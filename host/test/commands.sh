@@ -61,6 +61,11 @@ expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[R
 expect "a raster inside of a file" 0 '40 x 30 cells' "$vexa" info GTIFF_DIR:1:ramp.tif
 gdal_translate -q -a_nodata nan ramp.tif nan.tif
 expect "holes that are no number" 0 '"noData": "nan"' "$vexa" info nan.tif --json
+gdal_translate -q -of VRT ramp.tif tilted.vrt
+sed -i 's|<GeoTransform>.*</GeoTransform>|<GeoTransform>500000, 10, 2, 5500000, 2, -10</GeoTransform>|' tilted.vrt
+expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt tilted.tif cellsize=2
+expect "its place" 0 '500000.*20.*4' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
+expect "a tilted raster projected" 1 "can't be projected" "$vexa" copy tilted.vrt x.tif reference=EPSG:4326
 expect "nothing left of failures" 2 '' ls x.tif x.img .x.img.saving
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

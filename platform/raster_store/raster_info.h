@@ -76,12 +76,23 @@ struct RasterInfo {
     // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running
     // down from 0.
     GridGeometry grid() const;
+    // It has a place in the map, but its cells are not those of a grid there. This is where those of a grid in its own
+    // coordinates lie.
+    bool isTilted() const { return transform && !isUpright(); }
+    std::array<double, 6> transformOf(const GridGeometry& part) const;
 };
 
 inline GridGeometry RasterInfo::grid() const {
     if (!isUpright()) return {-0.5, 0.5, 1, 1, columns, rows};
     const auto& t = *transform;
     return {t[0], t[3], t[1], -t[5], columns, rows};
+}
+
+inline std::array<double, 6> RasterInfo::transformOf(const GridGeometry& part) const {
+    const auto& t = *transform;
+    const Coord corner = grid().cellsAt({part.left, part.top});
+    return {t[0] + corner.x * t[1] + corner.y * t[2], part.cellWidth * t[1], part.cellHeight * t[2],
+            t[3] + corner.x * t[4] + corner.y * t[5], part.cellWidth * t[4], part.cellHeight * t[5]};
 }
 
 }  // namespace vexa
