@@ -224,7 +224,10 @@ TEST(NetworkDistance, TurnsWithItsInputs) {
             for (double& direction : raster.values)
                 direction = std::fmod(direction + 90, 360);
     }
-    EXPECT_EQ(runDistance(turned).distance(), turn(runDistance(request).distance()));
+    for (const bool network : {true, false}) {  // fast marching too
+        request.settings.networkDistance = turned.settings.networkDistance = network;
+        EXPECT_EQ(runDistance(turned).distance(), turn(runDistance(request).distance())) << network;
+    }
 }
 
 TEST(NetworkDistance, SourcesShapeTheirCosts) {
