@@ -13,6 +13,7 @@ class RasterNativeType final : public Object<RasterNativeType, INativeType, INat
 public:
     static constexpr Guid clsid = classes::RasterNativeType;
     static constexpr auto className = "RasterNativeType";
+    static constexpr Guid category{"D80D64ED-0B0F-4C45-B68C-F71F1C310353"};
 
     RasterNativeType() { check(id_->put_Value(clsid)); }
 
