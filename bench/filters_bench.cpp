@@ -4,6 +4,7 @@
 //     bench_filters [SIZE [PART]]       of the square planes, 4096 without an argument; convolution, focal, lookup or
 //     pansharpening
 
+#include "bench/stopwatch.h"
 #include "filter/test_block.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -18,7 +19,6 @@
 #include <gdalpansharpen.h>
 #include <opencv2/imgproc.hpp>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -29,14 +29,7 @@ namespace {
 
 template<class Work>
 double milliseconds(Work&& work) {
-    double best = 1e9;
-    for (int run = 0; run < 7; ++run) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        best =
-            std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
+    return bestSeconds(7, work) * 1000;
 }
 
 struct Type {

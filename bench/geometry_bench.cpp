@@ -1,11 +1,11 @@
 // Ten million points into another reference: PROJ's own array call, our projection of plain arrays, and a multipoint object that
 // is filled, projected and read as a host does it. Every round is timed by itself; the best of five counts.
+#include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
 
 #include <proj.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 
@@ -17,14 +17,7 @@ constexpr int32_t count = 10'000'000;
 
 template<class Work>
 double best(std::vector<WKSPoint>& points, const std::vector<WKSPoint>& start, Work&& work) {
-    double least = 1e9;
-    for (int round = 0; round < 5; ++round) {
-        points = start;
-        const auto begin = std::chrono::steady_clock::now();
-        work();
-        least = std::min(least, std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
-    }
-    return least;
+    return bestSeconds(5, work, [&] { points = start; });
 }
 
 }  // namespace

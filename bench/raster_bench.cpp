@@ -1,6 +1,7 @@
 // Rasters read and saved through their interfaces, beside GDAL doing the same: bench_rasters [folder] [cells a side]
 #include <vexa/raster_dataset.h>
 
+#include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
@@ -10,7 +11,6 @@
 
 #include <gdal_priv.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -20,15 +20,7 @@ using namespace vexa;
 
 namespace {
 
-double seconds(const std::function<void()>& work) {
-    double best = 1e9;  // of three
-    for (int i = 0; i < 3; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
-}
+double seconds(const std::function<void()>& work) { return bestSeconds(3, work); }
 void compare(const std::string& what, double ours, double theirs) {
     printf("%-46s %8.3f s %8.3f s %6.2f\n", what.c_str(), ours, theirs, ours / theirs);
     fflush(stdout);

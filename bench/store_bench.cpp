@@ -1,10 +1,10 @@
 // Reading and copying raster files beside GDAL's own ways of doing the same: store_bench [folder] [cells a side]
+#include "bench/stopwatch.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <gdal_priv.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -14,15 +14,7 @@ using namespace vexa;
 
 namespace {
 
-double seconds(const std::function<void()>& work) {
-    double best = 1e9;  // of three
-    for (int i = 0; i < 3; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
-}
+double seconds(const std::function<void()>& work) { return bestSeconds(3, work); }
 
 void compare(const char* what, double ours, double theirs) {
     printf("%-46s %8.3f s %8.3f s %6.2f\n", what, ours, theirs, ours / theirs);

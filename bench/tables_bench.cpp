@@ -1,10 +1,10 @@
 // Tables in a GeoPackage beside OGR: the same file, the same rectangles, every row read with its values and its shape.
+#include "bench/stopwatch.h"
 #include "platform/tables/table.h"
 
 #include <ogrsf_frmts.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <functional>
@@ -15,16 +15,6 @@ using namespace vexa;
 namespace {
 
 constexpr int rowCount = 200000, columns = 500, windows = 1000;
-
-double best(int rounds, const std::function<void()>& work) {
-    double least = 1e9;
-    for (int i = 0; i < rounds; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        least = std::min(least, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return least;
-}
 
 Box2 cell(int i) {
     const double x = 400000.25 + i % columns * 10, y = 5600000.25 + i / columns * 10;
@@ -79,8 +69,8 @@ int main() {
     GDALAllRegister();
     const std::string path = std::filesystem::temp_directory_path() / "vexa-bench-tables.gpkg",
                       other = path + ".ogr.gpkg";
-    std::printf("%d rows written: %.2f s, OGR %.2f s\n", rowCount, best(3, [&] { write(path); }),
-                best(3, [&] { writeWithOgr(other); }));
+    std::printf("%d rows written: %.2f s, OGR %.2f s\n", rowCount, bestSeconds(3, [&] { write(path); }),
+                bestSeconds(3, [&] { writeWithOgr(other); }));
 
     const Database base = Database::open(path, Database::read);
     const Table table = base.table("cells");
@@ -96,7 +86,7 @@ int main() {
         if (side > 1000) boxes.resize(50);
         double sums[2] = {};
         size_t found[2] = {};
-        const double own = best(5, [&] {
+        const double own = bestSeconds(5, [&] {
             sums[0] = 0, found[0] = 0;
             for (const Box2& box : boxes) {
                 Cursor rows = table.search({.area = polygonOf(box)});
@@ -104,7 +94,7 @@ int main() {
                     sums[0] += std::get<double>(row.values[1]) + row.shape.points[0].x;
             }
         });
-        const double theirs = best(5, [&] {
+        const double theirs = bestSeconds(5, [&] {
             sums[1] = 0, found[1] = 0;
             for (const Box2& box : boxes) {
                 layer->SetSpatialFilterRect(box.xMin, box.yMin, box.xMax, box.yMax);
@@ -124,9 +114,9 @@ int main() {
     }
     const auto clause = [&](const char* where, const char* what) {
         int64_t found[2] = {};
-        const double own = best(5, [&] { found[0] = table.count({.where = where}); });
+        const double own = bestSeconds(5, [&] { found[0] = table.count({.where = where}); });
         layer->SetSpatialFilter(nullptr);
-        const double theirs = best(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
+        const double theirs = bestSeconds(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
         std::printf("%s: %.1f ms, OGR %.1f ms%s\n", what, own * 1e3, theirs * 1e3,
                     found[0] == found[1] ? "" : "  THE COUNTS DIFFER");
     };

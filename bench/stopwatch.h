@@ -1,0 +1,22 @@
+// How long work takes, the best of several runs: on a busy machine the least time says most.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+
+// `prepare` comes before each run and isn't counted.
+template<class Work, class Prepare>
+double bestSeconds(int runs, Work&& work, Prepare&& prepare) {
+    double best = 1e9;
+    for (int run = 0; run < runs; ++run) {
+        prepare();
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+}
+template<class Work>
+double bestSeconds(int runs, Work&& work) {
+    return bestSeconds(runs, work, [] {});
+}
