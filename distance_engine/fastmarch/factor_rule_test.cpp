@@ -107,6 +107,20 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
             }
 }
 
+TEST(FactorRule, FreeWaysOpenNoForbiddenOnes) {
+    // Ahead, to the east, ways have their price; aside they are free; behind they are forbidden, and so is the last column.
+    DistanceCase request = marchCase(9, 9, {{4, 4}});
+    request.bind(Input::cost, rasterOf(request.settings.raster, [](int column, int) { return column == 8 ? impossible : 1; }));
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
+    request.settings.horizontalFactor = HfForward{1, 0};
+    const std::vector<double> distance = runDistance(request).distance();
+    for (int row = 0; row < 9; ++row)
+        for (int column = 0; column < 9; ++column) {
+            const bool reached = (column == 4 && row == 4) || (column > 4 && column < 8 && std::abs(row - 4) <= column - 4);
+            EXPECT_EQ(distance[row * 9 + column] != DistanceResults::noData, reached) << column << ' ' << row;
+        }
+}
+
 TEST(FactorRule, NoCostsAreCostsOfOne) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (const int vertical : {0, 1, 2, 3, 5, 6, 7, 11, 12}) {
