@@ -211,6 +211,12 @@ TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
     EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
 }
 
+TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
+    for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
+    write("a.tif", "TIFF", plain);
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
+}
+
 TEST_F(RasterWriterTest, savesOverItsOwnSource) {
     const auto source = write("a.tif", "TIFF", plain);
     const OwnedPlane original = readAll(*source, 1);

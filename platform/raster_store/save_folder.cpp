@@ -66,6 +66,9 @@ void SaveFolder::publish(bool replace) {
     };
 
     if (!exists) {  // a raster appears whole
+        // What an earlier one of this name has left behind would be taken for what belongs to this one.
+        for (const std::string& file : datasetFiles(target_))
+            if (file.starts_with(target_ + ".")) removeFile(file);
         moveCompanions();
         if (!renameIfFree(path_, target_)) fail(E_FAIL, target_ + " exists.");
         return;
