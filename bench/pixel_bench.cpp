@@ -1,5 +1,5 @@
-// Resampling against GDAL's warp kernel and OpenCV, and what moves whole planes against memcpy. Everybody gets the same pixels
-// and the same places, on one thread; times are processor time, the best of several runs.
+// Resampling against GDAL's warp kernel and OpenCV, and what moves whole planes against memcpy. Everybody gets the same
+// pixels and the same places, on one thread; times are processor time, the best of several runs.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/activation.h"
@@ -47,7 +47,8 @@ Ref<IPixelBlock> sourceOf(rstPixelType type, bool holes) {
     visitPlane(planeOf(block.get(), 0), [&](auto view) {
         for (int32_t y = 0; y < view.height; ++y)
             for (int32_t x = 0; x < view.width; ++x)
-                view.at(x, y) = stored<decltype(view.at(0, 0))>(120 + 100 * std::sin(x * 0.05) * std::cos(y * 0.03) + random() % 8);
+                view.at(x, y) =
+                    stored<decltype(view.at(0, 0))>(120 + 100 * std::sin(x * 0.05) * std::cos(y * 0.03) + random() % 8);
         for (int patch = 0; holes && patch < sourceSize * sourceSize / 256 / 20; ++patch) {
             const size_t x = random() % (sourceSize - 16), y = random() % (sourceSize - 16);
             for (size_t row = 0; row < 16; ++row) view.valid.fill((y + row) * sourceSize + x, 16, false);
@@ -59,7 +60,8 @@ Ref<IPixelBlock> sourceOf(rstPixelType type, bool holes) {
 std::vector<double> places(bool separable) {
     std::vector<double> points;
     for (int32_t r = 0; r < (separable ? 1 : targetSize); ++r)
-        for (int32_t c = 0; c < targetSize; ++c) points.insert(points.end(), {(c + 0.5) * step, -((separable ? c : r) + 0.5) * step});
+        for (int32_t c = 0; c < targetSize; ++c)
+            points.insert(points.end(), {(c + 0.5) * step, -((separable ? c : r) + 0.5) * step});
     return points;
 }
 
@@ -97,7 +99,10 @@ double gdal(rstPixelType type, const Plane& source, bool holes, GDALResampleAlg 
 }
 
 cv::Mat imageOf(const Plane& plane) {
-    const int type = plane.type == PT_U8 ? CV_8U : plane.type == PT_U16 ? CV_16U : plane.type == PT_U32 ? CV_8UC4 : CV_32F;
+    const int type = plane.type == PT_U8    ? CV_8U
+                     : plane.type == PT_U16 ? CV_16U
+                     : plane.type == PT_U32 ? CV_8UC4
+                                            : CV_32F;
     return cv::Mat(plane.height, plane.width, type, plane.pixels);
 }
 // OpenCV knows no masks: the validity is an image of its own, taken from the nearest pixel.
@@ -109,7 +114,10 @@ cv::Mat maskOf(const Plane& plane) {
 double remap(const Plane& source, bool holes, int method) {
     cv::Mat x(targetSize, targetSize, CV_32F), y(targetSize, targetSize, CV_32F), to, toMask;
     for (int r = 0; r < targetSize; ++r)
-        for (int c = 0; c < targetSize; ++c) x.at<float>(r, c) = static_cast<float>((c + 0.5) * step - 0.5), y.at<float>(r, c) = static_cast<float>((r + 0.5) * step - 0.5);
+        for (int c = 0; c < targetSize; ++c) {
+            x.at<float>(r, c) = static_cast<float>((c + 0.5) * step - 0.5);
+            y.at<float>(r, c) = static_cast<float>((r + 0.5) * step - 0.5);
+        }
     const cv::Mat from = imageOf(source), fromMask = maskOf(source);
     return measure(double{targetSize} * targetSize, [&] {
         cv::remap(from, to, x, y, method);
@@ -137,29 +145,42 @@ double own(IPixelBlock* source, rstPixelType type, rstResamplingTypes method, bo
 }
 
 void resampling() {
-    std::puts("| method | pixels | mask | separable | any places | GDAL | remap | resize | separable against the better of GDAL and remap |\n|---|---|---|---|---|---|---|---|---|");
+    std::puts(
+        "| method | pixels | mask | separable | any places | GDAL | remap | resize "
+        "| separable against the better of GDAL and remap |\n|---|---|---|---|---|---|---|---|---|");
     const struct { const char* name; rstResamplingTypes own; GDALResampleAlg gdal; int cv; } methods[] = {
         {"nearest", ResampleNearest, GRA_NearestNeighbour, cv::INTER_NEAREST},
         {"bilinear", ResampleBilinear, GRA_Bilinear, cv::INTER_LINEAR},
         {"cubic", ResampleCubic, GRA_Cubic, cv::INTER_CUBIC}};
-    const struct { const char* name; rstPixelType type; } types[] = {{"8-bit", PT_U8}, {"16-bit", PT_U16}, {"float", PT_F32}};
+    const struct {
+        const char* name;
+        rstPixelType type;
+    } types[] = {{"8-bit", PT_U8}, {"16-bit", PT_U16}, {"float", PT_F32}};
     for (const auto& method : methods)
         for (const auto& type : types)
             for (const bool holes : {false, true}) {
                 const Ref<IPixelBlock> source = sourceOf(type.type, holes);
                 const Plane plane = planeOf(source.get(), 0);
-                const double separable = own(source.get(), type.type, method.own, true), general = own(source.get(), type.type, method.own, false);
-                const double warp = gdal(type.type, plane, holes, method.gdal), mapped = remap(plane, holes, method.cv), sized = resize(plane, holes, method.cv);
-                std::printf("| %s | %s | %s | %.2f | %.2f | %.2f | %.2f | %.2f | %.1f times |\n", method.name, type.name, holes ? "holes" : "", separable, general,
-                            warp, mapped, sized, std::min(warp, mapped) / separable);
+                const double separable = own(source.get(), type.type, method.own, true),
+                             general = own(source.get(), type.type, method.own, false);
+                const double warp = gdal(type.type, plane, holes, method.gdal), mapped = remap(plane, holes, method.cv),
+                             sized = resize(plane, holes, method.cv);
+                std::printf("| %s | %s | %s | %.2f | %.2f | %.2f | %.2f | %.2f | %.1f times |\n", method.name,
+                            type.name, holes ? "holes" : "", separable, general, warp, mapped, sized,
+                            std::min(warp, mapped) / separable);
             }
 }
 
 // Colours of four channels. OpenCV mixes them without regard to their opacity.
 void colors() {
     std::puts("\n| colours | opaque | half transparent | remap |\n|---|---|---|---|");
-    const struct { const char* name; rstResamplingTypes own; int cv; } methods[] = {{"bilinear", ResampleBilinear, cv::INTER_LINEAR}, {"cubic", ResampleCubic, cv::INTER_CUBIC}};
-    const Ref<IPixelBlock> source = sourceOf(PT_U32, false), target = newPixelBlock({1, targetSize, targetSize, PT_U32});
+    const struct {
+        const char* name;
+        rstResamplingTypes own;
+        int cv;
+    } methods[] = {{"bilinear", ResampleBilinear, cv::INTER_LINEAR}, {"cubic", ResampleCubic, cv::INTER_CUBIC}};
+    const Ref<IPixelBlock> source = sourceOf(PT_U32, false),
+                           target = newPixelBlock({1, targetSize, targetSize, PT_U32});
     const auto view = planeOf(source.get(), 0).as<uint32_t>();
     for (size_t i = 0; i < view.size(); ++i) view.pixels[i] *= 0x010101;
     std::vector<double> points = places(false);
@@ -170,8 +191,9 @@ void colors() {
         for (const uint32_t opacity : {0xFF000000u, 0x80000000u}) {
             for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = (view.pixels[i] & 0xFFFFFF) | opacity;
             std::printf(" %.2f |", measure(double{targetSize} * targetSize, [&] {
-                check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1, source.get(), target.get()));
-            }));
+                            check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1,
+                                                      source.get(), target.get()));
+                        }));
         }
         std::printf(" %.2f |\n", remap({view.pixels, view.valid, sourceSize, sourceSize, PT_U32}, false, method.cv));
     }
@@ -185,13 +207,15 @@ void reduction() {
     const auto row = [&](const char* name, auto&& work) {
         std::printf("| %s |", name);
         for (const rstPixelType type : {PT_U8, PT_F32}) {
-            const Ref<IPixelBlock> source = sourceOf(type, false), target = newPixelBlock({1, sourceSize / 4, sourceSize / 4, type});
+            const Ref<IPixelBlock> source = sourceOf(type, false),
+                                   target = newPixelBlock({1, sourceSize / 4, sourceSize / 4, type});
             std::printf(" %.2f |", measure(double{sourceSize} * sourceSize, [&] { work(source.get(), target.get()); }));
         }
         std::puts("");
     };
     for (const rstResamplingTypes method : {ResampleBilinear, ResampleBilinearGaussBlur})
-        row(method == ResampleBilinear ? "bilinear" : "smoothed, then bilinear", [&](IPixelBlock* source, IPixelBlock* target) {
+        const char* name = method == ResampleBilinear ? "bilinear" : "smoothed, then bilinear";
+        row(name, [&](IPixelBlock* source, IPixelBlock* target) {
             const auto resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
             check(resampler->put_ResamplingMethod(method));
             check(resampler->put_LinearScaling(VARIANT_TRUE));
@@ -217,7 +241,8 @@ void planes() {
     const auto row = [&](const char* name, auto&& work) {
         std::printf("| %s |", name);
         for (const rstPixelType type : types) {
-            const Ref<IPixelBlock> source = sourceOf(type, true), target = newPixelBlock({1, sourceSize, sourceSize, type});
+            const Ref<IPixelBlock> source = sourceOf(type, true),
+                                   target = newPixelBlock({1, sourceSize, sourceSize, type});
             std::printf(" %.3f |", measure(double{sourceSize} * sourceSize, [&] { work(source.get(), target.get()); }));
         }
         std::puts("");
@@ -226,22 +251,28 @@ void planes() {
         const Plane a = planeOf(from, 0), b = planeOf(to, 0);
         std::memcpy(b.pixels, a.pixels, a.size() * static_cast<size_t>(bytesPerPixel(a.type)));
     });
-    row("copy of a block (InitFrom)", [](IPixelBlock* from, IPixelBlock* to) { check(queryAs<IPixelBlock4>(to)->InitFrom(from, {})); });
-    row("NoData masked", [](IPixelBlock* from, IPixelBlock*) { check(queryAs<IPixelBlock3>(from)->Mask(Variant(120).get())); });
+    row("copy of a block (InitFrom)",
+        [](IPixelBlock* from, IPixelBlock* to) { check(queryAs<IPixelBlock4>(to)->InitFrom(from, {})); });
+    row("NoData masked",
+        [](IPixelBlock* from, IPixelBlock*) { check(queryAs<IPixelBlock3>(from)->Mask(Variant(120).get())); });
     row("valid pixels counted", [](IPixelBlock* from, IPixelBlock*) {
         [[maybe_unused]] static volatile size_t count;
         count = planeOf(from, 0).valid.countValid();
     });
     row("valid pixels changed by a kernel", [](IPixelBlock* from, IPixelBlock*) {
         visitPlane(planeOf(from, 0), [&](auto view) {
-            vectorized([=] { view.forEachValid([](auto& value) { value = stored<decltype(value)>(value * 0.5 + 60); }); });
+            vectorized(
+                [=] { view.forEachValid([](auto& value) { value = stored<decltype(value)>(value * 0.5 + 60); }); });
         });
     });
     const Ref<IPixelBlock> doubles = newPixelBlock({1, sourceSize, sourceSize, PT_F64});
-    row("converted to doubles", [&](IPixelBlock* from, IPixelBlock*) { convertPlane(planeOf(from, 0), planeOf(doubles.get(), 0)); });
-    row("converted from doubles", [&](IPixelBlock*, IPixelBlock* to) { convertPlane(planeOf(doubles.get(), 0), planeOf(to, 0)); });
+    row("converted to doubles",
+        [&](IPixelBlock* from, IPixelBlock*) { convertPlane(planeOf(from, 0), planeOf(doubles.get(), 0)); });
+    row("converted from doubles",
+        [&](IPixelBlock*, IPixelBlock* to) { convertPlane(planeOf(doubles.get(), 0), planeOf(to, 0)); });
     const Ref<IPixelBlock> floats = newPixelBlock({1, sourceSize, sourceSize, PT_F32});
-    row("converted to floats", [&](IPixelBlock* from, IPixelBlock*) { convertPlane(planeOf(from, 0), planeOf(floats.get(), 0)); });
+    row("converted to floats",
+        [&](IPixelBlock* from, IPixelBlock*) { convertPlane(planeOf(from, 0), planeOf(floats.get(), 0)); });
 
     const double point = measure(1e5, [] { for (int i = 0; i < 100000; ++i) newPnt(i, i); });
     const double plain = measure(1e5, [] {

@@ -1,5 +1,5 @@
-// Takes the background away that lies at the edges of a block: along each row and column, from both ends up to the first valid
-// pixel of another value.
+// Takes the background away that lies at the edges of a block: along each row and column, from both ends up to the
+// first valid pixel of another value.
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"

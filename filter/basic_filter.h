@@ -11,7 +11,8 @@
 //     };
 //
 // One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
-// Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which is faster than the walk above.
+// Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which
+// is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>

@@ -186,8 +186,8 @@ double reachOf(const std::vector<double>& numbers) {
     return reach;
 }
 
-// By how much sums in single precision may differ from those in double precision. Not at all where all that is added are
-// multiples of a unit, and few enough.
+// By how much sums in single precision may differ from those in double precision. Not at all where all that is added
+// are multiples of a unit, and few enough.
 template<class T>
 double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
     constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
@@ -223,7 +223,8 @@ double sumOf(const Convolution& convolution, PixelAt&& pixelAt) {
     return sum;
 }
 
-// `error`: how far sums may be off. Those that it could round the wrong way are added up once more, in double precision.
+// `error`: how far sums may be off. Those that it could round the wrong way are added up once more, in double
+// precision.
 template<class Sum, class T>
 void convolveRows(const PlaneView<T>& view, const Convolution& convolution, const Factors& factors, double error = 0) {
     const FilterWindow& window = convolution.window;

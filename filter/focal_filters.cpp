@@ -96,7 +96,8 @@ private:
         });
     }
 
-    // A new plane in place of the old one, with nothing at its edge. Where two values are equally frequent the old one stays.
+    // A new plane in place of the old one, with nothing at its edge. Where two values are equally frequent the old one
+    // stays.
     template<class T>
     void replace(const Plane& plane, const PlaneView<T>& view) {
         const OwnedPlane fresh(plane.width, plane.height, plane.type);

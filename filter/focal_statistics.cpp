@@ -10,8 +10,8 @@
 namespace vexa {
 namespace {
 
-// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the last one.
-// It returns 1 for each that is defined.
+// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the
+// last one. It returns 1 for each that is defined.
 
 struct Either {
     static uint8_t of(uint8_t a, uint8_t b) { return a | b; }

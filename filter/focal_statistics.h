@@ -1,8 +1,8 @@
-// Statistics of a window that moves over a plane: one row of results for each row of positions at which the whole window lies on
-// the plane. What a filter does with the results is its own business.
+// Statistics of a window that moves over a plane: one row of results for each row of positions at which the whole
+// window lies on the plane. What a filter does with the results is its own business.
 //
-// Pixels that are not a number or infinite spoil only the windows that hold them. Minimum and maximum pass over them as long as
-// there is anything else; in order they come last.
+// Pixels that are not a number or infinite spoil only the windows that hold them. Minimum and maximum pass over them as
+// long as there is anything else; in order they come last.
 #pragma once
 
 #include "filter/basic_filter.h"

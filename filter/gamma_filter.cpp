@@ -1,5 +1,5 @@
-// Stretches each band from a range of its own to one range for all, along a straight line or a curve. A curve above 1 is held
-// down at its dark end, so that dark pixels stay dark.
+// Stretches each band from a range of its own to one range for all, along a straight line or a curve. A curve above 1
+// is held down at its dark end, so that dark pixels stay dark.
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"

@@ -1,5 +1,5 @@
-// The rows of a plane that lie under a window on its way down. They are copies: results may go into the plane at once, and the
-// windows below still see what was there.
+// The rows of a plane that lie under a window on its way down. They are copies: results may go into the plane at once,
+// and the windows below still see what was there.
 #pragma once
 
 #include "filter/basic_filter.h"

@@ -3,8 +3,8 @@
 //     WindowFold<int32_t, Plus> sums(width, window);
 //     for each row: fill sums.next(), and call sums.fold()
 //
-// Nothing is ever taken out of a sum again, so that a value that is huge or no number leaves no trace in the windows behind it.
-// The work for a pixel doesn't depend on the window's height, and hardly on its width.
+// Nothing is ever taken out of a sum again, so that a value that is huge or no number leaves no trace in the windows
+// behind it. The work for a pixel doesn't depend on the window's height, and hardly on its width.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -31,7 +31,8 @@ public:
 
     V* next() { return row(entered_ % rows_); }
 
-    // Takes the row in. Returns a result for each position of a whole window that ends in it, null as long as there is none.
+    // Takes the row in. Returns a result for each position of a whole window that ends in it, null as long as there is
+    // none.
     const V* fold() {
         // Rows come in blocks of the window's height. A window is the end of one block and the beginning of the next.
         const size_t i = entered_++ % rows_;

@@ -1,5 +1,5 @@
-// The medians of a window along a row, for many positions at once: values are exchanged between places until the middle one is
-// left, the same way at every position. That beats a search in each window as long as windows are small.
+// The medians of a window along a row, for many positions at once: values are exchanged between places until the middle
+// one is left, the same way at every position. That beats a search in each window as long as windows are small.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
@@ -42,8 +42,9 @@ public:
     static constexpr int64_t most = 225;            // pixels of a window
     explicit WindowMedian(size_t pixels) : kept_((pixels | 1) / 2 + 2), places_(kept_) {}
 
-    // For each position. `rows` are the keys under the window, `valid` all bits or none for each; null when all are valid. They
-    // and the medians have `count` elements to spare at their end. Of an even number of values it takes the lower one in the middle.
+    // For each position. `rows` are the keys under the window, `valid` all bits or none for each; null when all are
+    // valid. They and the medians have `count` elements to spare at their end. Of an even number of values it takes the
+    // lower one in the middle.
     void find(const Key* const* rows, const Key* const* valid, size_t rowCount, size_t columns, Key* medians,
               size_t positions) {
         Keys* places = &places_[0].keys;
@@ -61,8 +62,8 @@ public:
                     if (rowCount * columns % 2 == 0) places[filled++] = taken.least;
                     for (size_t r = 0; r < rowCount; ++r)
                         for (size_t c = 0; c < columns; ++c) {
-                            // Of more than half of all, neither the least nor the greatest is the median: a new value takes
-                            // their place.
+                            // Of more than half of all, neither the least nor the greatest is the median: a new value
+                            // takes their place.
                             if (filled == kept) drop(places, left--);
                             taken.take(places[filled < kept ? filled++ : 0], r, c);
                         }
@@ -80,8 +81,8 @@ private:
         Keys keys;
     };
 
-    // Values of the windows from `x` on. What is missing counts as the least and the greatest value in turn, which leaves the
-    // middle where it is. So does one value more, when there is an even number.
+    // Values of the windows from `x` on. What is missing counts as the least and the greatest value in turn, which
+    // leaves the middle where it is. So does one value more, when there is an even number.
     struct Taken {
         Taken(const Key* const* r, const Key* const* v, size_t first, bool odd)
             : rows(r),

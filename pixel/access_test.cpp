@@ -34,7 +34,9 @@ TEST(RasterCursor, CoversAnyAreaOnceInAnyBlocks) {
         const int32_t columns = upTo(width - column), rows = upTo(height - row);
         const Ref<TestRaster> raster = TestRaster::of(width, height);
         check(setup->put_TrimBlocks(run % 3 ? VARIANT_TRUE : VARIANT_FALSE));
-        ASSERT_EQ(setup->InitEx(raster.get(), run % 4 ? newPnt(upTo(60), upTo(20)).get() : nullptr, column, row, columns, rows), S_OK);
+        ASSERT_EQ(setup->InitEx(raster.get(), run % 4 ? newPnt(upTo(60), upTo(20)).get() : nullptr, column, row,
+                                columns, rows),
+                  S_OK);
         std::vector<int> seen(static_cast<size_t>(width * height));
         VARIANT_BOOL more = VARIANT_TRUE;
         while (more) {
@@ -110,7 +112,9 @@ public:
     int32_t tile = 50;
     HRESULT get_TileWidth(int32_t* cells) override { return give(cells, tile); }
     HRESULT get_TileHeight(int32_t* cells) override { return give(cells, tile); }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, Ref<ISpatialReference>()); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, Ref<ISpatialReference>());
+    }
     HRESULT get_Extent(IEnvelope** extent) override { return give(extent, newEnvelope({0, 0, 101, 100})); }
     HRESULT get_CellSize(IPnt** size) override { return give(size, newPnt(1, 1)); }
 };
@@ -125,7 +129,8 @@ TEST(TileCursor, CoversTheExtentFromTheTopLeft) {
         EXPECT_EQ(box.width(), 50);
         corners.emplace_back(box.xMin, box.yMax);
     }
-    EXPECT_EQ(corners, (std::vector<std::pair<double, double>>{{0, 100}, {50, 100}, {100, 100}, {0, 50}, {50, 50}, {100, 50}}));
+    EXPECT_EQ(corners,
+              (std::vector<std::pair<double, double>>{{0, 100}, {50, 100}, {100, 100}, {0, 50}, {50, 50}, {100, 50}}));
     source->tile = 0;
     EXPECT_EQ(cursor->Init(source.get(), 0, nullptr), E_INVALIDARG);
 }
@@ -154,7 +159,9 @@ TEST(SimplePixelReader, SizesTheRasterForEachLevel) {
 TEST(Caches, KeepObjectsByThreadAndByNumber) {
     const auto mine = create<IUnknown>(classes::RasterObjectCache);
     EXPECT_TRUE(sameObject(mine.get(), create<IUnknown>(classes::RasterObjectCache).get()));
-    std::thread([&] { EXPECT_FALSE(sameObject(mine.get(), create<IUnknown>(classes::RasterObjectCache).get())); }).join();
+    std::thread([&] {
+        EXPECT_FALSE(sameObject(mine.get(), create<IUnknown>(classes::RasterObjectCache).get()));
+    }).join();
 
     const Ref<ICache> cache = create<ICache>(classes::TinyCache);
     const Ref<IPnt> a = newPnt(1, 1), b = newPnt(2, 2), c = newPnt(3, 3);
@@ -178,7 +185,8 @@ TEST(PixelConverters, ConvertTheFirstPlaneAndItsValidity) {
     from.valid.clear(8);
 
     const auto pyramid = create<IPixelConverter>(classes::PyramidPixelConverter);
-    const Ref<IPixelBlock> mask = newPixelBlock({1, 3, 3, PT_U8}), shares = newPixelBlock({1, 3, 3, PT_F64}), whole = newPixelBlock({1, 3, 3, PT_S16});
+    const Ref<IPixelBlock> mask = newPixelBlock({1, 3, 3, PT_U8}), shares = newPixelBlock({1, 3, 3, PT_F64}),
+                           whole = newPixelBlock({1, 3, 3, PT_S16});
     check(pyramid->Convert(source.get(), mask.get()));
     check(pyramid->Convert(source.get(), shares.get()));
     EXPECT_EQ(pyramid->Convert(source.get(), whole.get()), S_FALSE);
@@ -197,7 +205,8 @@ TEST(PixelConverters, ConvertTheFirstPlaneAndItsValidity) {
     const Ref<IPixelBlock> target = newPixelBlock({1, 3, 3, PT_S32});
     check(colors->Convert(source.get(), target.get()));
     const auto colored = planeOf(target.get(), 0).as<int32_t>();
-    EXPECT_EQ(std::vector(colored.pixels + 4, colored.pixels + 8), (std::vector<int32_t>{103, 100, 103, 100}));  // 9, 10, 13, 14
+    EXPECT_EQ(std::vector(colored.pixels + 4, colored.pixels + 8),
+              (std::vector<int32_t>{103, 100, 103, 100}));  // 9, 10, 13, 14
     SafeArray narrow = SafeArray::of(std::span<const int16_t>(std::vector<int16_t>{1, 2}));
     array = narrow.get();
     EXPECT_EQ(colors->put_Colormap(&array), E_INVALIDARG);

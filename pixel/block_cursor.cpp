@@ -1,4 +1,5 @@
-// Hands out the blocks of a raster or a band, each in a pixel block of its own; and the tiles of a tiled source as rectangles.
+// Hands out the blocks of a raster or a band, each in a pixel block of its own; and the tiles of a tiled source as
+// rectangles.
 #include <vexa/pixel_access.h>
 
 #include "pixel/block_walk.h"
@@ -22,7 +23,9 @@ public:
         return bind(Ref(pixels), [=](int32_t, int32_t) { return std::pair(blockWidth, blockHeight); });
     }
     HRESULT InitByRaster(IRaster* raster) override {
-        return bind(Ref(raster), [](int32_t width, int32_t height) { return std::pair(std::min(width, 512), std::min(height, 512)); });
+        return bind(Ref(raster), [](int32_t width, int32_t height) {
+            return std::pair(std::min(width, 512), std::min(height, 512));
+        });
     }
     HRESULT UpdateBlockSize(int32_t width, int32_t height) override {
         if (!bound_) return E_PENDING;

@@ -21,7 +21,8 @@ public:
     bool next(PixelArea& block) {
         if (line_ >= lines()) return false;
         if (along_ == 0) depth_ = byColumns_ ? width_ : height_;
-        const int32_t length = std::min(byColumns_ ? height_ : width_, lineLength() - along_), depth = std::min(depth_, lines() - line_);
+        const int32_t length = std::min(byColumns_ ? height_ : width_, lineLength() - along_),
+                      depth = std::min(depth_, lines() - line_);
         if (byColumns_) block = {area_.x + line_, area_.y + along_, depth, length};
         else block = {area_.x + along_, area_.y + line_, length, depth};
         along_ += length;
@@ -42,7 +43,9 @@ public:
     int32_t blockHeight() const { return height_; }
 
 private:
-    int32_t lineLength() const { return area_.width > 0 && area_.height > 0 ? (byColumns_ ? area_.height : area_.width) : 0; }
+    int32_t lineLength() const {
+        return area_.width > 0 && area_.height > 0 ? (byColumns_ ? area_.height : area_.width) : 0;
+    }
     int32_t lines() const { return lineLength() ? (byColumns_ ? area_.width : area_.height) : 0; }
 
     PixelArea area_;

@@ -22,7 +22,9 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(entries_.size())); }
     HRESULT get_Capacity(int32_t* capacity) override { return give(capacity, capacity_); }
-    HRESULT put_Capacity(int32_t capacity) override { return capacity < 1 ? E_INVALIDARG : (capacity_ = capacity, S_OK); }
+    HRESULT put_Capacity(int32_t capacity) override {
+        return capacity < 1 ? E_INVALIDARG : (capacity_ = capacity, S_OK);
+    }
     HRESULT AdvanceClock() override { return ++clock_, S_OK; }
     HRESULT Clear() override { return std::exchange(entries_, {}), clock_ = 0, S_OK; }
 
@@ -31,13 +33,17 @@ public:
             Entry entry{key, clock_, Ref(object)};
             if (entries_.size() < static_cast<size_t>(capacity_)) entries_.insert(entries_.begin(), std::move(entry));
             // Stored longest ago; looking an object up doesn't save it.
-            else std::swap(*std::min_element(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) { return a.stored < b.stored; }), entry);
+            else
+                std::swap(*std::min_element(entries_.begin(), entries_.end(),
+                                            [](const Entry& a, const Entry& b) { return a.stored < b.stored; }),
+                          entry);
         });
     }
     HRESULT Lookup(int32_t key, IUnknown** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;
-        const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) { return entry.key == key; });
+        const auto found =
+            std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) { return entry.key == key; });
         return found == entries_.end() ? S_FALSE : give(object, found->object);
     }
 

@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// Self says which types it converts and how: `static bool converts(from, to)` and `void convert(const Plane&, const Plane&)`.
+// Self says which types it converts and how: `static bool converts(from, to)` and `void convert(source, target)`.
 template<class Self, class Lead>
 struct ConverterPart : Lead {
     using Interfaces = Answers<Lead>;
@@ -53,12 +53,15 @@ public:
 };
 REGISTER_CLASS(PyramidPixelConverter);
 
-class RGB32PixelConverter final : public Object<RGB32PixelConverter, ConverterPart<RGB32PixelConverter, IRGB32PixelConverter>> {
+class RGB32PixelConverter final
+    : public Object<RGB32PixelConverter, ConverterPart<RGB32PixelConverter, IRGB32PixelConverter>> {
 public:
     static constexpr Guid clsid = classes::RGB32PixelConverter;
     static constexpr auto className = "RGB32PixelConverter";
 
-    static bool converts(rstPixelType from, rstPixelType to) { return from >= PT_U1 && from <= PT_S32 && (to == PT_U32 || to == PT_S32); }
+    static bool converts(rstPixelType from, rstPixelType to) {
+        return from >= PT_U1 && from <= PT_S32 && (to == PT_U32 || to == PT_S32);
+    }
     void convert(const Plane& source, const Plane& target) const {
         if (colors_.empty()) return;
         auto* to = static_cast<uint32_t*>(target.pixels);
@@ -66,7 +69,8 @@ public:
         visitPlane(source, [&](auto from) {
             using T = typename decltype(from)::Value;
             if constexpr (std::is_integral_v<T>)  // values beyond the table begin again with its first colour
-                for (size_t i = 0; i < from.size(); ++i) to[i] = colors_[(static_cast<uint32_t>(from.pixels[i]) - static_cast<uint32_t>(first_)) % count];
+                for (size_t i = 0; i < from.size(); ++i)
+                    to[i] = colors_[(static_cast<uint32_t>(from.pixels[i]) - static_cast<uint32_t>(first_)) % count];
         });
     }
 

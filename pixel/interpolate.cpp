@@ -1,5 +1,5 @@
-// Bilinear interpolation and cubic convolution. Whole lines of target pixels are made as if all source pixels were there; where
-// some aren't, the pixel is made anew out of those that are.
+// Bilinear interpolation and cubic convolution. Whole lines of target pixels are made as if all source pixels were
+// there; where some aren't, the pixel is made anew out of those that are.
 #include "pixel/resample.h"
 #include "pixel/taps.h"
 #include "platform/raster_core/convert.h"
@@ -46,14 +46,16 @@ Four fourOf(const T* channels) {
     typedef int32_t Whole __attribute__((vector_size(4 * sizeof(int32_t))));
     Channels all;
     std::memcpy(&all, channels, sizeof all);
-    if constexpr (sizeof(T) < sizeof(int32_t)) return __builtin_convertvector(__builtin_convertvector(all, Whole), Four);
+    if constexpr (sizeof(T) < sizeof(int32_t))
+        return __builtin_convertvector(__builtin_convertvector(all, Whole), Four);
     else return __builtin_convertvector(all, Four);
 }
 
 template<class T>
 T storedIn(double value) {
     using Limits = std::numeric_limits<T>;
-    if constexpr (std::is_same_v<T, float>) return static_cast<float>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
+    if constexpr (std::is_same_v<T, float>)
+        return static_cast<float>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
     else return stored<T>(value);
 }
 
@@ -61,8 +63,14 @@ template<class T, class Kernel>
 class Interpolator {
 public:
     Interpolator(const Plane& source, const Region& region, Kernel kernel, Gaps gaps)
-        : plane_(source), source_(source.as<T>()), target_(region.target.as<T>()), region_(region),
-          elements_(static_cast<size_t>(source_.elements)), kernel_(kernel), gaps_(gaps), allValid_(source.valid.allValid()) {
+        : plane_(source),
+          source_(source.as<T>()),
+          target_(region.target.as<T>()),
+          region_(region),
+          elements_(static_cast<size_t>(source_.elements)),
+          kernel_(kernel),
+          gaps_(gaps),
+          allValid_(source.valid.allValid()) {
         if (!allValid_) findWholeSquares();
     }
 
@@ -79,20 +87,24 @@ public:
             if (fits && !at.level) mixPixels(line);
 
             const size_t target = region_.index(0, r);
-            splitRuns(whole_,
+            splitRuns(
+                whole_,
                 [&](size_t c, size_t count) {
-                    std::copy_n(line.data() + c * elements_, count * elements_, target_.pixels + (target + c) * elements_);
+                    std::copy_n(line.data() + c * elements_, count * elements_,
+                                target_.pixels + (target + c) * elements_);
                     target_.valid.fill(target + c, count, true);
                 },
                 [&](size_t c) {
                     Place place;
-                    if (SamplePlaces::find(plane_, at.x[c], at.y[at.level ? 0 : c], place)) mixThoseThere(place, target + c);
+                    if (SamplePlaces::find(plane_, at.x[c], at.y[at.level ? 0 : c], place))
+                        mixThoseThere(place, target + c);
                 });
         }
     }
 
 private:
-    // Columns share their place in every row, and source rows serve several target rows: each is mixed once, along the row.
+    // Columns share their place in every row, and source rows serve several target rows: each is mixed once, along the
+    // row.
     void mixRows(std::vector<T>& line) {
         const int32_t top = y_.first[0];
         std::array<const double*, Kernel::taps> rows;
@@ -105,13 +117,15 @@ private:
         std::copy_n(y_.weights.begin(), weights.size(), weights.begin());
         vectorized([=, to = line.data(), count = line.size()] {
             for (size_t i = 0; i < count; ++i)
-                to[i] = storedIn<T>(Kernel::mix([&](size_t k) { return weights[k]; }, [&](size_t k) { return rows[k][i]; }));
+                to[i] = storedIn<T>(
+                    Kernel::mix([&](size_t k) { return weights[k]; }, [&](size_t k) { return rows[k][i]; }));
         });
         whole_ = x_.inside;
         if (allValid_) return;
         const size_t begin = source_.index(0, top), end = begin + static_cast<size_t>(source_.width - Kernel::taps + 1);
         if (wholeSquares_.nextInvalid(begin, end) == end) return;
-        for (size_t c = 0; c < whole_.size(); ++c) whole_[c] &= wholeSquares_.isValid(begin + static_cast<size_t>(x_.first[c]));
+        for (size_t c = 0; c < whole_.size(); ++c)
+            whole_[c] &= wholeSquares_.isValid(begin + static_cast<size_t>(x_.first[c]));
     }
     struct MixedRow {
         int32_t y = -1;
@@ -124,8 +138,8 @@ private:
         row.values.resize(x_.first.size() * elements_);
         squares_.resize(std::max(squares_.size(), taps * most * elements_));
         forElements([&](auto elements) {
-            vectorized([=, from = source_.row(y), x = x_.first.data(), weights = x_.weights.data(), near = squares_.data(),
-                        to = row.values.data(), columns = x_.first.size()] {
+            vectorized([=, from = source_.row(y), x = x_.first.data(), weights = x_.weights.data(),
+                        near = squares_.data(), to = row.values.data(), columns = x_.first.size()] {
                 for (size_t first = 0; first < columns; first += most) {
                     const size_t count = std::min(most, columns - first);
                     for (size_t c = 0; c < count; ++c) {
@@ -134,9 +148,9 @@ private:
                     }
                     for (size_t c = 0; c < count; ++c)
                         for (size_t e = 0; e < elements; ++e)
-                            to[(first + c) * elements + e] =
-                                Kernel::mix([&](size_t k) { return weights[(first + c) * Kernel::weights + k]; },
-                                            [&](size_t k) { return static_cast<double>(near[(c * taps + k) * elements + e]); });
+                            to[(first + c) * elements + e] = Kernel::mix(
+                                [&](size_t k) { return weights[(first + c) * Kernel::weights + k]; },
+                                [&](size_t k) { return static_cast<double>(near[(c * taps + k) * elements + e]); });
                 }
             });
         });
@@ -153,9 +167,9 @@ private:
 
     void mixColors(std::vector<T>& line) {
         colors_.resize(line.size());
-        vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(), y = y_.first.data(),
-                    xWeights = x_.weights.data(), yWeights = y_.weights.data(), colors = colors_.data(), to = line.data(),
-                    columns = x_.first.size()] {
+        vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(),
+                    y = y_.first.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
+                    colors = colors_.data(), to = line.data(), columns = x_.first.size()] {
             for (size_t c = 0; c < columns; ++c) {
                 const T* pixel = from + (static_cast<size_t>(y[c]) * width + static_cast<size_t>(x[c])) * 4;
                 const auto across = [&](size_t row) {
@@ -174,25 +188,29 @@ private:
         constexpr size_t taps = Kernel::taps, most = 128;
         squares_.resize(taps * taps * most * elements_);
         forElements([&](auto elements) {
-            vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(), y = y_.first.data(),
-                        xWeights = x_.weights.data(), yWeights = y_.weights.data(), squares = squares_.data(), to = line.data(),
-                        columns = x_.first.size()] {
+            vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(),
+                        y = y_.first.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
+                        squares = squares_.data(), to = line.data(), columns = x_.first.size()] {
                 for (size_t first = 0; first < columns; first += most) {
                     const size_t count = std::min(most, columns - first);
                     for (size_t c = 0; c < count; ++c) {
-                        const T* pixel = from + (static_cast<size_t>(y[first + c]) * width + static_cast<size_t>(x[first + c])) * elements;
+                        const T* pixel =
+                            from +
+                            (static_cast<size_t>(y[first + c]) * width + static_cast<size_t>(x[first + c])) * elements;
                         for (size_t row = 0; row < taps; ++row)
-                            std::memcpy(squares + (row * most + c) * taps * elements, pixel + row * width * elements, taps * elements * sizeof(T));
+                            std::memcpy(squares + (row * most + c) * taps * elements, pixel + row * width * elements,
+                                        taps * elements * sizeof(T));
                     }
                     for (size_t c = 0; c < count; ++c)
                         for (size_t e = 0; e < elements; ++e) {
                             const auto across = [&](size_t row) {
                                 const T* pixels = squares + (row * most + c) * taps * elements + e;
-                                return Kernel::mix([&](size_t k) { return xWeights[(first + c) * Kernel::weights + k]; },
-                                                   [&](size_t k) { return static_cast<double>(pixels[k * elements]); });
+                                return Kernel::mix(
+                                    [&](size_t k) { return xWeights[(first + c) * Kernel::weights + k]; },
+                                    [&](size_t k) { return static_cast<double>(pixels[k * elements]); });
                             };
-                            to[(first + c) * elements + e] =
-                                storedIn<T>(Kernel::mix([&](size_t k) { return yWeights[(first + c) * Kernel::weights + k]; }, across));
+                            to[(first + c) * elements + e] = storedIn<T>(Kernel::mix(
+                                [&](size_t k) { return yWeights[(first + c) * Kernel::weights + k]; }, across));
                         }
                 }
             });
@@ -219,7 +237,9 @@ private:
             const auto at = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
             double value = 0;
             if (count == 4) {
-                const auto across = [&](size_t row) { return Bilinear::mix([&](size_t) { return p.dx; }, [&](size_t k) { return at(2 * row + k); }); };
+                const auto across = [&](size_t row) {
+                    return Bilinear::mix([&](size_t) { return p.dx; }, [&](size_t k) { return at(2 * row + k); });
+                };
                 value = Bilinear::mix([&](size_t) { return p.dy; }, across);
             } else {
                 for (int k = 0; k < count; ++k) value += weights[k] * at(static_cast<size_t>(k));
@@ -283,7 +303,8 @@ void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& p
     interpolate(source, region, places, Bilinear{}, gaps);
 }
 
-void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights, Gaps gaps) {
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
+                   Gaps gaps) {
     interpolate(source, region, places, Cubic{weights}, gaps);
 }
 

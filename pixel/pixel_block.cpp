@@ -9,8 +9,8 @@
 namespace vexa {
 namespace {
 
-class PixelBlock final : public Object<PixelBlock, IPixelBlock, IPixelBlock2, IPixelBlock3, IPixelBlock4, IPixelBlock5, IPixelBlockImpl,
-                                       IDraftPixelBlockImpl, IPersistStream, VersionForm<PixelBlock>> {
+class PixelBlock final : public Object<PixelBlock, IPixelBlock, IPixelBlock2, IPixelBlock3, IPixelBlock4, IPixelBlock5,
+                                       IPixelBlockImpl, IDraftPixelBlockImpl, IPersistStream, VersionForm<PixelBlock>> {
 public:
     static constexpr Guid clsid = classes::PixelBlock;
     static constexpr auto className = "PixelBlock";
@@ -20,7 +20,9 @@ public:
     HRESULT get_PlaneCount(int32_t* count) override { return give(count, shape().planes); }
     HRESULT get_Width(int32_t* width) override { return give(width, shape().width); }
     HRESULT get_Height(int32_t* height) override { return give(height, shape().height); }
-    HRESULT get_PixelType(int32_t plane, rstPixelType* type) override { return store_.has(plane) ? give(type, shape().type) : S_FALSE; }
+    HRESULT get_PixelType(int32_t plane, rstPixelType* type) override {
+        return store_.has(plane) ? give(type, shape().type) : S_FALSE;
+    }
     HRESULT put_PixelType(int32_t, rstPixelType type) override {
         return type == shape().type ? S_OK : Init(shape().planes, shape().width, shape().height, type);
     }
@@ -64,7 +66,9 @@ public:
     }
 
     // Pixels and masks as arrays
-    HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) override { return arrayByRef(pixelArrays_, plane, pixels); }
+    HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) override {
+        return arrayByRef(pixelArrays_, plane, pixels);
+    }
     HRESULT get_NoDataMaskByRef(int32_t plane, VARIANT* mask) override { return arrayByRef(maskArrays_, plane, mask); }
     HRESULT get_PixelData(int32_t plane, VARIANT* pixels) override { return arrayCopy(pixelArrays_, plane, pixels); }
     HRESULT get_NoDataMask(int32_t plane, VARIANT* mask) override { return arrayCopy(maskArrays_, plane, mask); }
@@ -97,7 +101,8 @@ public:
     HRESULT GetNoDataMaskVal(int32_t plane, int32_t x, int32_t y, VARIANT* valid) override {
         if (!valid) return E_POINTER;
         if (!has(plane, x, y)) return E_INVALIDARG;
-        *valid = Variant(static_cast<uint8_t>(store_.mask(plane).isValid(static_cast<size_t>(y) * shape().width + x))).detach();
+        *valid = Variant(static_cast<uint8_t>(store_.mask(plane).isValid(static_cast<size_t>(y) * shape().width + x)))
+                     .detach();
         return S_OK;
     }
 
@@ -147,7 +152,8 @@ public:
             SafeArray all(SafeArrayCreateVector(VT_UI1, 0, byteCount()));
             if (!all) fail(E_OUTOFMEMORY);
             for (int32_t i = 0; i < shape().planes; ++i)
-                std::memcpy(static_cast<uint8_t*>(all.get()->data) + static_cast<size_t>(i) * store_.planeBytes(), store_.bytes(i), store_.planeBytes());
+                std::memcpy(static_cast<uint8_t*>(all.get()->data) + static_cast<size_t>(i) * store_.planeBytes(),
+                            store_.bytes(i), store_.planeBytes());
             *bytes = all.detach();
         });
     }
@@ -157,7 +163,9 @@ public:
             if (elementCount(*bytes) != byteCount() || (*bytes)->elementSize != 1)
                 fail(E_INVALIDARG, "The bytes are of a block of another layout.");
             for (int32_t i = 0; i < shape().planes; ++i)
-                std::memcpy(store_.bytes(i), static_cast<uint8_t*>((*bytes)->data) + static_cast<size_t>(i) * store_.planeBytes(), store_.planeBytes());
+                std::memcpy(store_.bytes(i),
+                            static_cast<uint8_t*>((*bytes)->data) + static_cast<size_t>(i) * store_.planeBytes(),
+                            store_.planeBytes());
         });
     }
     HRESULT ReinterpretAsInt32() override { return reinterpret(PT_S32); }
@@ -182,7 +190,9 @@ public:
             blockMask().setAll();
         });
     }
-    HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override { return answer(any, blockMask_ && !blockMask().allValid()); }
+    HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override {
+        return answer(any, blockMask_ && !blockMask().allValid());
+    }
 
     HRESULT putref_AttachedObject(IUnknown* object) override {
         attached_ = Ref(object);
@@ -215,14 +225,16 @@ public:
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
             StreamReader in(stream);
-            if (in.get<int16_t>() > versions.newest()) fail(E_FAIL, "The stored pixel block is of a newer version than is known here.");
+            if (in.get<int16_t>() > versions.newest())
+                fail(E_FAIL, "The stored pixel block is of a newer version than is known here.");
             BlockShape wanted;
             wanted.width = in.get<int32_t>();
             wanted.height = in.get<int32_t>();
             wanted.planes = in.get<int32_t>();
             wanted.type = in.get<rstPixelType>();
             if (wanted.planes == 0) return take({});
-            if (wanted.planes < 0 || wanted.width < 1 || wanted.height < 1 || !isPixelType(wanted.type)) fail(E_FAIL, "The stored pixel block is damaged.");
+            if (wanted.planes < 0 || wanted.width < 1 || wanted.height < 1 || !isPixelType(wanted.type))
+                fail(E_FAIL, "The stored pixel block is damaged.");
             const int64_t pixels = int64_t{wanted.width} * wanted.height, each = bytesPerPixel(wanted.type);
             if (pixels > INT32_MAX) fail(E_BLOCK_TOO_LARGE, "The stored pixel block is too large.");
             in.checked(wanted.planes, static_cast<size_t>(pixels * each + (pixels + 7) / 8));
@@ -247,7 +259,8 @@ private:
     void describe() {
         pixelArrays_.clear();
         maskArrays_.clear();
-        const SAFEARRAYBOUND cells[] = {{static_cast<uint32_t>(shape().width), 0}, {static_cast<uint32_t>(shape().height), 0}};
+        const SAFEARRAYBOUND cells[] = {{static_cast<uint32_t>(shape().width), 0},
+                                        {static_cast<uint32_t>(shape().height), 0}};
         const SAFEARRAYBOUND bytes{static_cast<uint32_t>(store_.maskBytes()), 0};
         for (int32_t i = 0; i < shape().planes; ++i) {
             const auto size = static_cast<uint32_t>(bytesPerPixel(shape().type));
@@ -283,9 +296,11 @@ private:
         const SAFEARRAY* given = value.vt & VT_BYREF ? (value.arrayRef ? *value.arrayRef : nullptr) : value.array;
         if (!given) return E_POINTER;
         const SAFEARRAY* own = arrays[static_cast<size_t>(plane)].get();
-        if (given->type != own->type || given->elementSize != own->elementSize || given->dimensions != own->dimensions) return E_INVALIDARG;
+        if (given->type != own->type || given->elementSize != own->elementSize || given->dimensions != own->dimensions)
+            return E_INVALIDARG;
         for (uint32_t i = 0; i < own->dimensions; ++i)
-            if (given->bounds[i].count != own->bounds[i].count || given->bounds[i].lower != own->bounds[i].lower) return E_INVALIDARG;
+            if (given->bounds[i].count != own->bounds[i].count || given->bounds[i].lower != own->bounds[i].lower)
+                return E_INVALIDARG;
         std::memmove(own->data, given->data, elementCount(own) * own->elementSize);
         return S_OK;
     }
@@ -303,7 +318,8 @@ private:
         for (int32_t i = 0; reset && i < shape().planes; ++i) store_.mask(i).setAll();
         if (countOf(noData) == 0) return;
         for (int32_t i = 0; i < shape().planes; ++i) {
-            if ((noData.vt & VT_ARRAY) && static_cast<size_t>(i) >= countOf(noData)) fail(E_FAIL, "There is no NoData value for each plane.");
+            if ((noData.vt & VT_ARRAY) && static_cast<size_t>(i) >= countOf(noData))
+                fail(E_FAIL, "There is no NoData value for each plane.");
             if (const std::optional<double> value = noDataOf(noData, i)) maskNoData(store_.plane(i), *value);
         }
     }

@@ -15,7 +15,8 @@ Ref<IPixelBlock> sample(const BlockShape& shape) {
     int next = 0;
     for (const Plane& plane : planesOf(block.get())) {
         auto* bytes = static_cast<uint8_t*>(plane.pixels);
-        for (size_t i = 0; i < plane.size() * static_cast<size_t>(bytesPerPixel(shape.type)); ++i) bytes[i] = static_cast<uint8_t>(++next * 7);
+        for (size_t i = 0; i < plane.size() * static_cast<size_t>(bytesPerPixel(shape.type)); ++i)
+            bytes[i] = static_cast<uint8_t>(++next * 7);
         for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
     }
     return block;
@@ -63,9 +64,16 @@ TEST(PixelBlock, ChangesItsLayout) {
     EXPECT_FALSE(ask(&IPixelBlock4::HasValidPixels, block)) << "the same layout comes back cleared";
     EXPECT_EQ(setup->Init(1, 3, 4, PT_U8), S_OK);
     EXPECT_FALSE(ask(&IPixelBlock4::HasNoData, block)) << "a new layout comes back valid";
-    struct { int32_t planes, width, height; rstPixelType type; HRESULT result; } refused[] = {
-        {0, 3, 3, PT_U8, E_INVALIDARG}, {1, 3, 3, -1, E_INVALID_PIXEL_TYPE}, {1, 3, 3, 23, E_INVALID_PIXEL_TYPE}, {1, 70000, 70000, PT_U8, E_BLOCK_TOO_LARGE}};
-    for (const auto& [planes, width, height, type, result] : refused) EXPECT_EQ(setup->Init(planes, width, height, type), result);
+    struct {
+        int32_t planes, width, height;
+        rstPixelType type;
+        HRESULT result;
+    } refused[] = {{0, 3, 3, PT_U8, E_INVALIDARG},
+                   {1, 3, 3, -1, E_INVALID_PIXEL_TYPE},
+                   {1, 3, 3, 23, E_INVALID_PIXEL_TYPE},
+                   {1, 70000, 70000, PT_U8, E_BLOCK_TOO_LARGE}};
+    for (const auto& [planes, width, height, type, result] : refused)
+        EXPECT_EQ(setup->Init(planes, width, height, type), result);
     EXPECT_EQ(setup->ReinterpretAsInt32(), E_FAIL) << "there is nothing of 4 bytes here";
     ASSERT_EQ(setup->Init(1, 2, 1, PT_S32), S_OK);
     EXPECT_EQ(setup->ReinterpretAsFloat32(), S_OK);
@@ -104,7 +112,8 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     const Ref<IPixelBlock> copy = newPixelBlock({1, 1, 1, PT_U8});
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(block.get(), Variant(-9999).get()), S_OK);
     EXPECT_EQ(planesOf(copy.get())[0].valid.countValid(), 80u);
-    EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(copy.get(), Variant(5).get()), S_OK) << "from itself the pixels stay";
+    EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(copy.get(), Variant(5).get()), S_OK)
+        << "from itself the pixels stay";
     EXPECT_EQ(planesOf(copy.get())[1].valid.countValid(), 80u);
 
     Variant any, all;

@@ -92,7 +92,8 @@ public:
             if (raster_ && (level != level_ || level >= 42)) resize(level, options.get() != nullptr);
             VARIANT_BOOL direct = VARIANT_FALSE;
             double width = 0, height = 0;
-            if (options && options->PutOptionValue(&direct) == S_OK && direct) options->DirectOperation(&width, &height);
+            if (options && options->PutOptionValue(&direct) == S_OK && direct)
+                options->DirectOperation(&width, &height);
             level_ = level;
         });
     }
@@ -101,7 +102,9 @@ public:
         const Ref<IRaster>& from = raster_ ? raster_ : source_;
         return from ? from->Read(topLeft, block) : E_FAIL;
     }
-    HRESULT FindLevel(double cellWidth, double cellHeight, int32_t* level) override { return SelectLevel(cellWidth, cellHeight, 0, level); }
+    HRESULT FindLevel(double cellWidth, double cellHeight, int32_t* level) override {
+        return SelectLevel(cellWidth, cellHeight, 0, level);
+    }
     HRESULT SelectLevel(double cellWidth, double cellHeight, int32_t hint, int32_t* level) override {
         if (!level) return E_POINTER;
         return levels_ && levels_->FindLevelEx(cellWidth, cellHeight, hint, level) == S_OK ? S_OK : E_FAIL;
@@ -119,8 +122,11 @@ private:
     void resize(int32_t level, bool clip) {
         double width = 0, height = 0;
         check(QueryLevelCellSize(level, &width, &height));
-        const auto cells = [](double length, double size) { return static_cast<int32_t>(std::clamp(length / size + 0.95, 1.0, 2147483647.0)); };
-        const int32_t columns = cells(extent_.xMax - extent_.xMin, width), rows = cells(extent_.yMax - extent_.yMin, height);
+        const auto cells = [](double length, double size) {
+            return static_cast<int32_t>(std::clamp(length / size + 0.95, 1.0, 2147483647.0));
+        };
+        const int32_t columns = cells(extent_.xMax - extent_.xMin, width),
+                      rows = cells(extent_.yMax - extent_.yMin, height);
         Box2 box{extent_.xMin, extent_.yMax - rows * height, extent_.xMin + columns * width, extent_.yMax};
         if (clip) box.xMax = std::min(box.xMax, extent_.xMax), box.yMin = std::max(box.yMin, extent_.yMin);
         const auto properties = raster_.query<IRasterProps>();

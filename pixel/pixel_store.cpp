@@ -5,9 +5,11 @@
 namespace vexa {
 
 PixelStore::PixelStore(const BlockShape& shape) : shape_(shape) {
-    if (shape.planes < 1 || shape.width < 1 || shape.height < 1) fail(E_INVALIDARG, "A pixel block needs at least one pixel.");
+    if (shape.planes < 1 || shape.width < 1 || shape.height < 1)
+        fail(E_INVALIDARG, "A pixel block needs at least one pixel.");
     const auto bytesEach = static_cast<size_t>(bytesPerPixel(shape.type));
-    if (ExceedsMaxBlockSize(shape.width, shape.height, shape.type)) fail(E_BLOCK_TOO_LARGE, "The pixel block is too large.");
+    if (ExceedsMaxBlockSize(shape.width, shape.height, shape.type))
+        fail(E_BLOCK_TOO_LARGE, "The pixel block is too large.");
     pixelBytes_ = pixelCount() * bytesEach;
     for (int32_t i = 0; i < shape.planes; ++i) {
         // Large planes come from the system as zero pages, which cost nothing until they are used.

@@ -1,5 +1,6 @@
-// The storage of a pixel block, without the object around it: planes of one shape and type, each one allocation that holds the
-// pixels and, behind them, their validity mask. That is also the order of the stored forms, so a plane moves in one copy.
+// The storage of a pixel block, without the object around it: planes of one shape and type, each one allocation that
+// holds the pixels and, behind them, their validity mask. That is also the order of the stored forms, so a plane moves
+// in one copy.
 #pragma once
 
 #include "platform/raster_core/block_planes.h"

@@ -26,7 +26,8 @@ struct BasicPnt : IPnt2, ICellsizeConversion {
     HRESULT CopyToPoint(IPoint* point) override { return point ? point->PutCoords(x_, y_) : E_POINTER; }
     HRESULT ProjectCellsize(ISpatialReference* from, ISpatialReference* to) override {
         return guarded([&] {
-            if (!ProjectCellSize(x_, y_, systemOf(from), systemOf(to))) fail(E_FAIL, "The cell size can't be brought into the other reference.");
+            if (!ProjectCellSize(x_, y_, systemOf(from), systemOf(to)))
+                fail(E_FAIL, "The cell size can't be brought into the other reference.");
         });
     }
 

@@ -1,5 +1,5 @@
-// Reads a raster block by block into one pixel block. Each read is timed; the totals go to the raster log at the end, and with
-// the first failure.
+// Reads a raster block by block into one pixel block. Each read is timed; the totals go to the raster log at the end,
+// and with the first failure.
 #include <vexa/pixel_access.h>
 
 #include "pixel/block_walk.h"
@@ -23,7 +23,8 @@ public:
     HRESULT measure(auto&& read) {
         const auto start = std::chrono::steady_clock::now();
         const HRESULT result = read();
-        milliseconds_ += std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+        milliseconds_ +=
+            std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
         ++count_;
         return result;
     }
@@ -31,7 +32,8 @@ public:
         if (count_ == 0) return;
         const auto total = static_cast<double>(milliseconds_);
         char line[200];
-        std::snprintf(line, sizeof line, "RasterCursor::Next: total = %.3f seconds, average = %.3f seconds, count = %lld", total / 1000,
+        std::snprintf(line, sizeof line,
+                      "RasterCursor::Next: total = %.3f seconds, average = %.3f seconds, count = %lld", total / 1000,
                       total / static_cast<double>(count_) / 1000, static_cast<long long>(count_));
         *this = {};
         WriteRasterLog(line);
@@ -52,7 +54,8 @@ public:
     HRESULT put_TrimBlocks(VARIANT_BOOL trim) override { return trim_ = trim != VARIANT_FALSE, S_OK; }
 
     HRESULT Init(IRaster* raster, IPnt* blockSize) override { return InitEx(raster, blockSize, 0, 0, 0, 0); }
-    HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width, int32_t height) override {
+    HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width,
+                   int32_t height) override {
         return guarded([&] {
             // Nothing of an earlier raster may serve this one.
             raster_ = Ref(raster);
@@ -127,7 +130,8 @@ public:
 private:
     // A block of its own for the smaller ones at the edges; or one of full size for all.
     void makeBlock(const PixelArea& area) {
-        const int32_t width = trim_ ? area.width : walk_.blockWidth(), height = trim_ ? area.height : walk_.blockHeight();
+        const int32_t width = trim_ ? area.width : walk_.blockWidth(),
+                      height = trim_ ? area.height : walk_.blockHeight();
         if (block_ && width == width_ && height == height_) return;
         block_ = nullptr;
         check(raster_->CreatePixelBlock(newPnt(width, height).get(), block_.out()));

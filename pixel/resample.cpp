@@ -107,8 +107,8 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
     });
 }
 
-void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
-              int32_t window) {
+void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
+              const CubicWeights& weights, int32_t window) {
     const bool mixes = method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus;
     if (mixes && source.type > PT_CS32) return;  // pixels without arithmetic stay as they are
     switch (method) {

@@ -1,8 +1,8 @@
-// Resampling of one plane into a region of another: nearest, bilinear, cubic convolution and majority, for every pixel type and
-// for both layouts of the places (sample_places.h).
+// Resampling of one plane into a region of another: nearest, bilinear, cubic convolution and majority, for every pixel
+// type and for both layouts of the places (sample_places.h).
 //
-// A target pixel whose place lies beyond the source, or for whose value nothing valid is there, keeps its value and its validity;
-// who wants those marked clears the target first.
+// A target pixel whose place lies beyond the source, or for whose value nothing valid is there, keeps its value and its
+// validity; who wants those marked clears the target first.
 #pragma once
 
 #include "platform/raster_core/sample_places.h"
@@ -45,7 +45,8 @@ enum class Gaps {
 
 void resampleNearest(const Plane& source, const Region& region, SamplePlaces& places);
 void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps);
-void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights, Gaps gaps = Gaps::mean);
+void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
+                   Gaps gaps = Gaps::mean);
 // The most frequent value in a window; the smallest of several.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 

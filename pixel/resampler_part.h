@@ -25,15 +25,17 @@ struct ResamplerPart : Lead, IPixelResampler2 {
     HRESULT get_ResamplingMethod(rstResamplingTypes* method) override { return give(method, method_); }
     HRESULT put_ResamplingMethod(rstResamplingTypes method) override { return method_ = method, S_OK; }
 
-    HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y, double dx, double dy,
-                     IPixelBlock* source, IPixelBlock* target) override {
+    HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y,
+                     double dx, double dy, IPixelBlock* source, IPixelBlock* target) override {
         if (!points) return E_POINTER;
         if (!source || !target) return E_INVALIDARG;
         return guarded([&] {
             const BlockShape from = shapeOf(source), to = shapeOf(target);
             checkSource(from.type);
-            if (to.type != from.type || to.planes < from.planes) fail(E_INVALIDARG, "The target has to have the source's pixel type and planes.");
-            if (column < 0 || row < 0 || columns < 0 || rows < 0 || columns > to.width - column || rows > to.height - row)
+            if (to.type != from.type || to.planes < from.planes)
+                fail(E_INVALIDARG, "The target has to have the source's pixel type and planes.");
+            if (column < 0 || row < 0 || columns < 0 || rows < 0 || columns > to.width - column ||
+                rows > to.height - row)
                 fail(E_INVALIDARG, "The region reaches beyond the target.");
             SamplePlaces places(points, linear_ == VARIANT_TRUE, columns, rows, x, y, dx, dy);
             resample(source, target, column, row, places);
@@ -42,7 +44,8 @@ struct ResamplerPart : Lead, IPixelResampler2 {
 
 protected:
     virtual void checkSource(rstPixelType type) const = 0;
-    virtual void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row, SamplePlaces& places) = 0;
+    virtual void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,
+                          SamplePlaces& places) = 0;
 
     // From any object with this interface.
     void takeSettings(Lead& other) {

@@ -27,7 +27,9 @@ Ref<IPixelBlock> randomBlock(rstPixelType type, bool holes) {
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
             for (size_t i = 0; i < view.size() * static_cast<size_t>(view.elements); ++i)
-                view.pixels[i] = static_cast<T>(std::is_floating_point_v<T> ? static_cast<double>(random()) / 1e6 - 2000 : static_cast<double>(random() % 251) - (std::is_signed_v<T> ? 125 : 0));
+                view.pixels[i] = static_cast<T>(std::is_floating_point_v<T> ? static_cast<double>(random()) / 1e6 - 2000
+                                                                            : static_cast<double>(random() % 251) -
+                                                                                  (std::is_signed_v<T> ? 125 : 0));
             for (size_t i = 0; holes && i < view.size(); ++i) view.valid.put(i, random() % 8 != 0);
         });
     return block;
@@ -55,7 +57,9 @@ template<class T>
 Expected expected(const PlaneView<T>& from, rstResamplingTypes method, double x, double y, int element) {
     const double fx = (x - 100) / 0.5, fy = (50 - y) / 0.5;
     if (!(fx >= 0 && fy >= 0 && fx < width && fy < height)) return {};
-    const auto there = [&](int32_t px, int32_t py) { return px >= 0 && py >= 0 && px < width && py < height && from.isValid(px, py); };
+    const auto there = [&](int32_t px, int32_t py) {
+        return px >= 0 && py >= 0 && px < width && py < height && from.isValid(px, py);
+    };
     const auto at = [&](int32_t px, int32_t py) { return static_cast<double>((&from.at(px, py))[element]); };
     const auto ix = static_cast<int32_t>(fx), iy = static_cast<int32_t>(fy);
     if (!there(ix, iy)) return {};
@@ -66,7 +70,10 @@ Expected expected(const PlaneView<T>& from, rstResamplingTypes method, double x,
     for (int32_t py = -1; py < 3; ++py)
         for (int32_t px = -1; px < 3; ++px) whole += there(x0 + px, y0 + py);
     if (method == ResampleCubic && whole == 16) {
-        const auto keys = [](double d) { d = std::abs(d); return d <= 1 ? 1.5 * d * d * d - 2.5 * d * d + 1 : -0.5 * d * d * d + 2.5 * d * d - 4 * d + 2; };
+        const auto keys = [](double d) {
+            d = std::abs(d);
+            return d <= 1 ? 1.5 * d * d * d - 2.5 * d * d + 1 : -0.5 * d * d * d + 2.5 * d * d - 4 * d + 2;
+        };
         const double tx = std::floor(dx * 20) / 20, ty = std::floor(dy * 20) / 20;
         double sum = 0;
         for (int32_t py = -1; py < 3; ++py)
@@ -89,18 +96,23 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
     const Ref<ISimplePixelResampler> resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64, PT_CF32, PT_CS16})
         for (const bool holes : {false, true})
-            for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearPlus}) {
+            for (const rstResamplingTypes method :
+                 {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearPlus}) {
                 const Ref<IPixelBlock> source = randomBlock(type, holes);
                 Ref<IPixelBlock> results[2];
                 for (const bool separable : {false, true}) {
-                    const Ref<IPixelBlock>& target = results[separable] = newPixelBlock({2, columns + 5, rows + 4, type});
+                    const Ref<IPixelBlock>& target = results[separable] =
+                        newPixelBlock({2, columns + 5, rows + 4, type});
                     for (const Plane& plane : planesOf(target.get())) plane.valid.clearAll();
                     check(resampler->put_ResamplingMethod(method));
                     check(resampler->put_LinearScaling(separable ? VARIANT_TRUE : VARIANT_FALSE));
-                    check(resampler->Resample(3, 2, columns, rows, points(separable).data(), 100, 50, 0.5, 0.5, source.get(), target.get()));
+                    check(resampler->Resample(3, 2, columns, rows, points(separable).data(), 100, 50, 0.5, 0.5,
+                                              source.get(), target.get()));
                 }
-                const std::string where = "type " + std::to_string(type) + ", method " + std::to_string(method) + (holes ? ", holes" : "");
-                const Plane from = planeOf(source.get(), 1), general = planeOf(results[0].get(), 1), separable = planeOf(results[1].get(), 1);
+                const std::string where =
+                    "type " + std::to_string(type) + ", method " + std::to_string(method) + (holes ? ", holes" : "");
+                const Plane from = planeOf(source.get(), 1), general = planeOf(results[0].get(), 1),
+                            separable = planeOf(results[1].get(), 1);
                 visitPlane(from, [&](auto view) {
                     using T = typename decltype(view)::Value;
                     const auto a = general.as<T>(), b = separable.as<T>();
@@ -113,8 +125,14 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
                                 if (!wanted.written) continue;
                                 const T got = (&a.at(c + 3, r + 2))[e];
                                 ASSERT_EQ(got, (&b.at(c + 3, r + 2))[e]) << where << " at " << c << ", " << r;
-                                if (std::is_integral_v<T>) ASSERT_NEAR(static_cast<double>(got), static_cast<double>(stored<T>(wanted.value)), std::abs(wanted.value - std::round(wanted.value)) > 0.499 ? 1 : 0) << where;
-                                else ASSERT_NEAR(static_cast<double>(got), wanted.value, 1e-6 * std::abs(wanted.value) + 1e-3) << where;
+                                if (std::is_integral_v<T>)
+                                    ASSERT_NEAR(static_cast<double>(got), static_cast<double>(stored<T>(wanted.value)),
+                                                std::abs(wanted.value - std::round(wanted.value)) > 0.499 ? 1 : 0)
+                                        << where;
+                                else
+                                    ASSERT_NEAR(static_cast<double>(got), wanted.value,
+                                                1e-6 * std::abs(wanted.value) + 1e-3)
+                                        << where;
                             }
                     EXPECT_EQ(general.valid.countValid(), separable.valid.countValid());  // nothing outside the region
                 });
@@ -156,7 +174,8 @@ TEST(SimplePixelResampler, CountsTheValuesOfEveryWindow) {
         visitPlane(planeOf(source.get(), 1), [&](auto from) {
             using T = typename decltype(from)::Value;
             for (size_t i = 0; i < from.size(); ++i) from.pixels[i] = static_cast<T>(from.pixels[i] / 60);
-            check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(), target.get()));
+            check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(),
+                                      target.get()));
             const auto to = plane.as<T>();
             for (int32_t r = 0; r < rows; ++r)
                 for (int32_t c = 0; c < columns; ++c) {
@@ -164,12 +183,15 @@ TEST(SimplePixelResampler, CountsTheValuesOfEveryWindow) {
                     std::map<T, int> counts;
                     for (int32_t y = -1; y < 2; ++y)
                         for (int32_t x = -1; x < 2; ++x) {
-                            const auto px = static_cast<int32_t>(std::floor(fx - 0.5)) + x, py = static_cast<int32_t>(std::floor(fy - 0.5)) + y;
+                            const auto px = static_cast<int32_t>(std::floor(fx - 0.5)) + x,
+                                       py = static_cast<int32_t>(std::floor(fy - 0.5)) + y;
                             const bool sampled = fx >= 0 && fy >= 0 && fx < width && fy < height;
-                            if (sampled && px >= 0 && py >= 0 && px < width && py < height && from.isValid(px, py)) ++counts[from.at(px, py)];
+                            if (sampled && px >= 0 && py >= 0 && px < width && py < height && from.isValid(px, py))
+                                ++counts[from.at(px, py)];
                         }
                     ASSERT_EQ(to.isValid(c, r), !counts.empty());
-                    const auto most = std::max_element(counts.begin(), counts.end(), [](auto& a, auto& b) { return a.second < b.second; });
+                    const auto most = std::max_element(counts.begin(), counts.end(),
+                                                       [](auto& a, auto& b) { return a.second < b.second; });
                     if (most == counts.end()) continue;
                     ASSERT_EQ(to.at(c, r), most->first) << type << " at " << c << ", " << r;
                 }
@@ -201,7 +223,8 @@ TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {
 
 TEST(SimplePixelResampler, RefusesWhatDoesNotFit) {
     const Ref<ISimplePixelResampler> resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
-    const Ref<IPixelBlock> source = newPixelBlock({1, 4, 4, PT_F32}), other = newPixelBlock({1, 4, 4, PT_U8}), target = newPixelBlock({1, 4, 4, PT_F32});
+    const Ref<IPixelBlock> source = newPixelBlock({1, 4, 4, PT_F32}), other = newPixelBlock({1, 4, 4, PT_U8}),
+                           target = newPixelBlock({1, 4, 4, PT_F32});
     double places[32] = {};
     EXPECT_EQ(resampler->Resample(0, 0, 4, 4, nullptr, 0, 0, 1, 1, source.get(), target.get()), E_POINTER);
     EXPECT_EQ(resampler->Resample(0, 0, 4, 4, places, 0, 0, 1, 1, source.get(), other.get()), E_INVALIDARG);
@@ -215,14 +238,16 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
     const Ref<IPixelBlock> source = newPixelBlock({1, 16, 16, PT_U32});
     const PlaneView<uint32_t> from = planeOf(source.get(), 0).as<uint32_t>();
     for (int32_t y = 0; y < 16; ++y)
-        for (int32_t x = 0; x < 16; ++x) from.at(x, y) = static_cast<uint32_t>(x * 16) << 24 | 0x00C86432;  // one colour, ever more opaque
+        for (int32_t x = 0; x < 16; ++x)
+            from.at(x, y) = static_cast<uint32_t>(x * 16) << 24 | 0x00C86432;  // one colour, ever more opaque
     const std::vector<uint32_t> before(from.pixels, from.pixels + from.size());
     const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler);
 
     const auto resample = [&](IPixelBlock* target, int32_t column, int32_t row, int32_t size) {
         std::vector<double> places;
         for (int32_t r = 0; r < size; ++r)
-            for (int32_t c = 0; c < size; ++c) places.insert(places.end(), {1.3 + (column + c) * 0.4, -1.2 - (row + r) * 0.4});
+            for (int32_t c = 0; c < size; ++c)
+                places.insert(places.end(), {1.3 + (column + c) * 0.4, -1.2 - (row + r) * 0.4});
         check(resampler->Resample(column, row, size, size, places.data(), 0, 0, 1, 1, source.get(), target));
     };
     for (const rstResamplingTypes method : {ResampleBilinear, ResampleCubic}) {
@@ -230,24 +255,28 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
         const Ref<IPixelBlock> whole = newPixelBlock({1, 32, 32, PT_U32}), parts = newPixelBlock({1, 32, 32, PT_U32});
         resample(whole.get(), 0, 0, 32);
         for (int32_t part = 0; part < 4; ++part) resample(parts.get(), part % 2 * 16, part / 2 * 16, 16);
-        const auto *a = planeOf(whole.get(), 0).as<uint32_t>().pixels, *b = planeOf(parts.get(), 0).as<uint32_t>().pixels;
+        const auto *a = planeOf(whole.get(), 0).as<uint32_t>().pixels,
+                   *b = planeOf(parts.get(), 0).as<uint32_t>().pixels;
         for (int i = 0; i < 32 * 32; ++i) {
             ASSERT_EQ(a[i], b[i]);
             if (a[i] >> 24 < 8) continue;  // too little of a colour to tell
-            for (int channel = 0; channel < 3; ++channel) ASSERT_NEAR(a[i] >> (8 * channel) & 0xFF, 0xC86432 >> (8 * channel) & 0xFF, 1) << method;
+            for (int channel = 0; channel < 3; ++channel)
+                ASSERT_NEAR(a[i] >> (8 * channel) & 0xFF, 0xC86432 >> (8 * channel) & 0xFF, 1) << method;
         }
         EXPECT_TRUE(std::equal(before.begin(), before.end(), from.pixels));
     }
 }
 
 // One colour by the rules, with real numbers; nothing where the pixel stays as it was.
-std::optional<std::array<double, 4>> expectedColor(const PlaneView<uint32_t>& from, bool cubic, std::optional<uint32_t> fill, double x, double y) {
+std::optional<std::array<double, 4>> expectedColor(const PlaneView<uint32_t>& from, bool cubic,
+                                                   std::optional<uint32_t> fill, double x, double y) {
     const auto ix = static_cast<int32_t>(x), iy = static_cast<int32_t>(y);
     const auto x0 = static_cast<int32_t>(std::floor(x - 0.5)), y0 = static_cast<int32_t>(std::floor(y - 0.5));
     const double dx = x - 0.5 - x0, dy = y - 0.5 - y0;
     const auto channelsOf = [](uint32_t color, bool weighted) {
         std::array<double, 4> all;
-        for (int i = 0; i < 4; ++i) all[i] = (color >> (8 * i) & 0xFF) * (weighted && i < 3 ? (color >> 24) / 255.0 : 1);
+        for (int i = 0; i < 4; ++i)
+            all[i] = (color >> (8 * i) & 0xFF) * (weighted && i < 3 ? (color >> 24) / 255.0 : 1);
         return all;
     };
     const auto usable = [&](int32_t left, int32_t top, int32_t size) {
@@ -286,9 +315,11 @@ TEST(RGB32PixelResampler, FollowsTheFormulasWithHolesAndWithAColourInThem) {
     const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler);
     for (const bool soft : {false, true})
         for (const bool cubic : {false, true})
-            for (const std::optional<uint32_t> fill : {std::optional<uint32_t>(), std::optional(0xFF336699u), std::optional(0x80204060u)}) {
+            for (const std::optional<uint32_t> fill :
+                 {std::optional<uint32_t>(), std::optional(0xFF336699u), std::optional(0x80204060u)}) {
                 std::mt19937 random(1);
-                const Ref<IPixelBlock> source = newPixelBlock({1, width, height, PT_U32}), target = newPixelBlock({1, columns, rows, PT_U32});
+                const Ref<IPixelBlock> source = newPixelBlock({1, width, height, PT_U32}),
+                                       target = newPixelBlock({1, columns, rows, PT_U32});
                 const auto from = planeOf(source.get(), 0).as<uint32_t>(), to = planeOf(target.get(), 0).as<uint32_t>();
                 for (size_t i = 0; i < from.size(); ++i) {
                     from.pixels[i] = (random() & 0xFFFFFF) | (soft ? 100 + random() % 156 : 255) << 24;
@@ -297,21 +328,26 @@ TEST(RGB32PixelResampler, FollowsTheFormulasWithHolesAndWithAColourInThem) {
                 to.valid.clearAll();
                 check(resampler->put_ResamplingMethod(cubic ? ResampleCubic : ResampleBilinear));
                 check(resampler->put_FillColor(fill ? Variant(*fill) : Variant()));
-                check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(), target.get()));
+                check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(),
+                                          target.get()));
                 for (int32_t r = 0; r < rows; ++r)
                     for (int32_t c = 0; c < columns; ++c) {
                         const double x = (xOf(c) - 100) / 0.5, y = (50 - yOf(r)) / 0.5;
                         const bool inside = x >= 0 && y >= 0 && x < width && y < height;
                         const auto wanted = inside ? expectedColor(from, cubic, fill, x, y) : std::nullopt;
-                        ASSERT_EQ(to.isValid(c, r), wanted.has_value()) << soft << cubic << fill.value_or(0) << " at " << c << ", " << r;
-                        for (int i = 0; wanted && i < 4; ++i) ASSERT_NEAR(to.at(c, r) >> (8 * i) & 0xFF, (*wanted)[i], 1.01) << soft << cubic << " at " << c << ", " << r;
+                        ASSERT_EQ(to.isValid(c, r), wanted.has_value())
+                            << soft << cubic << fill.value_or(0) << " at " << c << ", " << r;
+                        for (int i = 0; wanted && i < 4; ++i)
+                            ASSERT_NEAR(to.at(c, r) >> (8 * i) & 0xFF, (*wanted)[i], 1.01)
+                                << soft << cubic << " at " << c << ", " << r;
                     }
             }
 }
 
 TEST(RGB32PixelResampler, LetsAColourStandInForHoles) {
     const Ref<IPixelBlock> source = newPixelBlock({1, 2, 2, PT_U32}), target = newPixelBlock({1, 1, 1, PT_U32});
-    const PlaneView<uint32_t> from = planeOf(source.get(), 0).as<uint32_t>(), to = planeOf(target.get(), 0).as<uint32_t>();
+    const PlaneView<uint32_t> from = planeOf(source.get(), 0).as<uint32_t>(),
+                              to = planeOf(target.get(), 0).as<uint32_t>();
     std::fill_n(from.pixels, 4, 0xFF000000u);
     from.valid.clear(0);
     const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler2);

@@ -1,6 +1,6 @@
-// Resamples colours: pixels of 32 bits that hold four channels, the highest being the opacity. Colours are weighted by their
-// opacity on the way, so that what can't be seen doesn't colour its surroundings; the blocks themselves never hold such weighted
-// colours, and only the pixels of the region change.
+// Resamples colours: pixels of 32 bits that hold four channels, the highest being the opacity. Colours are weighted by
+// their opacity on the way, so that what can't be seen doesn't colour its surroundings; the blocks themselves never
+// hold such weighted colours, and only the pixels of the region change.
 #include "pixel/resampler_part.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/owned_plane.h"
@@ -31,8 +31,8 @@ void unweigh(const uint16_t* from, size_t count, uint32_t* colors) {
         const auto channel = [](float value) { return static_cast<uint32_t>(std::min(value, 255.0f) + 0.5f); };
         for (size_t i = 0; i < count; ++i) {
             const float opacity = std::min<float>(from[4 * i + 3], 255 * 255), scale = opacity > 0 ? 255 / opacity : 0;
-            colors[i] = channel(opacity / 255) << 24 | channel(from[4 * i + 2] * scale) << 16 | channel(from[4 * i + 1] * scale) << 8 |
-                        channel(from[4 * i] * scale);
+            colors[i] = channel(opacity / 255) << 24 | channel(from[4 * i + 2] * scale) << 16 |
+                        channel(from[4 * i + 1] * scale) << 8 | channel(from[4 * i] * scale);
         }
     });
 }
@@ -63,11 +63,13 @@ private:
     void checkSource(rstPixelType type) const override {
         if (type != PT_U32) fail(E_NOTIMPL, "Colours are pixels of 32 bits without a sign.");
     }
-    void resample(IPixelBlock* sourceBlock, IPixelBlock* targetBlock, int32_t column, int32_t row, SamplePlaces& places) override {
+    void resample(IPixelBlock* sourceBlock, IPixelBlock* targetBlock, int32_t column, int32_t row,
+                  SamplePlaces& places) override {
         const Plane source = planeOf(sourceBlock, 0), target = planeOf(targetBlock, 0);
         if (method_ == ResampleNearest) return resampleNearest(source, {target, column, row}, places);
 
-        const std::optional<uint32_t> fill = fill_.type() == VT_UI4 ? std::optional(fill_.as<uint32_t>()) : std::nullopt;
+        const std::optional<uint32_t> fill =
+            fill_.type() == VT_UI4 ? std::optional(fill_.as<uint32_t>()) : std::nullopt;
         const auto* colors = static_cast<const uint32_t*>(source.pixels);
         const auto opaque = [](uint32_t color) { return color >> 24 == 255; };
         const bool allOpaque = std::all_of(colors, colors + source.size(), opaque) && opaque(fill.value_or(0xFF000000));
@@ -81,8 +83,10 @@ private:
         mix(copy.plane(), region, places, Gaps::filled);
     }
 
-    void mixWeighted(const Plane& source, const Region& region, SamplePlaces& places, std::optional<uint32_t> fill) const {
-        const OwnedPlane from(source.width, source.height, weightedChannels), to(places.columns(), places.rows(), weightedChannels);
+    void mixWeighted(const Plane& source, const Region& region, SamplePlaces& places,
+                     std::optional<uint32_t> fill) const {
+        const OwnedPlane from(source.width, source.height, weightedChannels),
+            to(places.columns(), places.rows(), weightedChannels);
         from.plane().valid.copy(0, source.valid, 0, source.size());
         weigh(static_cast<const uint32_t*>(source.pixels), source.size(), static_cast<uint16_t*>(from.plane().pixels));
         if (fill) fillHoles(from.plane(), *fill);

@@ -23,15 +23,16 @@ public:
     static constexpr Guid clsid = classes::SimplePixelResampler;
     static constexpr auto className = "SimplePixelResampler";
 
-    HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y, double dx, double dy,
-                     IPixelBlock* source, IPixelBlock* target) override {
+    HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y,
+                     double dx, double dy, IPixelBlock* source, IPixelBlock* target) override {
         return guarded([&] {
             const Trace trace(200, "SimplePixelResampler::Resample", [&] {
                 rstPixelType type = -1;
                 if (source) source->get_PixelType(0, &type);
                 char text[400];
-                std::snprintf(text, sizeof text, "SimplePixelResampler::Resample (iCol=%d, iRow=%d, nCols=%d, nRows=%d, ulx=%f, uly=%f, dx=%f, dy=%f, "
-                              "pixelType=%d, m_resamplingMethod=%d, m_linearScaling=%d)",
+                std::snprintf(text, sizeof text,
+                              "SimplePixelResampler::Resample (iCol=%d, iRow=%d, nCols=%d, nRows=%d, ulx=%f, uly=%f, "
+                              "dx=%f, dy=%f, pixelType=%d, m_resamplingMethod=%d, m_linearScaling=%d)",
                               column, row, columns, rows, x, y, dx, dy, type, method_, linear_);
                 return std::string(text);
             });
@@ -68,13 +69,15 @@ private:
         if (method_ == ResampleMajority && type >= PT_F32) fail(E_NOTIMPL, "Only whole numbers have a majority.");
     }
 
-    void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row, SamplePlaces& places) override {
+    void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,
+                  SamplePlaces& places) override {
         const std::vector<Plane> from = planesOf(source), to = planesOf(target);
         const MethodFacts& facts = factsOf(method_);
         const double stepX = places.stepX(), stepY = places.stepY();
         const bool smooth = facts.smooths && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
         // The caller's block may be kept by a cache, so what is smoothed is a copy.
-        const Ref<IPixelBlock> copy = smooth ? newPixelBlock({1, from[0].width, from[0].height, from[0].type}) : nullptr;
+        const Ref<IPixelBlock> copy =
+            smooth ? newPixelBlock({1, from[0].width, from[0].height, from[0].type}) : nullptr;
 
         for (size_t p = 0; p < from.size(); ++p) {
             Plane plane = from[p];

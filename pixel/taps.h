@@ -1,5 +1,5 @@
-// Which source pixels make the values of a line of positions, along one side of the source; and lines of which a part can be
-// made at once.
+// Which source pixels make the values of a line of positions, along one side of the source; and lines of which a part
+// can be made at once.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
@@ -11,8 +11,8 @@
 
 namespace vexa {
 
-// What a kernel says of itself: how many pixels in a row it mixes, and how many weights that takes. One weight is the way from
-// the centre before a position to it; more of them stand in its `table`.
+// What a kernel says of itself: how many pixels in a row it mixes, and how many weights that takes. One weight is the
+// way from the centre before a position to it; more of them stand in its `table`.
 struct Nearest {
     static constexpr int taps = 1, weights = 1;
 };

@@ -46,7 +46,8 @@ public:
                         for (int32_t x = 0; x < view.width; ++x) {
                             const double column = left + x, row = top + y;
                             const bool inside = column >= 0 && row >= 0 && column < width && row < height;
-                            view.at(x, y) = static_cast<typename decltype(view)::Value>(inside ? column + 1000 * row + 1000000 * band : 0);
+                            view.at(x, y) = static_cast<typename decltype(view)::Value>(
+                                inside ? column + 1000 * row + 1000000 * band : 0);
                             view.valid.put(view.index(x, y), inside);
                         }
                 });
@@ -74,9 +75,13 @@ public:
     HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
     HRESULT get_NoDataValue(VARIANT* noData) override { return *noData = {}, S_OK; }
     HRESULT put_NoDataValue(VARIANT) override { return S_OK; }
-    HRESULT MeanCellSize(IPnt** size) override { return give(size, newPnt(extent.width() / width, extent.height() / height)); }
+    HRESULT MeanCellSize(IPnt * *size) override {
+        return give(size, newPnt(extent.width() / width, extent.height() / height));
+    }
     HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer, isInteger(type)); }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, Ref<ISpatialReference>()); }
+    HRESULT get_SpatialReference(ISpatialReference * *reference) override {
+        return give(reference, Ref<ISpatialReference>());
+    }
     HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
     HRESULT get_Extent(IEnvelope** out) override { return give(out, newEnvelope(extent)); }
     HRESULT put_Extent(IEnvelope* value) override { return extent = boxOf(value), S_OK; }

@@ -1,4 +1,5 @@
-// Pixel filters that look around each pixel, cut blocks to shapes or to their background, and stretch values along a curve.
+// Pixel filters that look around each pixel, cut blocks to shapes or to their background, and stretch values along a
+// curve.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -30,7 +31,8 @@ struct IFocalStatisticsFilter : IUnknown {
 struct IFocalStatisticsFilter2 : IFocalStatisticsFilter {
     using Base = IFocalStatisticsFilter;
     static constexpr Guid iid{"831BCC6A-9BCD-4285-A9EE-ADBC296D93FF"};
-    virtual HRESULT get_FillNoDataOnly(VARIANT_BOOL* only) = 0;  // valid pixels stay as they are (not with the last three)
+    // Valid pixels stay as they are (not with the last three).
+    virtual HRESULT get_FillNoDataOnly(VARIANT_BOOL* only) = 0;
     virtual HRESULT put_FillNoDataOnly(VARIANT_BOOL only) = 0;
 };
 

@@ -1,5 +1,5 @@
-// Pixel blocks, which carry pixels and their validity between rasters, transforms, filters and operations, and the points that
-// say where a block lies and how large it is.
+// Pixel blocks, which carry pixels and their validity between rasters, transforms, filters and operations, and the
+// points that say where a block lies and how large it is.
 #pragma once
 
 #include <vexa/automation.h>
@@ -34,8 +34,8 @@ struct IPixelBlock2 : IUnknown {
 };
 
 // Arrays by reference are the block's own storage: writing into them changes the block, and they are good until it is
-// initialised anew or ends. Pixels are indexed (column, row); a mask has a bit a pixel, set where it is valid, the first in
-// the highest bit of the first byte.
+// initialised anew or ends. Pixels are indexed (column, row); a mask has a bit a pixel, set where it is valid, the
+// first in the highest bit of the first byte.
 struct IPixelBlock3 : IUnknown {
     static constexpr Guid iid{"0ED55C8F-1EC2-4B40-A5D9-F3DA548F1F40"};
     virtual HRESULT get_PlaneCount(int32_t* count) = 0;

@@ -23,7 +23,8 @@ struct IPixelBlockCursor : IUnknown {
     virtual HRESULT Next(int32_t* left, int32_t* top, int32_t* width, int32_t* height, IPixelBlock** block) = 0;
 };
 
-// Cuts the area of a tiled source into its tiles. The source is the host's; these are the operations that the cursor calls.
+// Cuts the area of a tiled source into its tiles. The source is the host's; these are the operations that the cursor
+// calls.
 struct ITilingSource : IUnknown {
     static constexpr Guid iid{"3E51F7D3-61A5-4E6B-8E0B-6C7A5B1D90F2"};
     virtual HRESULT get_TileWidth(int32_t* cells) = 0;
@@ -43,7 +44,8 @@ struct ITileCursor : IUnknown {
 struct IRasterCursorImpl : IUnknown {
     static constexpr Guid iid{"50F2A12B-B334-489C-88C4-65338C4E00DD"};
     virtual HRESULT Init(IRaster* raster, IPnt* blockSize) = 0;
-    virtual HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width, int32_t height) = 0;
+    virtual HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width,
+                           int32_t height) = 0;
     virtual HRESULT get_TrimBlocks(VARIANT_BOOL* trim) = 0;
     virtual HRESULT put_TrimBlocks(VARIANT_BOOL trim) = 0;
 };
@@ -109,7 +111,8 @@ struct IDatasetLevels : IUnknown {
 struct IPixelConverter : IUnknown {
     static constexpr Guid iid{"8050B99F-C33C-4830-9471-46A5D25836CF"};
     virtual HRESULT CanConvert(rstPixelType from, rstPixelType to, VARIANT_BOOL* can) = 0;
-    virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;  // the first plane; S_FALSE: not between these types
+    // The first plane; S_FALSE: not between these types.
+    virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;
 };
 struct IPyramidPixelConverter : IPixelConverter {
     using Base = IPixelConverter;
@@ -128,14 +131,16 @@ struct IRGB32PixelConverter : IPixelConverter {
 struct IPixelResampler : IUnknown {
     static constexpr Guid iid{"25C98A24-1331-49A0-BCF2-4F5155E1E016"};
     virtual HRESULT get_SupportsLinearScaling(VARIANT_BOOL* supports) = 0;
-    // True: the x of pair c is that of column c, the y of pair r that of row r. Else there is a pair for each pixel, row by row.
+    // True: the x of pair c is that of column c, the y of pair r that of row r. Else there is a pair for each pixel,
+    // row by row.
     virtual HRESULT get_LinearScaling(VARIANT_BOOL* linear) = 0;
     virtual HRESULT put_LinearScaling(VARIANT_BOOL linear) = 0;
     virtual HRESULT get_KernelSize(int32_t* pixels) = 0;
     virtual HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) = 0;
-    // `x`, `y`: the upper left corner of the source; `dx`, `dy`: its cell size. Pixels without a source stay as they are.
-    virtual HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y, double dx, double dy,
-                             IPixelBlock* source, IPixelBlock* target) = 0;
+    // `x`, `y`: the upper left corner of the source; `dx`, `dy`: its cell size. Pixels without a source stay as they
+    // are.
+    virtual HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x,
+                             double y, double dx, double dy, IPixelBlock* source, IPixelBlock* target) = 0;
 };
 struct IPixelResampler2 : IUnknown {
     static constexpr Guid iid{"D6EBCF23-3C98-40D2-B4BF-86149D348115"};

@@ -5,8 +5,8 @@
 
 namespace vexa {
 
-// 0 to 22 name one element type each. A code above 64 is a pixel of several elements: their count stands from bit 8 up, their
-// type in the low byte (0x0309: three 32-bit floats).
+// 0 to 22 name one element type each. A code above 64 is a pixel of several elements: their count stands from bit 8 up,
+// their type in the low byte (0x0309: three 32-bit floats).
 using rstPixelType = int32_t;
 
 enum : rstPixelType {

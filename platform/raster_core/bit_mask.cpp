@@ -15,7 +15,9 @@ uint8_t take(const uint8_t* bits, size_t from, size_t count) {
     return static_cast<uint8_t>(two >> (8 - shift));
 }
 
-void merge(uint8_t& target, uint8_t value, uint8_t where) { target = static_cast<uint8_t>((target & ~where) | (value & where)); }
+void merge(uint8_t& target, uint8_t value, uint8_t where) {
+    target = static_cast<uint8_t>((target & ~where) | (value & where));
+}
 
 }  // namespace
 
@@ -66,7 +68,8 @@ void BitMask::fill(size_t from, size_t count, bool valid) const {
         from += bits, count -= bits;
     }
     std::memset(bits_ + (from >> 3), value, count / 8);
-    if (const size_t tail = count & 7) merge(bits_[(from + count) >> 3], value, static_cast<uint8_t>(0xFF << (8 - tail)));
+    if (const size_t tail = count & 7)
+        merge(bits_[(from + count) >> 3], value, static_cast<uint8_t>(0xFF << (8 - tail)));
 }
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
-// The validity of a plane's pixels: one bit each, set for a valid pixel, the first pixel in the highest bit of the first byte.
-// BitMask is a view of such bits, which belong to a block. It works 64 pixels at a time wherever it can; the bits behind the
-// last pixel are never looked at and never matter.
+// The validity of a plane's pixels: one bit each, set for a valid pixel, the first pixel in the highest bit of the
+// first byte. BitMask is a view of such bits, which belong to a block. It works 64 pixels at a time wherever it can;
+// the bits behind the last pixel are never looked at and never matter.
 #pragma once
 
 #include <bit>
@@ -57,7 +57,8 @@ public:
             if (~word(i)) return false;
         return i == count_ || std::popcount(word(i)) == static_cast<int>(count_ - i);
     }
-    // The first valid pixel from `i` to before `end`; `end` when there is none. Without `end` it searches all that follow.
+    // The first valid pixel from `i` to before `end`; `end` when there is none. Without `end` it searches all that
+    // follow.
     size_t nextValid(size_t i, size_t end) const { return next(i, end, 0); }
     size_t nextInvalid(size_t i, size_t end) const { return next(i, end, ~uint64_t{0}); }
     size_t nextValid(size_t i) const { return next(i, count_, 0); }

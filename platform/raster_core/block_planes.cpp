@@ -16,7 +16,8 @@ Plane planeOf(IPixelBlock3* block, int32_t index, const BlockShape& shape) {
     check(block->get_PixelDataByRef(index, &pixels));
     check(block->get_NoDataMaskByRef(index, &mask));
     const size_t count = static_cast<size_t>(shape.width) * static_cast<size_t>(shape.height);
-    return {storageOf(pixels), BitMask(static_cast<uint8_t*>(storageOf(mask)), count), shape.width, shape.height, shape.type};
+    return {storageOf(pixels), BitMask(static_cast<uint8_t*>(storageOf(mask)), count), shape.width, shape.height,
+            shape.type};
 }
 
 Ref<IPixelBlock3> openBlock(IPixelBlock* block) {

@@ -1,4 +1,5 @@
-// The planes of any pixel block, whoever made it, as kernels see them. They are good as long as the block keeps its layout.
+// The planes of any pixel block, whoever made it, as kernels see them. They are good as long as the block keeps its
+// layout.
 #pragma once
 
 #include <vexa/pixel.h>

@@ -24,14 +24,16 @@ void measureComplex(const void* pixels, double* measures, rstPixelType type, siz
     if (!isComplex(type)) fail(E_INVALID_PIXEL_TYPE, "Only complex pixels have an amplitude and a phase.");
     visitElement(type, [&](auto element) {
         const auto* parts = static_cast<const typename decltype(element)::type*>(pixels);
-        for (size_t i = 0; i < count; ++i) measures[i] = measure(static_cast<double>(parts[2 * i]), static_cast<double>(parts[2 * i + 1]));
+        for (size_t i = 0; i < count; ++i)
+            measures[i] = measure(static_cast<double>(parts[2 * i]), static_cast<double>(parts[2 * i + 1]));
     });
 }
 
 }  // namespace
 
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
-    if (source.width != target.width || source.height != target.height) fail(E_INVALIDARG, "The planes differ in size.");
+    if (source.width != target.width || source.height != target.height)
+        fail(E_INVALIDARG, "The planes differ in size.");
     std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
     if (source.type == target.type) {
         std::memcpy(target.pixels, source.pixels, source.size() * static_cast<size_t>(bytesPerPixel(source.type)));
@@ -43,7 +45,8 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
             const size_t bytes = static_cast<size_t>(bytesPerPixel(source.type));
             for (size_t first = 0; first < source.size(); first += std::size(moduli)) {
                 const size_t count = std::min(std::size(moduli), source.size() - first);
-                ComputeAmplitude(static_cast<const uint8_t*>(source.pixels) + first * bytes, moduli, source.type, count);
+                ComputeAmplitude(static_cast<const uint8_t*>(source.pixels) + first * bytes, moduli, source.type,
+                                 count);
                 for (size_t i = 0; i < count; ++i) to.pixels[first + i] = stored<decltype(*to.pixels)>(moduli[i]);
             }
         });
@@ -59,11 +62,13 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
 }
 
 void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count) {
-    measureComplex(pixels, amplitudes, type, count, [](double real, double imaginary) { return std::hypot(real, imaginary); });
+    measureComplex(pixels, amplitudes, type, count,
+                   [](double real, double imaginary) { return std::hypot(real, imaginary); });
 }
 
 void ComputePhase(const void* pixels, double* phases, rstPixelType type, size_t count) {
-    measureComplex(pixels, phases, type, count, [](double real, double imaginary) { return std::atan2(imaginary, real); });
+    measureComplex(pixels, phases, type, count,
+                   [](double real, double imaginary) { return std::atan2(imaginary, real); });
 }
 
 }  // namespace vexa

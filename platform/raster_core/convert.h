@@ -1,6 +1,6 @@
-// From one number type to another, the same everywhere: what is out of range becomes the nearest value of the type, not-a-
-// number becomes 0 in integers, and fractions are rounded as the caller says (to the nearest, halves away from zero, unless
-// something else is asked for). Floats keep infinities and NaN.
+// From one number type to another, the same everywhere: what is out of range becomes the nearest value of the type,
+// not-a- number becomes 0 in integers, and fractions are rounded as the caller says (to the nearest, halves away from
+// zero, unless something else is asked for). Floats keep infinities and NaN.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -31,7 +31,8 @@ std::remove_cvref_t<To> stored(From value) {
                              : rounding == Rounding::halfUp ? std::floor(v + 0.5)
                                                             : v + std::copysign(0.5, v);
         // Written so that NaN fails the first test and every conversion below is of a number in range.
-        const double clamped = whole > Limits::min() ? (whole < Limits::max() ? whole : Limits::max()) : (whole <= Limits::min() ? Limits::min() : 0);
+        const double clamped = whole > Limits::min() ? (whole < Limits::max() ? whole : Limits::max())
+                                                     : (whole <= Limits::min() ? Limits::min() : 0);
         return static_cast<T>(clamped);
     }
 }

@@ -32,8 +32,8 @@ std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SampleP
 
 // Down first: the mean of the valid pixels above and below, for all columns that will be needed; then across.
 template<class T>
-void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<double>& acrossWeights, const std::vector<double>& downWeights,
-          const std::vector<Span>& spans) {
+void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<double>& acrossWeights,
+          const std::vector<double>& downWeights, const std::vector<Span>& spans) {
     const size_t across = acrossWeights.size() / 2;
     const auto down = static_cast<int32_t>(downWeights.size() / 2);
     // Column x stands at x + across, so that there are columns without pixels on both sides.
@@ -43,7 +43,8 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
         const Span& span = spans[static_cast<size_t>(y)];
         if (span.last < 0) continue;
         const auto first = static_cast<size_t>(span.first), end = static_cast<size_t>(span.last) + 1;
-        const size_t left = first - std::min(across, first), right = std::min(end + across, static_cast<size_t>(from.width));
+        const size_t left = first - std::min(across, first),
+                     right = std::min(end + across, static_cast<size_t>(from.width));
 
         std::fill(sums.begin(), sums.end(), 0.0);
         std::fill(weights.begin(), weights.end(), 0.0);
@@ -51,8 +52,8 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
             const size_t row = from.index(0, y + k);
             for (size_t i = from.valid.nextValid(row + left, row + right); i < row + right;) {
                 const size_t runEnd = from.valid.nextInvalid(i, row + right);
-                vectorized([share = downWeights[static_cast<size_t>(k + down)], pixels = from.pixels + i, sum = &sums[i - row + across],
-                            weight = &weights[i - row + across], count = runEnd - i] {
+                vectorized([share = downWeights[static_cast<size_t>(k + down)], pixels = from.pixels + i,
+                            sum = &sums[i - row + across], weight = &weights[i - row + across], count = runEnd - i] {
                     for (size_t x = 0; x < count; ++x) {
                         sum[x] += share * static_cast<double>(pixels[x]);
                         weight[x] += share;
@@ -61,7 +62,8 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                 i = from.valid.nextValid(runEnd, row + right);
             }
         }
-        vectorized([=, sum = sums.data(), weight = weights.data(), count = sums.size(), shares = acrossWeights.data(), out = to.row(y)] {
+        vectorized([=, sum = sums.data(), weight = weights.data(), count = sums.size(), shares = acrossWeights.data(),
+                    out = to.row(y)] {
             for (size_t x = 0; x < count; ++x) {
                 const bool any = weight[x] > 0;
                 sum[x] = any ? sum[x] / weight[x] : 0;
@@ -73,7 +75,8 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                     value += shares[j] * sum[x + j];
                     share += shares[j] * weight[x + j];
                 }
-                // Half up, so that raising all values by a whole number raises the result by it: a constant -5 stays -5.
+                // Half up, so that raising all values by a whole number raises the result by it: a constant -5 stays
+                // -5.
                 out[x] = stored<T, Rounding::halfUp>(value / share);
             }
         });
@@ -85,11 +88,13 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
 std::vector<double> GaussianBlur::MakeWeights(double sigma, int32_t radius) {
     std::vector<double> weights(2 * static_cast<size_t>(radius) + 1, 1.0);
     for (int32_t k = 1; k <= radius; ++k)
-        weights[static_cast<size_t>(radius - k)] = weights[static_cast<size_t>(radius + k)] = std::exp(-k * k / (2 * sigma * sigma));
+        weights[static_cast<size_t>(radius - k)] = weights[static_cast<size_t>(radius + k)] =
+            std::exp(-k * k / (2 * sigma * sigma));
     return weights;
 }
 
-bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX, double scaleY, SamplePlaces& places) const {
+bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX, double scaleY,
+                         SamplePlaces& places) const {
     scaleX = std::min(scaleX, maxScale);
     scaleY = std::min(scaleY, maxScale);
     const double tail = std::sqrt(-2 * std::log(tailLevel));
@@ -100,7 +105,8 @@ bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX
 
     const std::vector<Span> spans = markNeeded(source, target.valid, places);
     visitPlane(source, [&](auto from) {
-        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, across), MakeWeights(sigmaY, down), spans);
+        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, across), MakeWeights(sigmaY, down),
+             spans);
     });
     return true;
 }

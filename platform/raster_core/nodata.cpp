@@ -30,7 +30,8 @@ void clearEqual(uint8_t* bits, const T* values, T wanted, size_t words) {
             for (size_t i = 0; i < 8; ++i) {
                 uint64_t flags;
                 std::memcpy(&flags, equal + i * 8, 8);
-                bits[word * 8 + i] &= static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));  // gathers the lowest bits
+                bits[word * 8 + i] &=
+                    static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));  // gathers the lowest bits
             }
         }
     });
@@ -56,7 +57,8 @@ void maskNoData(const Plane& plane, double noData) {
             const T* pixel = view.pixels + i * view.elements;
             bool all = matches(pixel[0]);
             // A complex pixel without data has the value in its first part and the same or 0 in its second.
-            for (int e = 1; all && e < view.elements; ++e) all = matches(pixel[e]) || (isComplex(plane.type) && pixel[e] == T{});
+            for (int e = 1; all && e < view.elements; ++e)
+                all = matches(pixel[e]) || (isComplex(plane.type) && pixel[e] == T{});
             if (all) view.valid.clear(i);
         }
     });

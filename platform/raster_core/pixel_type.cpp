@@ -72,7 +72,8 @@ bool holdsAll(rstPixelType wide, rstPixelType narrow) {
 }  // namespace
 
 bool isPixelType(rstPixelType type) {
-    return type >= 0 && elementType(type) <= PT_BYTES_LAST && (type <= PT_BYTES_LAST || (type > 64 && elementCount(type) > 0));
+    return type >= 0 && elementType(type) <= PT_BYTES_LAST &&
+           (type <= PT_BYTES_LAST || (type > 64 && elementCount(type) > 0));
 }
 int bytesPerPixel(rstPixelType type) { return rowOf(type).bytes * elementCount(type); }
 int bitsPerPixel(rstPixelType type) { return rowOf(type).bits * elementCount(type); }
@@ -83,8 +84,8 @@ rstPixelType typeHolding(rstPixelType a, rstPixelType b) {
     if (a == b) return a;
     if (a < 0 || b < 0 || a > PT_CS32 || b > PT_CS32) fail(E_NOTIMPL, "Pixels of these types can't be put together.");
     // From the smallest to the largest; the first that holds both is the answer.
-    for (const rstPixelType type : {PT_U1, PT_U2, PT_U4, PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64, PT_CS16,
-                                    PT_CS32, PT_CF32, PT_CF64})
+    for (const rstPixelType type : {PT_U1, PT_U2, PT_U4, PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64,
+                                    PT_CS16, PT_CS32, PT_CF32, PT_CF64})
         if (holdsAll(type, a) && holdsAll(type, b)) return type;
     return PT_CF64;
 }

@@ -30,7 +30,8 @@ rstPixelType typeHolding(rstPixelType a, rstPixelType b);
 // The smallest type that holds every value of `type` and this one.
 rstPixelType typeHolding(rstPixelType type, double value);
 
-// A plane of width x height pixels of this type would pass 2^31 - 1 pixels or 2^32 - 1 bytes; so 32 bits count all of them.
+// A plane of width x height pixels of this type would pass 2^31 - 1 pixels or 2^32 - 1 bytes; so 32 bits count all of
+// them.
 bool ExceedsMaxBlockSize(int32_t width, int32_t height, rstPixelType type);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// How a kernel sees pixels. A `Plane` is one band of a block: pixels of some type, with a validity bit each. `visitPlane`
-// looks at the type once and hands a `PlaneView<T>` to the kernel, which is then its arithmetic:
+// How a kernel sees pixels. A `Plane` is one band of a block: pixels of some type, with a validity bit each.
+// `visitPlane` looks at the type once and hands a `PlaneView<T>` to the kernel, which is then its arithmetic:
 //
 //     void brighten(const Plane& plane, double by) {
 //         visitPlane(plane, [&](auto view) {
@@ -44,7 +44,8 @@ struct PlaneView {
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
         });
     }
-    // work(first, end) for valid pixels that follow one another, from index `first` to before `end`; not always all that do.
+    // work(first, end) for valid pixels that follow one another, from index `first` to before `end`; not always all
+    // that do.
     template<class Work>
     void forEachValidRun(Work&& work) const {
         for (size_t first = 0; first < size(); first += 64) {
@@ -79,8 +80,8 @@ struct Plane {
     }
 };
 
-// work(std::type_identity<T>{}) with the C++ type of an element; the one switch on the pixel type in the system. Byte vectors
-// have no arithmetic: E_NOTIMPL.
+// work(std::type_identity<T>{}) with the C++ type of an element; the one switch on the pixel type in the system. Byte
+// vectors have no arithmetic: E_NOTIMPL.
 template<class Work>
 decltype(auto) visitElement(rstPixelType type, Work&& work) {
     switch (elementType(type)) {

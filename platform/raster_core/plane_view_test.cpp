@@ -11,7 +11,8 @@ namespace {
 
 // A mask beside the plain list of what it says.
 struct Bits {
-    explicit Bits(size_t count, unsigned seed, unsigned oneIn = 2) : bytes(BitMask::bytesFor(count) + 1, 0xA5), mask(bytes.data(), count) {
+    explicit Bits(size_t count, unsigned seed, unsigned oneIn = 2)
+        : bytes(BitMask::bytesFor(count) + 1, 0xA5), mask(bytes.data(), count) {
         std::minstd_rand random(seed);
         for (size_t i = 0; i < count; ++i) {
             list.push_back(random() / 64 % oneIn != 0);
@@ -49,23 +50,34 @@ TEST(BitMask, DoesWhatAListOfFlagsDoes) {
             EXPECT_EQ(common.mask.isValid(i), a.list[i] && b.list[i]);
             EXPECT_EQ(either.mask.isValid(i), a.list[i] || b.list[i]);
             const bool inCopy = i >= to && i < to + length;
-            EXPECT_EQ(copied.mask.isValid(i), i < to / 2 ? true : inCopy ? a.list[i - to + from] : b.list[i]) << count << " " << i;
+            EXPECT_EQ(copied.mask.isValid(i), i < to / 2 ? true
+                                              : inCopy   ? a.list[i - to + from]
+                                                         : b.list[i])
+                << count << " " << i;
         }
         EXPECT_EQ(copied.bytes.back(), 0xA5) << "written behind the end";
     }
 }
 
 TEST(PixelType, HoldsBoth) {
-    struct { rstPixelType a, b, both; } cases[] = {
-        {PT_U8, PT_U8, PT_U8}, {PT_U8, PT_S8, PT_S16}, {PT_U16, PT_S16, PT_S32}, {PT_U32, PT_S16, PT_F64}, {PT_U16, PT_F32, PT_F32},
-        {PT_S32, PT_F32, PT_F64}, {PT_U1, PT_S8, PT_S8}, {PT_U4, PT_U1, PT_U4}, {PT_U8, PT_CS16, PT_CS16}, {PT_F32, PT_CS16, PT_CF32}};
+    struct {
+        rstPixelType a, b, both;
+    } cases[] = {{PT_U8, PT_U8, PT_U8},     {PT_U8, PT_S8, PT_S16},   {PT_U16, PT_S16, PT_S32},
+                 {PT_U32, PT_S16, PT_F64},  {PT_U16, PT_F32, PT_F32}, {PT_S32, PT_F32, PT_F64},
+                 {PT_U1, PT_S8, PT_S8},     {PT_U4, PT_U1, PT_U4},    {PT_U8, PT_CS16, PT_CS16},
+                 {PT_F32, PT_CS16, PT_CF32}};
     for (const auto& [a, b, both] : cases) {
         EXPECT_EQ(typeHolding(a, b), both) << a << " " << b;
         EXPECT_EQ(typeHolding(b, a), both);
     }
-    struct { rstPixelType type; double value; rstPixelType holding; } values[] = {
-        {PT_U8, 255, PT_U8}, {PT_U8, 256, PT_U16}, {PT_U8, -1, PT_S16}, {PT_S16, 65535, PT_S32}, {PT_U8, 0.5, PT_F32}, {PT_F32, 0.1, PT_F64}};
-    for (const auto& [type, value, holding] : values) EXPECT_EQ(typeHolding(type, value), holding) << type << " " << value;
+    struct {
+        rstPixelType type;
+        double value;
+        rstPixelType holding;
+    } values[] = {{PT_U8, 255, PT_U8},     {PT_U8, 256, PT_U16}, {PT_U8, -1, PT_S16},
+                  {PT_S16, 65535, PT_S32}, {PT_U8, 0.5, PT_F32}, {PT_F32, 0.1, PT_F64}};
+    for (const auto& [type, value, holding] : values)
+        EXPECT_EQ(typeHolding(type, value), holding) << type << " " << value;
     EXPECT_EQ(bytesPerPixel(0x0309), 12);
     EXPECT_FALSE(isPixelType(-1) || isPixelType(23) || isPixelType(64));
     EXPECT_THROW(bytesPerPixel(23), Failure);
@@ -73,9 +85,18 @@ TEST(PixelType, HoldsBoth) {
 
 TEST(Stored, RoundsAndSaturates) {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN(), inf = std::numeric_limits<double>::infinity();
-    struct { double value; int nearest, halfUp, cut; } cases[] = {
-        {2.5, 3, 3, 2}, {-2.5, -3, -2, -2}, {-0.4, 0, 0, 0}, {-5, -5, -5, -5}, {1e9, 32767, 32767, 32767}, {-inf, -32768, -32768, -32768},
-        {nan, 0, 0, 0}, {-32768.4, -32768, -32768, -32768}, {32766.6, 32767, 32767, 32766}};
+    struct {
+        double value;
+        int nearest, halfUp, cut;
+    } cases[] = {{2.5, 3, 3, 2},
+                 {-2.5, -3, -2, -2},
+                 {-0.4, 0, 0, 0},
+                 {-5, -5, -5, -5},
+                 {1e9, 32767, 32767, 32767},
+                 {-inf, -32768, -32768, -32768},
+                 {nan, 0, 0, 0},
+                 {-32768.4, -32768, -32768, -32768},
+                 {32766.6, 32767, 32767, 32766}};
     for (const auto& [value, nearest, halfUp, cut] : cases) {
         EXPECT_EQ(stored<int16_t>(value), nearest) << value;
         EXPECT_EQ((stored<int16_t, Rounding::halfUp>(value)), halfUp) << value;
@@ -113,7 +134,8 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
 template<class T>
 size_t maskedOf(std::vector<T> values, rstPixelType type, double noData) {
     std::vector<uint8_t> bytes(BitMask::bytesFor(values.size()), 0xFF);
-    const Plane plane{values.data(), BitMask(bytes.data(), values.size()), static_cast<int32_t>(values.size()), 1, type};
+    const Plane plane{values.data(), BitMask(bytes.data(), values.size()), static_cast<int32_t>(values.size()), 1,
+                      type};
     maskNoData(plane, noData);
     return values.size() - plane.valid.countValid();
 }

@@ -18,8 +18,8 @@ void PolygonRasterizer::restart() {
     crossings_.clear();
 }
 
-// An edge crosses the middle lines of the rows between its ends; one that ends on such a line belongs to the row above, so that
-// each corner counts once.
+// An edge crosses the middle lines of the rows between its ends; one that ends on such a line belongs to the row above,
+// so that each corner counts once.
 void PolygonRasterizer::add(const Shape& polygon) {
     const int32_t firstRow = grid_.firstRow, endRow = grid_.firstRow + grid_.rows;
     for (size_t part = 0; part < polygon.partCount(); ++part) {
@@ -27,9 +27,11 @@ void PolygonRasterizer::add(const Shape& polygon) {
         for (size_t i = 1; i < ring.size(); ++i) {
             Coord upper = ring[i - 1], lower = ring[i];
             if (upper.y < lower.y) std::swap(upper, lower);
-            const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5, end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
+            const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5,
+                         end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
             if (!(end >= firstRow) || !(start < endRow)) continue;  // also NaN
-            const double from = std::max(std::ceil(start), static_cast<double>(firstRow)), to = std::min(std::ceil(end), static_cast<double>(endRow));
+            const double from = std::max(std::ceil(start), static_cast<double>(firstRow)),
+                         to = std::min(std::ceil(end), static_cast<double>(endRow));
             if (from >= to) continue;
             const double slope = (lower.x - upper.x) / (end - start);
             edges_.push_back({upper.x, start, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
@@ -50,7 +52,8 @@ bool PolygonRasterizer::nextRow() {
         if (nextEdge_ == edges_.size()) return false;
         row_ = std::max(row_, edges_[nextEdge_].from);
     }
-    for (; nextEdge_ < edges_.size() && edges_[nextEdge_].from == row_; ++nextEdge_) active_.push_back(edges_[nextEdge_]);
+    for (; nextEdge_ < edges_.size() && edges_[nextEdge_].from == row_; ++nextEdge_)
+        active_.push_back(edges_[nextEdge_]);
     crossings_.clear();
     for (const Edge& edge : active_) crossings_.push_back(edge.at(row_));
     std::sort(crossings_.begin(), crossings_.end());
@@ -65,7 +68,8 @@ bool PolygonRasterizer::next(Run& run) {
             nextCrossing_ += 2;
             const auto columnAt = [&](double x) {  // of the first cell whose centre isn't left of x
                 const double column = std::ceil((x - grid_.left) / grid_.cellWidth - 0.5);
-                return static_cast<int32_t>(std::clamp(column, static_cast<double>(grid_.firstColumn), static_cast<double>(grid_.firstColumn) + grid_.columns));
+                return static_cast<int32_t>(std::clamp(column, static_cast<double>(grid_.firstColumn),
+                                                       static_cast<double>(grid_.firstColumn) + grid_.columns));
             };
             const int32_t first = columnAt(left), end = columnAt(right);
             if (first >= end) continue;

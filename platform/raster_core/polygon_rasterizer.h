@@ -1,5 +1,5 @@
-// The cells of a grid that a polygon covers, as runs: row by row from the top, each from its first to its last column. A cell
-// is covered when its centre lies inside, so polygons side by side share no cell and leave none out.
+// The cells of a grid that a polygon covers, as runs: row by row from the top, each from its first to its last column.
+// A cell is covered when its centre lies inside, so polygons side by side share no cell and leave none out.
 //
 //     PolygonRasterizer cells(grid);
 //     cells.add(polygon);
@@ -10,7 +10,8 @@
 
 namespace vexa {
 
-// A grid of cells whose top left corner is at (left, top). Columns and rows may be asked for beyond it, negative ones too.
+// A grid of cells whose top left corner is at (left, top). Columns and rows may be asked for beyond it, negative ones
+// too.
 struct CellGrid {
     double left = 0, top = 0, cellWidth = 1, cellHeight = 1;
     int32_t firstColumn = 0, firstRow = 0, columns = 0, rows = 0;  // the part of it that is of interest

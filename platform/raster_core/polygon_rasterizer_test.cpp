@@ -27,7 +27,8 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
         Shape polygon{.kind = ShapeKind::polygon};
         for (int ring = 0; ring < 2; ++ring) {
             std::vector<Coord> corners;
-            for (int i = 0; i < 7; ++i) corners.push_back({100 + random() % 4000 / 100.0, 200 - random() % 3000 / 100.0});
+            for (int i = 0; i < 7; ++i)
+                corners.push_back({100 + random() % 4000 / 100.0, 200 - random() % 3000 / 100.0});
             polygon.addPart(corners);
         }
         const CellGrid grid{100, 200, 1.5, 2, -2, -3, 40, 30};
@@ -36,7 +37,8 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
         std::multiset<std::pair<int, int>> expected;
         for (int row = -3; row < 27; ++row)
             for (int column = -2; column < 38; ++column)
-                if (containsPoint(polygon, {100 + 1.5 * (column + 0.5), 200 - 2 * (row + 0.5)})) expected.insert({column, row});
+                if (containsPoint(polygon, {100 + 1.5 * (column + 0.5), 200 - 2 * (row + 0.5)}))
+                    expected.insert({column, row});
         EXPECT_EQ(cellsOf(cells), expected);
         cells.restart();
         EXPECT_EQ(cellsOf(cells), expected);
@@ -55,7 +57,8 @@ TEST(PolygonRasterizer, SharesNoCellBetweenNeighbours) {
     // Edges that run through cell centres belong to one side only.
     const CellGrid grid{0, 10, 1, 1, 0, 0, 10, 10};
     std::multiset<std::pair<int, int>> all;
-    for (const Box2& box : {Box2{0, 0, 4.5, 5.5}, Box2{4.5, 0, 10, 5.5}, Box2{0, 5.5, 4.5, 10}, Box2{4.5, 5.5, 10, 10}}) {
+    for (const Box2& box :
+         {Box2{0, 0, 4.5, 5.5}, Box2{4.5, 0, 10, 5.5}, Box2{0, 5.5, 4.5, 10}, Box2{4.5, 5.5, 10, 10}}) {
         PolygonRasterizer cells(grid);
         cells.add(polygonOf(box));
         all.merge(cellsOf(cells));
@@ -65,7 +68,8 @@ TEST(PolygonRasterizer, SharesNoCellBetweenNeighbours) {
 }
 
 TEST(Planar, FindsTheTransformationOfItsPoints) {
-    const std::vector<Coord> from{{500000, 5500000}, {500100, 5500000}, {500100, 5500080}, {500000, 5500080}, {500040, 5500030}};
+    const std::vector<Coord> from{
+        {500000, 5500000}, {500100, 5500000}, {500100, 5500080}, {500000, 5500080}, {500040, 5500030}};
     const Affine turned = Affine::turn({500050, 5500040}, 30);
     const Projective bent{{1.1, 0.02, 3, -0.01, 0.95, 7, 1e-8, 2e-8}};
     std::vector<Coord> affine, projective;

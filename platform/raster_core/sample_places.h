@@ -1,5 +1,5 @@
-// Where the pixels of a region come from: each has a place in a source plane, given by its map coordinates. Hosts give them in
-// two layouts: a pair for each pixel, or one x for each column and one y for each row. Kernels see only places.
+// Where the pixels of a region come from: each has a place in a source plane, given by its map coordinates. Hosts give
+// them in two layouts: a pair for each pixel, or one x for each column and one y for each row. Kernels see only places.
 //
 //     places.forEach(plane, [&](const Place& place, int32_t column, int32_t row) { ... });
 //
@@ -22,17 +22,28 @@ struct Place {
 class SamplePlaces {
 public:
     // `points`: pairs x, y. The source's upper left corner is at (left, top).
-    SamplePlaces(const double* points, bool separable, int32_t columns, int32_t rows, double left, double top, double cellWidth, double cellHeight)
-        : points_(points), separable_(separable), columns_(columns), rows_(rows), left_(left), top_(top), width_(cellWidth), height_(cellHeight),
-          x_(static_cast<size_t>(columns)), y_(separable ? size_t{1} : static_cast<size_t>(columns)) {
-        if (separable) for (int32_t c = 0; c < columns; ++c) x_[static_cast<size_t>(c)] = (points[2 * c] - left) / cellWidth;
+    SamplePlaces(const double* points, bool separable, int32_t columns, int32_t rows, double left, double top,
+                 double cellWidth, double cellHeight)
+        : points_(points),
+          separable_(separable),
+          columns_(columns),
+          rows_(rows),
+          left_(left),
+          top_(top),
+          width_(cellWidth),
+          height_(cellHeight),
+          x_(static_cast<size_t>(columns)),
+          y_(separable ? size_t{1} : static_cast<size_t>(columns)) {
+        if (separable)
+            for (int32_t c = 0; c < columns; ++c) x_[static_cast<size_t>(c)] = (points[2 * c] - left) / cellWidth;
     }
 
     int32_t columns() const { return columns_; }
     int32_t rows() const { return rows_; }
     bool separable() const { return separable_; }
 
-    // Positions in source pixels: `x` of each column, `y` of each column or, where `level`, of all of them. Good until the next call.
+    // Positions in source pixels: `x` of each column, `y` of each column or, where `level`, of all of them. Good until
+    // the next call.
     struct Row {
         const double *x, *y;
         bool level;
@@ -42,7 +53,8 @@ public:
             y_[0] = (top_ - points_[2 * static_cast<size_t>(r) + 1]) / height_;
         } else {
             const double* point = points_ + 2 * static_cast<size_t>(r) * static_cast<size_t>(columns_);
-            vectorized([=, x = x_.data(), y = y_.data(), columns = x_.size(), left = left_, top = top_, width = width_, height = height_] {
+            vectorized([=, x = x_.data(), y = y_.data(), columns = x_.size(), left = left_, top = top_, width = width_,
+                        height = height_] {
                 for (size_t c = 0; c < columns; ++c) {
                     x[c] = (point[2 * c] - left) / width;
                     y[c] = (top - point[2 * c + 1]) / height;
@@ -52,8 +64,8 @@ public:
         return {x_.data(), y_.data(), separable_};
     }
 
-    // Where a position along one side of the source leads to: its pixel, the one before it whose centre lies left of it, and
-    // the way from that centre.
+    // Where a position along one side of the source leads to: its pixel, the one before it whose centre lies left of
+    // it, and the way from that centre.
     static void locate(double position, int32_t& pixel, int32_t& before, double& way) {
         pixel = static_cast<int32_t>(position);
         way = position - (pixel + 0.5);
@@ -90,7 +102,8 @@ public:
         }
     }
 
-    // How many source pixels lie between two neighbours, measured in the middle of the region; -1 where that can't be said.
+    // How many source pixels lie between two neighbours, measured in the middle of the region; -1 where that can't be
+    // said.
     double stepX() const {
         if (columns_ < 2 || rows_ < 2) return -1;
         const size_t middle = middleOfRow() + static_cast<size_t>(columns_ / 2);
@@ -99,12 +112,15 @@ public:
     double stepY() const {
         if (columns_ < 2 || rows_ < 2) return -1;
         const size_t row = separable_ ? size_t{1} : static_cast<size_t>(columns_);
-        const size_t middle = separable_ ? static_cast<size_t>(rows_ / 2) : middleOfRow() + static_cast<size_t>(columns_ / 2);
+        const size_t middle =
+            separable_ ? static_cast<size_t>(rows_ / 2) : middleOfRow() + static_cast<size_t>(columns_ / 2);
         return known((points_[2 * (middle - row) + 1] - points_[2 * middle + 1]) / height_);
     }
 
 private:
-    size_t middleOfRow() const { return separable_ ? 0 : static_cast<size_t>(rows_ / 2) * static_cast<size_t>(columns_); }
+    size_t middleOfRow() const {
+        return separable_ ? 0 : static_cast<size_t>(rows_ / 2) * static_cast<size_t>(columns_);
+    }
     static double known(double step) { return step == step ? step : -1; }
 
     const double* points_;

@@ -4,13 +4,14 @@
 //         for (size_t i = 0; i < count; ++i) out[i] = stored<uint8_t>(in[i] * gain);
 //     });
 //
-// The loop exists once for each generation of processors, and the loader picks one. All give the same results: nothing is fused
-// or summed in another order. Take what the loop needs by value, [=]: bytes that are written through a pointer might else be
-// the very variables that it reads, and the loop stays slow. What it calls has to be inline; keep what can fail outside.
+// The loop exists once for each generation of processors, and the loader picks one. All give the same results: nothing
+// is fused or summed in another order. Take what the loop needs by value, [=]: bytes that are written through a pointer
+// might else be the very variables that it reads, and the loop stays slow. What it calls has to be inline; keep what
+// can fail outside.
 #pragma once
 
-#if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && defined(__gnu_linux__) && !defined(__SANITIZE_ADDRESS__) && \
-    !defined(__SANITIZE_THREAD__)
+#if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && defined(__gnu_linux__) && \
+    !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define VEXA_VECTORIZED [[gnu::target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default"), gnu::flatten]]
 #else
 #define VEXA_VECTORIZED
