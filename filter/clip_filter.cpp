@@ -5,6 +5,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 
 #include <cmath>
@@ -81,13 +82,7 @@ private:
         }
         for (const Plane& plane : planesOf(block)) {
             plane.valid.keepCommon(kept);
-            const size_t bytes = static_cast<size_t>(bytesPerPixel(plane.type));
-            auto* pixels = static_cast<uint8_t*>(plane.pixels);
-            for (size_t i = plane.valid.nextInvalid(0); i < count;) {
-                const size_t end = plane.valid.nextValid(i);
-                std::fill(pixels + i * bytes, pixels + end * bytes, uint8_t{0});
-                i = plane.valid.nextInvalid(end);
-            }
+            if (isReal(plane.type)) fillInvalid(plane, 0);
         }
         return S_OK;
     }

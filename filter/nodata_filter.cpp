@@ -27,12 +27,7 @@ protected:
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
             if (mode_ == FillNoData) {
-                const T value = lowBits<T>(value_);
-                for (size_t i = view.valid.nextInvalid(0); i < view.size();) {
-                    const size_t end = view.valid.nextValid(i);
-                    std::fill(view.pixels + i, view.pixels + end, value);
-                    i = view.valid.nextInvalid(end);
-                }
+                view.fillInvalid(lowBits<T>(value_));
             } else {
                 const bool one = mode_ == FlagValid;
                 for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = view.valid.isValid(i) == one;

@@ -144,12 +144,10 @@ template<class T, class Method>
 void sharpenRuns(const BandWeights& weights, const OutputRange& range, const SharpenedBands<T>& bands,
                  const BitMask& valid) {
     const Method method(weights, range, bands.infrared != nullptr);
-    for (size_t i = valid.nextValid(0); i < valid.size();) {
-        const size_t end = valid.nextInvalid(i);
+    valid.forEachRun(true, 0, valid.size(), [&](size_t i, size_t end) {
         if (bands.infrared) sharpenRun<T, Method, true>(method, range, bands, i, end - i);
         else sharpenRun<T, Method, false>(method, range, bands, i, end - i);
-        i = valid.nextValid(end);
-    }
+    });
 }
 
 template<class T>

@@ -98,12 +98,11 @@ private:
         for (int32_t r = 0; r < mixed.height; ++r) {
             unweigh(mixed.row(r), line.size(), line.data());
             const size_t begin = mixed.index(0, r), end = begin + line.size(), target = region.index(0, r);
-            for (size_t i = mixed.valid.nextValid(begin, end); i < end;) {
-                const size_t stop = mixed.valid.nextInvalid(i, end), c = i - begin;
-                std::copy_n(&line[c], stop - i, static_cast<uint32_t*>(region.target.pixels) + target + c);
-                region.target.valid.fill(target + c, stop - i, true);
-                i = mixed.valid.nextValid(stop, end);
-            }
+            mixed.valid.forEachRun(true, begin, end, [&](size_t first, size_t stop) {
+                const size_t c = first - begin, count = stop - first;
+                std::copy_n(&line[c], count, static_cast<uint32_t*>(region.target.pixels) + target + c);
+                region.target.valid.fill(target + c, count, true);
+            });
         }
     }
     // The colour that stands in for invalid pixels; it is given as it takes part, weighted or not.

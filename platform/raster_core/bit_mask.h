@@ -64,6 +64,17 @@ public:
     size_t nextValid(size_t i) const { return next(i, count_, 0); }
     size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
 
+    // work(first, end) for each run of pixels from `begin` to before `end` that are valid, or that aren't.
+    template<class Work>
+    void forEachRun(bool valid, size_t begin, size_t end, Work&& work) const {
+        const uint64_t flip = valid ? 0 : ~uint64_t{0};
+        for (size_t i = next(begin, end, flip); i < end;) {
+            const size_t stop = next(i, end, ~flip);
+            work(i, stop);
+            i = next(stop, end, flip);
+        }
+    }
+
     // Keeps valid what is valid in both, or in either. The masks are of equal size.
     void keepCommon(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & b; }); }
     void add(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a | b; }); }

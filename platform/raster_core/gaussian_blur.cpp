@@ -50,17 +50,15 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
         std::fill(weights.begin(), weights.end(), 0.0);
         for (int32_t k = std::max(-down, -y); k <= std::min(down, from.height - 1 - y); ++k) {
             const size_t row = from.index(0, y + k);
-            for (size_t i = from.valid.nextValid(row + left, row + right); i < row + right;) {
-                const size_t runEnd = from.valid.nextInvalid(i, row + right);
+            from.valid.forEachRun(true, row + left, row + right, [&](size_t i, size_t stop) {
                 vectorized([share = downWeights[static_cast<size_t>(k + down)], pixels = from.pixels + i,
-                            sum = &sums[i - row + across], weight = &weights[i - row + across], count = runEnd - i] {
+                            sum = &sums[i - row + across], weight = &weights[i - row + across], count = stop - i] {
                     for (size_t x = 0; x < count; ++x) {
                         sum[x] += share * static_cast<double>(pixels[x]);
                         weight[x] += share;
                     }
                 });
-                i = from.valid.nextValid(runEnd, row + right);
-            }
+            });
         }
         vectorized([=, sum = sums.data(), weight = weights.data(), count = sums.size(), shares = acrossWeights.data(),
                     out = to.row(y)] {

@@ -77,9 +77,7 @@ bool fillInvalid(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
-        if (element)
-            for (size_t i = view.valid.nextInvalid(0); i < view.size(); i = view.valid.nextInvalid(i + 1))
-                std::fill_n(view.pixels + i * view.elements, view.elements, *element);
+        if (element) view.fillInvalid(*element);
         return element.has_value();
     });
 }

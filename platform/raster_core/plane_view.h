@@ -7,9 +7,10 @@
 //         });
 //     }
 //
-// forEachValid goes over runs of valid pixels without looking at them one by one. A kernel that needs places uses
-// forEachValidRun or `row` and `valid`. Nothing here allocates. Where it shall be as fast as the processor
-// can, wrap the walk (vectorized.h): vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
+// forEachValid goes over runs of valid pixels without looking at them one by one. A kernel that needs places uses `row`
+// and `valid`. Nothing here allocates. Where it shall be as fast as the processor can, wrap the walk (vectorized.h):
+//
+//     vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
 #pragma once
 
 #include "platform/com/error.h"
@@ -39,30 +40,17 @@ struct PlaneView {
     // work(T&) for every element of every valid pixel.
     template<class Work>
     void forEachValid(Work&& work) const {
-        forEachValidRun([&](size_t first, size_t end) {
+        valid.forEachRun(true, 0, size(), [&](size_t first, size_t end) {
             T* const last = pixels + end * static_cast<size_t>(elements);
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
         });
     }
-    // work(first, end) for valid pixels that follow one another, from index `first` to before `end`; not always all
-    // that do.
-    template<class Work>
-    void forEachValidRun(Work&& work) const {
-        for (size_t first = 0; first < size(); first += 64) {
-            uint64_t word = valid.word(first);
-            if (!~word) {
-                size_t end = first + 64;
-                while (end < size() && !~valid.word(end)) end += 64;
-                work(first, end);
-                first = end - 64;
-                continue;
-            }
-            while (word) {
-                const int start = std::countl_zero(word), length = std::countl_one(word << start);
-                work(first + static_cast<size_t>(start), first + static_cast<size_t>(start + length));
-                word &= ~(~uint64_t{0} << (64 - length) >> start);
-            }
-        }
+    // Their validity stays as it is.
+    void fillInvalid(T value) const {
+        const auto each = static_cast<size_t>(elements);
+        valid.forEachRun(false, 0, size(), [&](size_t first, size_t end) {
+            std::fill(pixels + first * each, pixels + end * each, value);
+        });
     }
 };
 

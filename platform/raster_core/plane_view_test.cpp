@@ -117,7 +117,7 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
         size_t seen = 0, places = 0;
         visitPlane(plane, [&](auto view) {
             view.forEachValid([&](auto& value) { value = 1; ++seen; });
-            view.forEachValidRun([&](size_t first, size_t end) {
+            view.valid.forEachRun(true, 0, count, [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i) places += i;
             });
             for (size_t i = 0; i < count; ++i) EXPECT_EQ(view.pixels[i * view.elements] != 0, bits.list[i]) << type;
