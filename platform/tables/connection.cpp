@@ -12,6 +12,8 @@ constexpr size_t idleStatements = 100, longestIdle = 4000;
 enum Side { xMin, xMax, yMin, yMax, isEmpty };
 template<Side side>
 void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+    if (side == isEmpty && static_cast<const Connection*>(sqlite3_user_data(context))->holding)
+        return sqlite3_result_int(context, 1);
     const auto* bytes = static_cast<const uint8_t*>(sqlite3_value_blob(arguments[0]));
     if (!bytes) return sqlite3_result_null(context);
     try {
@@ -44,7 +46,7 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     // of it with each row.
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
-        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
+        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this,
                                 function, nullptr, nullptr);
     };
     add("ST_MinX", &extentFunction<xMin>);
@@ -73,10 +75,28 @@ void Connection::run(const std::string& sql, const std::vector<Value>& values) {
     while (statement.next()) {}
 }
 void Connection::runScript(const char* sql) {
+    settle();
     if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK) complain();
 }
 
+void Connection::settle() {
+    if (held.empty()) return;
+    std::map<std::string, std::vector<IndexEntry>> all;
+    all.swap(held);
+    if (sqlite3_get_autocommit(handle_)) return;  // the database took the rows back by itself
+    run("SAVEPOINT extents");
+    try {
+        for (const auto& [index, entries] : all) addToIndex(*this, index, entries);
+    } catch (...) {
+        sqlite3_exec(handle_, "ROLLBACK TO extents; RELEASE extents", nullptr, nullptr, nullptr);
+        held.swap(all);
+        throw;
+    }
+    run("RELEASE extents");
+}
+
 Statement::Statement(Connection& connection, const std::string& sql) : connection_(connection), sql_(sql) {
+    if (!connection.holding) connection.settle();
     if (const auto found = connection.idle_.find(sql); found != connection.idle_.end()) {
         statement_ = found->second;
         connection.idle_.erase(found);

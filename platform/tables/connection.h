@@ -2,11 +2,13 @@
 // text. A connection belongs to one thread at a time.
 #pragma once
 
+#include "platform/tables/spatial_index.h"
 #include "platform/tables/value.h"
 
 #include <sqlite3.h>
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -38,6 +40,12 @@ public:
     std::function<void(const Database&)> keep;     // of a table in memory: writes it to where it belongs
     int64_t undone = 0;                             // transactions that were taken back
     int64_t kept = 0;                              // changes() when it was last written
+
+    // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything else is asked
+    // of the database.
+    std::map<std::string, std::vector<IndexEntry>> held;
+    bool holding = false;                          // a row is inserted whose extent will be held: triggers take its shape for empty
+    void settle();
 
 private:
     friend class Statement;

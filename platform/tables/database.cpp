@@ -165,6 +165,7 @@ Transaction::~Transaction() {
     const std::string part = "part" + std::to_string(place - running.begin());
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
+    connection_->held.clear();  // those of the transaction around it were settled when this one began
     ++connection_->undone;
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
     const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL"

@@ -52,6 +52,7 @@ void readRow(const Statement& statement, int column, const TableSchema& schema, 
     row.shape = schema.shape != ShapeKind::none ? unpackShape(statement.bytes(++column)) : Shape{};
 }
 
+constexpr size_t mostHeld = 4 << 20;  // extents: some 100 MB
 constexpr size_t mostAhead = 1024, mostAheadBytes = 4 << 20;
 constexpr int64_t gone = std::numeric_limits<int64_t>::min();  // in place of the id of a row that isn't there
 
@@ -126,7 +127,7 @@ int TableSchema::find(std::string_view name) const {
 }
 
 struct Table::Sql {
-    std::string insert, updateValues, updateAll, sameShape;
+    std::string index, insert, updateValues, updateAll, sameShape;
 };
 
 void Table::refresh() {
@@ -138,6 +139,7 @@ void Table::refresh() {
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
     for (const Field& field : schema_->fields) names += (names.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
     sql_ = std::make_shared<Sql>(Sql{
+        indexName(name_, *schema_),
         "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
         names.empty() ? "" : "UPDATE " + table + " SET " + names + thisRow,
         "UPDATE " + table + " SET " + names + (names.empty() ? "" : ", ") + shape + " = ?" + thisRow,
@@ -185,9 +187,9 @@ bool Cursor::next(Row& row) {
 
 void Cursor::readAhead(size_t most) {
     most = std::min(most, ids_.size() - next_);
-    changes_ = connection_->changes();
     used_ = many_ = 0;
     Statement rows(*connection_, sql_, {idList(std::span(ids_).subspan(next_, most))});
+    changes_ = connection_->changes();
     bool found = rows.next();
     for (size_t bytes = 0; many_ < most && bytes < mostAheadBytes; ++many_) {
         if (many_ == ahead_.size()) ahead_.emplace_back();
@@ -209,13 +211,25 @@ int64_t Table::insert(const Row& row) {
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
+    const bool together = !connection_->transactions.empty();
+    struct Holding {
+        explicit Holding(bool& flag, bool value) : flag(flag) { flag = value; }
+        ~Holding() { flag = false; }
+        bool& flag;
+    } const holding(connection_->holding, together);
     Statement statement(*connection_, sql_->insert);
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
     for (size_t i = 0; i < fields.size(); ++i) statement.bind(place++, fitted(row.values[i], fields[i]));
     if (schema_->shape != ShapeKind::none) statement.bind(place, packShape(row.shape, schema_->referenceId));
     statement.next();
-    return row.id != 0 ? row.id : connection_->lastId();
+    const int64_t id = row.id != 0 ? row.id : connection_->lastId();
+    if (const Box2 box = extentOf(row.shape); together && schema_->indexed && !box.isEmpty()) {
+        std::vector<IndexEntry>& extents = connection_->held[sql_->index];
+        extents.emplace_back(id, box);
+        if (extents.size() >= mostHeld) connection_->settle();
+    }
+    return id;
 }
 
 void Table::update(const Row& row) {

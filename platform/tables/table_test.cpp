@@ -1,4 +1,5 @@
 #include "platform/com/error.h"
+#include "platform/tables/connection.h"
 #include "platform/tables/table.h"
 
 #include <gtest/gtest.h>
@@ -79,6 +80,21 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     EXPECT_EQ(table.count({.area = polygonOf({0, 0, 1, 1}), .relation = Relation::disjoint}), 99999);
     EXPECT_THROW(table.search({.where = "Nothing = 1"}), Failure);
     EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
+
+    // The index was built in one piece; SQLite goes on with it.
+    Connection other(path, SQLITE_OPEN_READONLY);
+    const auto checkIndex = [&] {
+        Statement check(other, "SELECT rtreecheck('rtree_Places_Shape')");
+        ASSERT_TRUE(check.next());
+        EXPECT_EQ(check.text(0), "ok");
+    };
+    checkIndex();
+    table.remove({.where = "Kind <> 3"});
+    Transaction more(base);
+    for (int i = 0; i < 3000; ++i) table.insert(place(i));
+    more.commit();
+    checkIndex();
+    EXPECT_EQ(table.count({.area = polygonOf({0, 0, 99, 99})}), 100 + 13);
 }
 
 TEST_F(Tables, ChangeUnderARunningCursor) {
@@ -137,6 +153,7 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
             table.insert(place(3));
             inner.commit();
         }
+        EXPECT_EQ(table.count({.area = polygonOf({0, 0, 100, 8})}), 2) << "they are found before they are sure";
         outer.commit();
     }
     EXPECT_EQ(table.count(), 2);

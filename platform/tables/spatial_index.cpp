@@ -1,0 +1,112 @@
+#include "platform/tables/spatial_index.h"
+
+#include "platform/com/error.h"
+#include "platform/tables/connection.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace vexa {
+namespace {
+
+float down(double value) {
+    const auto near = static_cast<float>(value);
+    return near > value ? std::nextafter(near, -std::numeric_limits<float>::infinity()) : near;
+}
+float up(double value) { return -down(-value); }
+
+void put(Blob& bytes, uint64_t value, int size) {
+    while (size-- > 0) bytes.push_back(static_cast<uint8_t>(value >> (8 * size)));
+}
+
+// A node as SQLite's R*Tree module stores it: the height of the tree, which only the root tells, the number of cells, the
+// cells, and zeros up to the size that all nodes have.
+Blob nodeOf(std::span<const IndexEntry> cells, int height, size_t size) {
+    Blob bytes;
+    bytes.reserve(size);
+    put(bytes, static_cast<uint64_t>(height), 2), put(bytes, cells.size(), 2);
+    for (const IndexEntry& cell : cells) {
+        put(bytes, static_cast<uint64_t>(cell.id), 8);
+        for (const float side : {cell.xMin, cell.xMax, cell.yMin, cell.yMax}) put(bytes, std::bit_cast<uint32_t>(side), 4);
+    }
+    bytes.resize(size);
+    return bytes;
+}
+
+// Neighbours stand together afterwards: upright strips of about as many nodes as there are strips, each from below upwards.
+void arrange(std::vector<IndexEntry>& entries, size_t each) {
+    const double nodes = std::ceil(static_cast<double>(entries.size()) / static_cast<double>(each));
+    const size_t strip = static_cast<size_t>(std::ceil(std::sqrt(nodes))) * each;
+    std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.xMin + a.xMax < b.xMin + b.xMax; });
+    for (size_t begin = 0; begin < entries.size(); begin += strip)
+        std::sort(entries.begin() + static_cast<ptrdiff_t>(begin), entries.begin() + static_cast<ptrdiff_t>(std::min(begin + strip, entries.size())),
+                  [](const auto& a, const auto& b) { return a.yMin + a.yMax < b.yMin + b.yMax; });
+}
+
+// The whole tree, from the leaves to the root, which is node 1.
+void buildTree(Connection& base, const std::string& index, std::vector<IndexEntry> entries) {
+    const std::string nodes = quotedName(index + "_node");
+    const size_t size = [&] {
+        Statement root(base, "SELECT length(data) FROM " + nodes + " WHERE nodeno = 1");
+        root.next();
+        return static_cast<size_t>(root.integer(0));
+    }();
+    const size_t room = size > 4 ? (size - 4) / 24 : 0, each = room * 4 / 5;  // some room for rows that come later
+    if (each < 2) fail(E_FAIL, "The spatial index " + index + " is damaged.");
+    base.run("DELETE FROM " + nodes + " WHERE nodeno > 1");
+    base.run("DELETE FROM " + quotedName(index + "_parent"));
+    Statement node(base, "INSERT OR REPLACE INTO " + nodes + " VALUES (?, ?)");
+    int64_t next = 2;
+    for (int height = 0;; ++height) {
+        const bool isRoot = entries.size() <= room;
+        if (!isRoot) arrange(entries, each);
+        std::vector<IndexEntry> above;
+        std::vector<std::pair<int64_t, int64_t>> homes;
+        for (size_t begin = 0; begin < entries.size(); begin += isRoot ? room : each) {
+            const auto cells = std::span(entries).subspan(begin, std::min(isRoot ? room : each, entries.size() - begin));
+            IndexEntry around = cells[0];
+            around.id = isRoot ? 1 : next++;
+            for (const IndexEntry& cell : cells) {
+                around.xMin = std::min(around.xMin, cell.xMin), around.xMax = std::max(around.xMax, cell.xMax);
+                around.yMin = std::min(around.yMin, cell.yMin), around.yMax = std::max(around.yMax, cell.yMax);
+                homes.emplace_back(cell.id, around.id);
+            }
+            node.bind(1, around.id), node.bind(2, nodeOf(cells, isRoot ? height : 0, size));
+            node.next(), node.restart();
+            above.push_back(around);
+        }
+        std::sort(homes.begin(), homes.end());
+        Statement home(base, "INSERT INTO " + quotedName(index + (height == 0 ? "_rowid" : "_parent")) + " VALUES (?, ?)");
+        for (const auto& [id, where] : homes) home.bind(1, id), home.bind(2, where), home.next(), home.restart();
+        if (isRoot) return;
+        entries = std::move(above);
+    }
+}
+
+// The tables behind an index are closed to all but this.
+struct Opened {
+    explicit Opened(sqlite3* handle) : handle(handle) { sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr); }
+    ~Opened() { sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); }
+    sqlite3* handle;
+};
+
+}  // namespace
+
+IndexEntry::IndexEntry(int64_t id, const Box2& box) : id(id), xMin(down(box.xMin)), xMax(up(box.xMax)), yMin(down(box.yMin)), yMax(up(box.yMax)) {}
+
+void addToIndex(Connection& base, const std::string& index, const std::vector<IndexEntry>& entries) {
+    constexpr size_t worthATree = 1000;
+    if (entries.size() >= worthATree && !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").next()) {
+        const Opened opened(base.handle());
+        return buildTree(base, index, entries);
+    }
+    Statement one(base, "INSERT OR REPLACE INTO " + quotedName(index) + " VALUES (?, ?, ?, ?, ?)");
+    for (const IndexEntry& entry : entries) {
+        one.bind(1, entry.id);
+        int place = 2;
+        for (const float side : {entry.xMin, entry.xMax, entry.yMin, entry.yMax}) one.bind(place++, double{side});
+        one.next(), one.restart();
+    }
+}
+
+}  // namespace vexa
