@@ -128,6 +128,8 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
         const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
         s.dataset->SetSpatialRef(&reference);
     }
+    if (made.driver == "CRF" && shape.hasAlpha)
+        s.dataset->GetRasterBand(shape.bands)->SetColorInterpretation(GCI_AlphaBand);
     for (int i = 1; i <= shape.bands; ++i) {
         if (noData) s.dataset->GetRasterBand(i)->SetNoDataValue(*noData);
         if (!shape.colors.empty()) {

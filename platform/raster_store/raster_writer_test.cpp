@@ -190,8 +190,10 @@ TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
     shape.bands = 4;
     for (const bool alpha : {false, true}) {
         shape.hasAlpha = alpha;
-        const auto source = write(alpha ? "rgba.tif" : "four.tif", "TIFF", shape);
-        EXPECT_EQ(source->info()->bands[3].isAlpha, alpha);
+        const auto file = write(alpha ? "rgba.tif" : "four.tif", "TIFF", shape);
+        const auto blocks = saveRaster(*file, path(alpha ? "rgba.crf" : "four.crf"), formatNamed("CRF"));
+        const auto source = saveRaster(*blocks, path(alpha ? "rgba2.tif" : "four2.tif"), formatNamed("TIFF"));
+        for (const auto& saved : {file, blocks, source}) EXPECT_EQ(saved->info()->bands[3].isAlpha, alpha);
         const OwnedPlane opacity = pattern(PT_U8, 3), read = readAll(*source, 1);
         for (size_t i = 0; i < read.plane().size(); ++i) {
             const bool opaque = static_cast<uint8_t*>(opacity.plane().pixels)[i] != 0;
