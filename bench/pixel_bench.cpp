@@ -191,9 +191,9 @@ void colors() {
         for (const uint32_t opacity : {0xFF000000u, 0x80000000u}) {
             for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = (view.pixels[i] & 0xFFFFFF) | opacity;
             std::printf(" %.2f |", measure(double{targetSize} * targetSize, [&] {
-                            check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1,
-                                                      source.get(), target.get()));
-                        }));
+                check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1,
+                                          source.get(), target.get()));
+            }));
         }
         std::printf(" %.2f |\n", remap({view.pixels, view.valid, sourceSize, sourceSize, PT_U32}, false, method.cv));
     }
@@ -213,7 +213,7 @@ void reduction() {
         }
         std::puts("");
     };
-    for (const rstResamplingTypes method : {ResampleBilinear, ResampleBilinearGaussBlur})
+    for (const rstResamplingTypes method : {ResampleBilinear, ResampleBilinearGaussBlur}) {
         const char* name = method == ResampleBilinear ? "bilinear" : "smoothed, then bilinear";
         row(name, [&](IPixelBlock* source, IPixelBlock* target) {
             const auto resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
@@ -221,6 +221,7 @@ void reduction() {
             check(resampler->put_LinearScaling(VARIANT_TRUE));
             check(resampler->Resample(0, 0, sourceSize / 4, sourceSize / 4, points.data(), 0, 0, 1, 1, source, target));
         });
+    }
     row("OpenCV: blur of 5 x 5, then resize", [](IPixelBlock* source, IPixelBlock*) {
         cv::Mat smooth, small;
         cv::GaussianBlur(imageOf(planeOf(source, 0)), smooth, {5, 5}, 1);
