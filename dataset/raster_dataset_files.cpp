@@ -4,7 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 

@@ -1,6 +1,6 @@
 #include "platform/com/variant.h"
 
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include <cmath>
 

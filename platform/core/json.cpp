@@ -4,7 +4,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/depth.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include <nlohmann/json.hpp>
 

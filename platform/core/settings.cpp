@@ -4,7 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include <nlohmann/json.hpp>
 

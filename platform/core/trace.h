@@ -8,7 +8,7 @@
 // comparison, and its text isn't made. Never give it a password or a key.
 #pragma once
 
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include <atomic>
 #include <chrono>

@@ -4,7 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/depth.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 #include "platform/core/xml_text.h"
 
 namespace vexa {

@@ -1,7 +1,7 @@
 #include "platform/tables/clause.h"
 
 #include "platform/com/error.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include <algorithm>
 #include <cmath>

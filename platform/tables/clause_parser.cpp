@@ -1,7 +1,7 @@
 // Where clauses, from text to nodes.
 #include "platform/com/error.h"
 #include "platform/com/text.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 #include "platform/tables/clause.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 #include "platform/tables/field_names.h"
 
 #include <iconv.h>

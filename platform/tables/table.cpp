@@ -2,7 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 #include "platform/tables/gpkg.h"
 #include "platform/tables/gpkg_shape.h"
 

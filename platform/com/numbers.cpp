@@ -1,4 +1,4 @@
-#include "platform/core/numbers.h"
+#include "platform/com/numbers.h"
 
 #include "platform/com/error.h"
 
