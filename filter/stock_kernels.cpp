@@ -1,3 +1,4 @@
+// The kernels of convolution that hosts choose by number, as they are before they are normalized.
 #include "filter/convolution.h"
 
 namespace vexa {
