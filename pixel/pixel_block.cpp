@@ -1,5 +1,5 @@
-// The pixel block that hosts hold. The pixels are in its store (pixel_store.h); the arrays that it hands out by reference
-// are headers over them, made anew whenever the layout changes.
+// The pixel block that hosts hold. The pixels are in its store (pixel_store.h); the arrays that it hands out by
+// reference are headers over them, made anew whenever the layout changes.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/persisted.h"
