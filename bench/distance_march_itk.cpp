@@ -15,7 +15,8 @@ int main(int count, char** arguments) {
     const auto speed = Image::New();
     speed->SetRegions(Image::SizeType{{size, size}});
     speed->Allocate();
-    std::ifstream(arguments[2], std::ios::binary).read(reinterpret_cast<char*>(speed->GetBufferPointer()), cells * sizeof(float));
+    std::ifstream(arguments[2], std::ios::binary)
+        .read(reinterpret_cast<char*>(speed->GetBufferPointer()), cells * sizeof(float));
 
     const auto start = std::chrono::steady_clock::now();
     for (std::size_t i = 0; i < cells; ++i)

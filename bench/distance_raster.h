@@ -1,5 +1,6 @@
 #pragma once
-// What the distance benchmarks share: square rasters of floats in files, a host that has nothing else to do, and a watch.
+// What the distance benchmarks share: square rasters of floats in files, a host that has nothing else to do, and a
+// watch.
 
 #include "distance_engine/frame/engine.h"
 
@@ -47,7 +48,7 @@ inline std::vector<float> makeRaster(const std::string& kind, int size) {
     return values;
 }
 
-/// Hands out one raster, whatever it is bound as, and takes distances.
+// Hands out one raster, whatever it is bound as, and takes distances.
 class PlainHost : public Host {
 public:
     PlainHost(const std::vector<float>& raster, int size) : distance(raster.size()), raster_(raster), size_(size) {}
@@ -86,7 +87,7 @@ private:
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-/// From a raster in a file to distances in a file, as one block. Prints the seconds in between.
+// From a raster in a file to distances in a file, as one block. Prints the seconds in between.
 inline void runOneBlock(DistanceSettings settings, int size, const char* raster, const char* result) {
     const std::vector<float> values = read(raster, std::size_t(size) * size);
     PlainHost host(values, size);

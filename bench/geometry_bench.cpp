@@ -1,5 +1,5 @@
-// Ten million points into another reference: PROJ's own array call, our projection of plain arrays, and a multipoint object that
-// is filled, projected and read as a host does it. Every round is timed by itself; the best of five counts.
+// Ten million points into another reference: PROJ's own array call, our projection of plain arrays, and a multipoint
+// object that is filled, projected and read as a host does it. Every round is timed by itself; the best of five counts.
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
@@ -36,13 +36,17 @@ int main() {
     std::vector<WKSPoint> start(count), points;
     bool fast = true;
     for (const Pair& pair : pairs) {
-        for (int32_t i = 0; i < count; ++i) start[static_cast<size_t>(i)] = {pair.x + pair.size * (i % 3163) / 3163.0, pair.y + pair.size * (i / 3163) / 3163.0};
+        for (int32_t i = 0; i < count; ++i)
+            start[static_cast<size_t>(i)] = {pair.x + pair.size * (i % 3163) / 3163.0,
+                                             pair.y + pair.size * (i / 3163) / 3163.0};
 
         PJ_CONTEXT* context = proj_context_create();
-        PJ* made = proj_create_crs_to_crs(context, ("EPSG:" + std::to_string(pair.from)).c_str(), ("EPSG:" + std::to_string(pair.to)).c_str(), nullptr);
+        PJ* made = proj_create_crs_to_crs(context, ("EPSG:" + std::to_string(pair.from)).c_str(),
+                                          ("EPSG:" + std::to_string(pair.to)).c_str(), nullptr);
         PJ* operation = proj_normalize_for_visualization(context, made);
         const double plain = best(points, start, [&] {
-            proj_trans_generic(operation, PJ_FWD, &points[0].x, sizeof(WKSPoint), count, &points[0].y, sizeof(WKSPoint), count, nullptr, 0, 0, nullptr, 0, 0);
+            proj_trans_generic(operation, PJ_FWD, &points[0].x, sizeof(WKSPoint), count, &points[0].y, sizeof(WKSPoint),
+                               count, nullptr, 0, 0, nullptr, 0, 0);
         });
         const std::vector<WKSPoint> expected = points;
         proj_destroy(operation);
@@ -51,7 +55,9 @@ int main() {
 
         const SpatialReference from = SpatialReference::fromCode(pair.from), to = SpatialReference::fromCode(pair.to);
         const Projection projection(from, to);
-        const double arrays = best(points, start, [&] { projection.apply({reinterpret_cast<Coord*>(points.data()), points.size()}); });
+        const double arrays = best(points, start, [&] {
+            projection.apply({reinterpret_cast<Coord*>(points.data()), points.size()});
+        });
         const bool same = std::memcmp(points.data(), expected.data(), count * sizeof(WKSPoint)) == 0;
 
         const Ref<ISpatialReference> source = newReference(from), target = newReference(to);
@@ -63,7 +69,8 @@ int main() {
             check(geometry->Project(target.get()));
             check(shape->QueryPoints(0, count, points.data()));
         });
-        std::printf("%-16s %10.3f %10.3f %10.3f %7.3f %6.3f%s\n", pair.name, plain, arrays, objects, arrays / plain, objects / plain, same ? "" : "  other results!");
+        std::printf("%-16s %10.3f %10.3f %10.3f %7.3f %6.3f%s\n", pair.name, plain, arrays, objects, arrays / plain,
+                    objects / plain, same ? "" : "  other results!");
         fast = fast && same && arrays <= 1.1 * plain;
     }
     return fast ? 0 : 1;

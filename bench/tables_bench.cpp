@@ -116,7 +116,8 @@ int main() {
         int64_t found[2] = {};
         const double own = bestSeconds(5, [&] { found[0] = table.count({.where = where}); });
         layer->SetSpatialFilter(nullptr);
-        const double theirs = bestSeconds(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
+        const double theirs =
+            bestSeconds(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
         std::printf("%s: %.1f ms, OGR %.1f ms%s\n", what, own * 1e3, theirs * 1e3,
                     found[0] == found[1] ? "" : "  THE COUNTS DIFFER");
     };

@@ -153,7 +153,8 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
         Ref<IRaster> all;
         Ref<IRasterDataset> saved;
         check(CreateFullRaster(all.out()));
-        check(all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, saved.out()));
+        check(
+            all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, saved.out()));
         VARIANT_BOOL can = VARIANT_FALSE;
         if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to take along
             Ref<IPropertySet> description;

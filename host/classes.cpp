@@ -15,8 +15,8 @@ struct Row {
 std::string textOf(const vexa::Guid& id) {
     char text[39];
     const auto& d = id.data4;
-    std::snprintf(text, sizeof text, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", id.data1, id.data2, id.data3, d[0], d[1], d[2],
-                  d[3], d[4], d[5], d[6], d[7]);
+    std::snprintf(text, sizeof text, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", id.data1, id.data2, id.data3,
+                  d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
     return text;
 }
 
@@ -41,8 +41,8 @@ void listClasses(const Arguments& arguments) {
     if (arguments.json) {
         std::printf("[");
         for (size_t i = 0; i < rows.size(); ++i)
-            std::printf("%s\n  {\"name\": %s, \"id\": \"%s\", \"program\": %s}", i > 0 ? "," : "", quoted(rows[i].name).c_str(),
-                        rows[i].id.c_str(), quoted(rows[i].program).c_str());
+            std::printf("%s\n  {\"name\": %s, \"id\": \"%s\", \"program\": %s}", i > 0 ? "," : "",
+                        quoted(rows[i].name).c_str(), rows[i].id.c_str(), quoted(rows[i].program).c_str());
         std::printf("\n]\n");
     } else {
         for (const Row& row : rows) std::printf("%-36s %s\n", row.name.c_str(), row.id.c_str());

@@ -1,4 +1,5 @@
-// The commands of the host program. Each gets its arguments and prints its answer: lines for people, or one JSON document when
+// The commands of the host program. Each gets its arguments and prints its answer: lines for people, or one JSON
+// document when
 // --json is among them. What a library answers with a failure is raised with its text.
 #pragma once
 
@@ -44,7 +45,8 @@ std::string quoted(std::string_view text);    // as a JSON text
 template<class I>
 vexa::Ref<I> create(const vexa::Guid& classId) {
     vexa::Ref<I> object;
-    require(vexa::JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())), "creating an object");
+    require(vexa::JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())),
+            "creating an object");
     return object;
 }
 

@@ -69,7 +69,8 @@ struct Folder {
 
 void write(const Ref<vexa::IPixelBlock>& block, int size, const std::string& folder) {
     Ref<vexa::IWorkspace> workspace;
-    require(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
+    require(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)
+                ->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
             "opening " + folder);
     const auto lowerLeft = create<vexa::IPoint>(vexa::classes::Point);
     require(lowerLeft->PutCoords(500000, 5500000), "placing the raster");
@@ -78,9 +79,9 @@ void write(const Ref<vexa::IPixelBlock>& block, int size, const std::string& fol
                 ->CreateFromText(vexa::Bstr("EPSG:32633"), reference.out()),
             "making the reference");
     Ref<vexa::IRasterDataset> dataset;
-    require(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size,
-                                                                            25, 25, 1, vexa::PT_F32, reference.get(), vexa::VARIANT_TRUE,
-                                                                            dataset.out()),
+    require(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(
+                vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size, 25, 25, 1, vexa::PT_F32,
+                reference.get(), vexa::VARIANT_TRUE, dataset.out()),
             "making the file");
     Ref<vexa::IRasterBand> band;
     require(dataset.query<vexa::IRasterBandCollection>()->Item(0, band.out()), "finding the band");
@@ -106,7 +107,8 @@ void demo(const Arguments&) {
     require(stream->GetSize(&bytes), "measuring the stream");
     require(stream->Seek(0, vexa::IStream::FromStart, nullptr), "rewinding");
     Ref<vexa::IPixelBlock> again;
-    require(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())), "loading the block");
+    require(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())),
+            "loading the block");
     std::printf("\nStored in %llu bytes and loaded as a new object.\n", static_cast<unsigned long long>(bytes));
 
     const Folder folder;

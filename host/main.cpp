@@ -1,5 +1,5 @@
-// vexa: the raster library for people and scripts. It has no raster logic of its own; everything goes through the library's
-// classes, as in any other host.
+// vexa: the raster library for people and scripts. It has no raster logic of its own; everything goes through the
+// library's classes, as in any other host.
 #include "host/command.h"
 
 #include <algorithm>
@@ -11,7 +11,8 @@ namespace {
 
 const host::Command commands[] = {
     {"classes", "", "list the classes that can be created", &host::listClasses},
-    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster},
+    {"copy", "SOURCE TARGET [KEY=VALUE ...]",
+     "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
@@ -30,20 +31,24 @@ int help(std::FILE* where) {
 int main(int count, char** words) {
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
-    if (arguments.words.empty() || arguments.words[0] == "--help") return help(arguments.words.empty() ? stderr : stdout);
+    if (arguments.words.empty() || arguments.words[0] == "--help")
+        return help(arguments.words.empty() ? stderr : stdout);
 
     const std::string name = arguments.words[0];
     arguments.words.erase(arguments.words.begin());
-    const auto* command = std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
+    const auto* command =
+        std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
     if (command == std::end(commands)) return help(stderr);
     try {
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
-        if (name != "register" && name != "unregister") host::require(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
+        if (name != "register" && name != "unregister")
+            host::require(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
         command->run(arguments);
         if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw std::runtime_error("the answer can't be written");
         return 0;
     } catch (const host::Usage& wrong) {
-        std::fprintf(stderr, "vexa %s: %s\nusage: vexa %s %s\n", command->name, wrong.what(), command->name, command->usage);
+        std::fprintf(stderr, "vexa %s: %s\nusage: vexa %s %s\n", command->name, wrong.what(), command->name,
+                     command->usage);
         return 2;
     } catch (const std::exception& problem) {
         std::fprintf(stderr, "vexa %s: %s\n", command->name, problem.what());

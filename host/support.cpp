@@ -25,7 +25,8 @@ std::string quoted(std::string_view text) {
     for (const char16_t unit : vexa::toUtf16(text)) {
         char escaped[8];
         if (unit == '"' || unit == '\\') out += {'\\', static_cast<char>(unit)};
-        else if (unit < 0x20 || unit > 0x7E) out.append(escaped, static_cast<size_t>(std::snprintf(escaped, sizeof escaped, "\\u%04x", unit)));
+        else if (unit < 0x20 || unit > 0x7E)
+            out.append(escaped, static_cast<size_t>(std::snprintf(escaped, sizeof escaped, "\\u%04x", unit)));
         else out += static_cast<char>(unit);
     }
     return out + '"';

@@ -61,8 +61,8 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
 
 }  // namespace
 
-// The file that this raster shows as it is, and which of its cells: all of its bands in their order, cell for cell, with
-// nothing on the way.
+// The file that this raster shows as it is, and which of its cells: all of its bands in their order, cell for cell,
+// with nothing on the way.
 std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() const {
     std::shared_ptr<RasterSource> source;
     for (size_t i = 0; i < bands_.size(); ++i) {

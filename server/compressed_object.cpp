@@ -33,7 +33,8 @@ public:
             Ref<IBlobStream> record = queryAs<IBlobStream>(object);  // a blob is taken to hold a record already
             if (!record) {
                 record = newMemoryStream();
-                SaveObject(object, record.get());  // the object isn't clean by this: its own document hasn't been stored
+                SaveObject(object,
+                           record.get());  // the object isn't clean by this: its own document hasn't been stored
             }
             const uint8_t* bytes = nullptr;
             uint32_t count = 0;
@@ -60,7 +61,8 @@ public:
             std::vector<uint8_t> record = state.data;
             if (state.compressed) {
                 constexpr size_t bestRatio = 1032;  // zlib can't do better, so a longer record is a damaged one
-                if (state.recordLength / bestRatio > state.data.size()) fail(E_OUTOFMEMORY, "The compressed object is damaged.");
+                if (state.recordLength / bestRatio > state.data.size())
+                    fail(E_OUTOFMEMORY, "The compressed object is damaged.");
                 record.resize(state.recordLength);
                 uLongf length = state.recordLength;
                 if (uncompress(record.data(), &length, state.data.data(), state.data.size()) != Z_OK)

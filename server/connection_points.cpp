@@ -29,7 +29,8 @@ public:
         if (!sink || !cookie) return E_POINTER;
         *cookie = 0;
         Ref<IUnknown> listener;
-        if (failed(sink->QueryInterface(event, reinterpret_cast<void**>(listener.out())))) return CONNECT_E_CANNOTCONNECT;
+        if (failed(sink->QueryInterface(event, reinterpret_cast<void**>(listener.out()))))
+            return CONNECT_E_CANNOTCONNECT;
         return guarded([&] {
             connections.push_back({std::move(listener), nextCookie});
             *cookie = nextCookie++;
@@ -37,7 +38,8 @@ public:
     }
     HRESULT Unadvise(uint32_t cookie) override {
         if (cookie == 0) return E_INVALIDARG;
-        const auto found = std::find_if(connections.begin(), connections.end(), [&](const Connection& c) { return c.cookie == cookie; });
+        const auto found = std::find_if(connections.begin(), connections.end(),
+                                        [&](const Connection& c) { return c.cookie == cookie; });
         if (found == connections.end()) return CONNECT_E_NOCONNECTION;
         found->removed = true;
         if (passes == 0) purge();
@@ -48,7 +50,8 @@ public:
     void purge() {
         // Listeners may do anything while they are let go, even come back here: take them out first.
         std::vector<Connection> gone;
-        const auto kept = std::stable_partition(connections.begin(), connections.end(), [](const Connection& c) { return !c.removed; });
+        const auto kept = std::stable_partition(connections.begin(), connections.end(),
+                                                [](const Connection& c) { return !c.removed; });
         std::move(kept, connections.end(), std::back_inserter(gone));
         connections.erase(kept, connections.end());
     }
@@ -64,7 +67,9 @@ namespace {
 
 class Connections final : public Object<Connections, IEnumConnections> {
 public:
-    explicit Connections(const Ref<ConnectionPoint>& point, size_t position = 0) : point_(point), next_(position) { ++point_->passes; }
+    explicit Connections(const Ref<ConnectionPoint>& point, size_t position = 0) : point_(point), next_(position) {
+        ++point_->passes;
+    }
 
     HRESULT Next(uint32_t count, CONNECTDATA* out, uint32_t* fetched) override {
         if (!out || (!fetched && count > 1)) return E_POINTER;
@@ -103,13 +108,15 @@ private:
 
 class ConnectionPoints final : public Object<ConnectionPoints, IEnumConnectionPoints> {
 public:
-    explicit ConnectionPoints(std::vector<Ref<IConnectionPoint>> points, size_t position = 0) : points_(std::move(points)), next_(position) {}
+    explicit ConnectionPoints(std::vector<Ref<IConnectionPoint>> points, size_t position = 0)
+        : points_(std::move(points)), next_(position) {}
 
     HRESULT Next(uint32_t count, IConnectionPoint** out, uint32_t* fetched) override {
         if (!out || !fetched) return E_POINTER;
         std::fill_n(out, count, nullptr);
         if (next_ >= points_.size()) return S_FALSE;
-        for (*fetched = 0; *fetched < count && next_ < points_.size(); ++next_) give(&out[(*fetched)++], points_[next_]);
+        for (*fetched = 0; *fetched < count && next_ < points_.size(); ++next_)
+            give(&out[(*fetched)++], points_[next_]);
         return S_OK;
     }
     HRESULT Skip(uint32_t count) override {

@@ -4,8 +4,8 @@
 //         Status() { AddConnectionPoint(IStatusEvent::iid); }
 //         ... fire<IStatusEvent>([&](IStatusEvent& sink) { sink.Step(n); });
 //
-// While a pass over the listeners runs, one that leaves is only marked: the pass skips it, and it goes when the last pass ends.
-// Nothing is locked, as the objects belong to one thread.
+// While a pass over the listeners runs, one that leaves is only marked: the pass skips it, and it goes when the last
+// pass ends. Nothing is locked, as the objects belong to one thread.
 #pragma once
 
 #include <vexa/events.h>
@@ -40,10 +40,12 @@ protected:
     void fire(Call&& call) {
         Ref<IConnectionPoint> point;
         Ref<IEnumConnections> listeners;
-        if (failed(FindConnectionPoint(Event::iid, point.out())) || failed(point->EnumConnections(listeners.out()))) return;
+        if (failed(FindConnectionPoint(Event::iid, point.out())) || failed(point->EnumConnections(listeners.out())))
+            return;
         CONNECTDATA next;
         while (listeners->Next(1, &next, nullptr) == S_OK) {
-            const auto sink = Ref<Event>::attach(static_cast<Event*>(next.sink));  // it was asked for this very interface
+            const auto sink =
+                Ref<Event>::attach(static_cast<Event*>(next.sink));  // it was asked for this very interface
             try {
                 call(*sink);
             } catch (...) {

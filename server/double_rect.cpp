@@ -23,7 +23,9 @@ public:
     HRESULT CopyFrom(IEnvelope* envelope) override {
         return envelope ? envelope->QueryCoords(&xMin_, &yMin_, &xMax_, &yMax_) : E_POINTER;
     }
-    HRESULT CopyTo(IEnvelope* envelope) override { return envelope ? envelope->PutCoords(xMin_, yMin_, xMax_, yMax_) : E_POINTER; }
+    HRESULT CopyTo(IEnvelope* envelope) override {
+        return envelope ? envelope->PutCoords(xMin_, yMin_, xMax_, yMax_) : E_POINTER;
+    }
     HRESULT SetCoords(double xMin, double yMin, double xMax, double yMax) override {
         xMin_ = xMin, yMin_ = yMin, xMax_ = xMax, yMax_ = yMax;
         return S_OK;

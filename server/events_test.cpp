@@ -120,8 +120,10 @@ TEST(RasterStatus, StopsWhenAnybodySaysSo) {
     const auto steps = pointOf<IRasterStatusEvent>(status), texts = pointOf<IRasterStatusEvent2>(status);
     const Ref<Listener> one = make<Listener>(), two = make<Listener>();
     std::vector<uint32_t> cookies{listen(steps, one), listen(steps, two)};
-    struct { HRESULT first, second, result; } answers[] = {{S_OK, S_OK, S_OK}, {S_FALSE, S_OK, S_FALSE}, {E_ABORT, S_FALSE, E_ABORT},
-                                                           {S_FALSE, E_ABORT, E_ABORT}, {E_FAIL, S_OK, S_OK}, {E_ABORT, E_FAIL, E_ABORT}};
+    struct {
+        HRESULT first, second, result;
+    } answers[] = {{S_OK, S_OK, S_OK},          {S_FALSE, S_OK, S_FALSE}, {E_ABORT, S_FALSE, E_ABORT},
+                   {S_FALSE, E_ABORT, E_ABORT}, {E_FAIL, S_OK, S_OK},     {E_ABORT, E_FAIL, E_ABORT}};
     for (const auto& [first, second, result] : answers) {
         one->answer = first;
         two->answer = second;
@@ -166,7 +168,8 @@ TEST(ConnectionHelper, HearsForItsOwnerWithoutHoldingIt) {
     const Ref<Listener> owner = make<Listener>();
     IUnknown* target = static_cast<IRasterStatusEvent*>(owner.get());
     EXPECT_EQ(helper->Connect(target, IRasterStatusEvent::iid, target), E_UNEXPECTED);
-    EXPECT_EQ(helper->Connect(target, IRasterStatusEvent2::iid, status.get()), E_NOINTERFACE) << "another helper hears those";
+    EXPECT_EQ(helper->Connect(target, IRasterStatusEvent2::iid, status.get()), E_NOINTERFACE)
+        << "another helper hears those";
     ASSERT_EQ(helper->Connect(target, IRasterStatusEvent::iid, status.get()), S_OK);
     EXPECT_EQ(helper->Connect(target, IRasterStatusEvent::iid, status.get()), E_UNEXPECTED);
     EXPECT_EQ(owner->references(), 1u);
@@ -201,7 +204,8 @@ TEST(Progress, BelongsToTheOuterOperation) {
         status.query<IRasterStatus3>()->put_Suppressed(VARIANT_FALSE);
         outer.FireSteps();
     }
-    EXPECT_EQ(listener->story, (std::vector<std::string>{"start", "step 100", "step 100", "step 100", "step 200", "stop"}));
+    EXPECT_EQ(listener->story,
+              (std::vector<std::string>{"start", "step 100", "step 100", "step 100", "step 200", "stop"}));
     point->Unadvise(cookie);
 }
 

@@ -15,7 +15,8 @@ namespace {
 
 const Attached attached;  // the platform finds our classes while we are loaded
 
-// Asked while the library loads: the loader's answer may be relative to the folder that the process works in at that moment.
+// Asked while the library loads: the loader's answer may be relative to the folder that the process works in at that
+// moment.
 struct OwnFile {
     OwnFile() noexcept {
         try {
@@ -39,7 +40,8 @@ std::string libraryPath() {
 }
 std::string libraryFolder() { return std::filesystem::path(libraryPath()).parent_path().string(); }
 
-// Gives the factories of our own classes, and those of the platform's: a host needs property sets and arrays to call us.
+// Gives the factories of our own classes, and those of the platform's: a host needs property sets and arrays to call
+// us.
 VEXA_EXPORT HRESULT DllGetClassObject(const Guid& classId, const Guid& id, void** out) {
     if (!out) return E_POINTER;
     if (const HRESULT own = Attached::find(classId, id, out); own != CLASS_E_CLASSNOTAVAILABLE) return own;

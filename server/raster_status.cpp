@@ -1,4 +1,5 @@
-// The thread's status object, on which long operations tell their progress, and the helpers that listen to it for others.
+// The thread's status object, on which long operations tell their progress, and the helpers that listen to it for
+// others.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "server/connection_points.h"
@@ -6,8 +7,8 @@
 namespace vexa {
 namespace {
 
-class RasterStatus final
-    : public Object<RasterStatus, IRasterStatus, IRasterStatus2, IRasterStatus3, IRasterStatusImpl, ConnectionPointContainer> {
+class RasterStatus final : public Object<RasterStatus, IRasterStatus, IRasterStatus2, IRasterStatus3, IRasterStatusImpl,
+                                         ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterStatus;
     static constexpr auto className = "RasterStatus";
@@ -44,11 +45,13 @@ public:
     }
 
     HRESULT FireTitle(BSTR text) override {
-        if (suppressed_ != VARIANT_TRUE) fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Title(text); });
+        if (suppressed_ != VARIANT_TRUE)
+            fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Title(text); });
         return S_OK;
     }
     HRESULT FireMessage(BSTR text) override {
-        if (suppressed_ != VARIANT_TRUE) fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Message(text); });
+        if (suppressed_ != VARIANT_TRUE)
+            fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Message(text); });
         return S_OK;
     }
     HRESULT FireContinue(VARIANT_BOOL* goOn) override {
@@ -110,7 +113,8 @@ public:
         if (!sameObject(source, source_)) return E_POINTER;
         const auto container = queryAs<IConnectionPointContainer>(source);
         Ref<IConnectionPoint> point;
-        if (const HRESULT found = container ? container->FindConnectionPoint(eventId_, point.out()) : E_UNEXPECTED; failed(found))
+        if (const HRESULT found = container ? container->FindConnectionPoint(eventId_, point.out()) : E_UNEXPECTED;
+            failed(found))
             return found;
         target_ = nullptr;
         source_ = nullptr;
@@ -149,7 +153,9 @@ class RasterStatusEventHelper final : public ConnectionHelper<RasterStatusEventH
 public:
     static constexpr Guid clsid = classes::RasterStatusEventHelper;
     static constexpr auto className = "RasterStatusEventHelper";
-    HRESULT Start(int32_t minimum, int32_t maximum) override { return forward(&IRasterStatusEvent::Start, minimum, maximum); }
+    HRESULT Start(int32_t minimum, int32_t maximum) override {
+        return forward(&IRasterStatusEvent::Start, minimum, maximum);
+    }
     HRESULT Step(int32_t position) override { return forward(&IRasterStatusEvent::Step, position); }
     HRESULT Stop() override { return forward(&IRasterStatusEvent::Stop); }
 };
@@ -170,10 +176,18 @@ public:
     static constexpr Guid clsid = classes::ERasterStatusHelper;
     static constexpr auto className = "ERasterStatusHelper";
     static constexpr bool eventsOfOthers = true;  // the caller knows the interface's id
-    HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::First, a, b, c, d); }
-    HRESULT Second(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::Second, a, b, c, d); }
-    HRESULT Third(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::Third, a, b, c, d); }
-    HRESULT Fourth(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override { return forward(&IERasterStatus::Fourth, a, b, c, d); }
+    HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override {
+        return forward(&IERasterStatus::First, a, b, c, d);
+    }
+    HRESULT Second(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override {
+        return forward(&IERasterStatus::Second, a, b, c, d);
+    }
+    HRESULT Third(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override {
+        return forward(&IERasterStatus::Third, a, b, c, d);
+    }
+    HRESULT Fourth(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override {
+        return forward(&IERasterStatus::Fourth, a, b, c, d);
+    }
 };
 REGISTER_CLASS(ERasterStatusHelper);
 

@@ -14,12 +14,15 @@ constexpr char classesRoot[] = "Classes\\";
 
 struct Names {
     explicit Names(const ClassEntry::Facts& facts)
-        : classId(toText(facts.clsid)), program(std::string(thisModule.programPrefix) + "." + facts.name), versioned(program + ".1") {}
+        : classId(toText(facts.clsid)),
+          program(std::string(thisModule.programPrefix) + "." + facts.name),
+          versioned(program + ".1") {}
     std::string classId, program, versioned;
 };
 
 void removeClass(SettingsKey& root, const Names& names) {
-    for (const std::string& key : {"CLSID\\" + names.classId, names.program, names.versioned}) root.remove(classesRoot + key);
+    for (const std::string& key : {"CLSID\\" + names.classId, names.program, names.versioned})
+        root.remove(classesRoot + key);
 }
 
 void addClass(SettingsKey& root, const ClassEntry::Facts& facts, const std::string& library) {
@@ -64,7 +67,8 @@ HRESULT forAllClasses(Work&& work) {
 HRESULT registerClasses() {
     return guarded([&] {
         const std::string library = libraryPath();
-        return forAllClasses([&](SettingsKey& root, const ClassEntry::Facts& facts) { addClass(root, facts, library); });
+        return forAllClasses(
+            [&](SettingsKey& root, const ClassEntry::Facts& facts) { addClass(root, facts, library); });
     });
 }
 

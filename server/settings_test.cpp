@@ -33,14 +33,17 @@ protected:
 };
 
 TEST_F(Lasting, SettingsAreReadAndOverridden) {
-    changeSettings(SettingsScope::machine, [](SettingsKey& root) { root.at("Software\\VEXA\\Raster").values["Limit"] = "7"; });
+    changeSettings(SettingsScope::machine,
+                   [](SettingsKey& root) { root.at("Software\\VEXA\\Raster").values["Limit"] = "7"; });
     EXPECT_EQ(RasterRegistry::GetDword("limit", 1), 7u);
-    changeSettings(SettingsScope::user, [](SettingsKey& root) { root.at("software/vexa/raster").values["LIMIT"] = "8"; });
+    changeSettings(SettingsScope::user,
+                   [](SettingsKey& root) { root.at("software/vexa/raster").values["LIMIT"] = "8"; });
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u);
     setenv("VEXA_Raster_Limit", "9", 1);
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 9u);
     unsetenv("VEXA_Raster_Limit");
-    replaceFile(settingsFolder() + "/settings.json", R"({"keys": {"Software": {"keys": {"VEXA": {"keys": {"Raster": {"values": {"Limit": 8}}}}}}}})");
+    replaceFile(settingsFolder() + "/settings.json",
+                R"({"keys": {"Software": {"keys": {"VEXA": {"keys": {"Raster": {"values": {"Limit": 8}}}}}}}})");
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u) << "people write numbers without quotes";
     EXPECT_EQ(GetRegInt("Software\\Other", "Limit", 3), 3);
     EXPECT_THROW(changeSettings(SettingsScope::user, [](SettingsKey& root) {
@@ -54,7 +57,8 @@ TEST_F(Lasting, ManyWritersLoseNothing) {
     for (int process = 0; process < 4; ++process)
         if (fork() == 0) {
             for (int i = 0; i < 25; ++i)
-                changeSettings(SettingsScope::user, [&](SettingsKey& root) { root.values[std::to_string(process * 100 + i)] = "x"; });
+                changeSettings(SettingsScope::user,
+                               [&](SettingsKey& root) { root.values[std::to_string(process * 100 + i)] = "x"; });
             _exit(0);
         }
     while (wait(nullptr) > 0) {}
@@ -71,7 +75,8 @@ TEST_F(Lasting, RegistrationComesAndGoes) {
     const auto key = readSettings()->find("Classes\\vexaDataSourcesRaster.TextCipherer\\CLSID");
     ASSERT_TRUE(key);
     EXPECT_EQ(key->values.at(""), toText(classes::TextCipherer));
-    changeSettings(SettingsScope::user, [](SettingsKey& root) { root.remove("Classes\\vexaDataSourcesRaster.TextCipherer"); });
+    changeSettings(SettingsScope::user,
+                   [](SettingsKey& root) { root.remove("Classes\\vexaDataSourcesRaster.TextCipherer"); });
     ASSERT_EQ(unregisterClasses(), S_OK);
     EXPECT_EQ(readFile(settingsFolder() + "/settings.json"), before);
 }

@@ -40,7 +40,8 @@ public:
                 fail(E_INVALIDARG, "This is no text of an enciphered value.");
             const auto digit = [&](size_t i) { return digits[i] <= '9' ? digits[i] - '0' : digits[i] - 'a' + 10; };
             std::vector<uint8_t> bytes;
-            for (size_t i = 0; i < digits.size(); i += 2) bytes.push_back(static_cast<uint8_t>(digit(i) << 4 | digit(i + 1)));
+            for (size_t i = 0; i < digits.size(); i += 2)
+                bytes.push_back(static_cast<uint8_t>(digit(i) << 4 | digit(i + 1)));
             *value = Variant(bytes).detach();
         });
     }

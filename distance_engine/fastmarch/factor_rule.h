@@ -20,7 +20,7 @@ public:
 
     void offer(FmmRunState& run, const Taken& taken, bool& warned);
 
-    /// Searches the ways that wait if one of them may lead to a lower value than the cell to be taken next has.
+    // Searches the ways that wait if one of them may lead to a lower value than the cell to be taken next has.
     void settle(FmmRunState& run, bool& warned) {
         if (due_ <= run.nextValue())
             searchAll(run, warned);

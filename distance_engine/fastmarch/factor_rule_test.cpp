@@ -10,7 +10,7 @@ namespace {
 
 constexpr double pi = 3.141592653589793;
 
-/// Distances over the unit square from its centre, with one direction in all cells, and their largest error.
+// Distances over the unit square from its centre, with one direction in all cells, and their largest error.
 double largestError(int n, double direction, const HorizontalFactor& factor,
                     const std::function<double(double, double)>& exact) {
     DistanceCase request = marchCase(n, n, {{n / 2, n / 2}});
@@ -27,8 +27,8 @@ double largestError(int n, double direction, const HorizontalFactor& factor,
     return largest;
 }
 
-/// The distance where a unit of length costs `factor` in every direction: a way may combine directions, so what one can
-/// reach for a cost of 1 is the convex hull of what each direction reaches.
+// The distance where a unit of length costs `factor` in every direction: a way may combine directions, so what one can
+// reach for a cost of 1 is the convex hull of what each direction reaches.
 std::function<double(double, double)> distanceByHull(const std::function<double(double azimuth)>& factor) {
     constexpr int steps = 720;
     std::vector<double> width(steps, 0.0);  // of the hull
@@ -108,15 +108,18 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
 }
 
 TEST(FactorRule, FreeWaysOpenNoForbiddenOnes) {
-    // Ahead, to the east, ways have their price; aside they are free; behind they are forbidden, and so is the last column.
+    // Ahead, to the east, ways have their price; aside they are free; behind they are forbidden, and so is the last
+    // column.
     DistanceCase request = marchCase(9, 9, {{4, 4}});
-    request.bind(Input::cost, rasterOf(request.settings.raster, [](int column, int) { return column == 8 ? impossible : 1; }));
+    request.bind(Input::cost,
+                 rasterOf(request.settings.raster, [](int column, int) { return column == 8 ? impossible : 1; }));
     request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90; }));
     request.settings.horizontalFactor = HfForward{1, 0};
     const std::vector<double> distance = runDistance(request).distance();
     for (int row = 0; row < 9; ++row)
         for (int column = 0; column < 9; ++column) {
-            const bool reached = (column == 4 && row == 4) || (column > 4 && column < 8 && std::abs(row - 4) <= column - 4);
+            const bool reached =
+                (column == 4 && row == 4) || (column > 4 && column < 8 && std::abs(row - 4) <= column - 4);
             EXPECT_EQ(distance[row * 9 + column] != DistanceResults::noData, reached) << column << ' ' << row;
         }
 }
@@ -187,7 +190,7 @@ TEST(FactorRule, GoesAroundNarrowWorlds) {
     }
 }
 
-/// Walking over rough ground, with one source id.
+// Walking over rough ground, with one source id.
 DistanceCase walk(unsigned seed, double steepness) {
     DistanceCase request = marchCase(61, 47, {{3, 40}, {50, 2}, {28, 21}});
     const Box& raster = request.settings.raster;

@@ -10,8 +10,8 @@ namespace vexa::fmm {
 
 namespace {
 
-/// In a run after the first only cells that changed make offers. But an offer may rest on two cells, and the dearer one
-/// makes it: the dearer neighbours of a changed cell have to be taken once more, though they did not change.
+// In a run after the first only cells that changed make offers. But an offer may rest on two cells, and the dearer one
+// makes it: the dearer neighbours of a changed cell have to be taken once more, though they did not change.
 class Echoes {
 public:
     explicit Echoes(FmmRunState& run) : run_(run) {
@@ -42,7 +42,7 @@ private:
     FmmRunState& run_;
 };
 
-/// The march itself. A rule makes the offers of a cell whose value has become final.
+// The march itself. A rule makes the offers of a cell whose value has become final.
 template <class Rule>
 void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;

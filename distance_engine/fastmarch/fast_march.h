@@ -6,8 +6,8 @@
 
 namespace vexa::fmm {
 
-/// Spreads the values of the cells that wait in `run.queue` until the run ends. The settings of `run.tiles` say which
-/// of the rules applies: in the plane or on the spheroid, with or without a surface or factors.
+// Spreads the values of the cells that wait in `run.queue` until the run ends. The settings of `run.tiles` say which
+// of the rules applies: in the plane or on the spheroid, with or without a surface or factors.
 void PropagateFastMarching(FmmRunState& run);
 
 }  // namespace vexa::fmm

@@ -12,7 +12,7 @@ namespace {
 
 // --- against exact solutions -----------------------------------------------------------------------------------------
 
-/// Fast marching over the unit square with `n` cells a side: the largest difference from an exact distance.
+// Fast marching over the unit square with `n` cells a side: the largest difference from an exact distance.
 double largestError(DistanceCase request, int n, const Formula& exact) {
     const DistanceResults results = runDistance(request);
     double largest = 0;
@@ -103,7 +103,7 @@ TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
 
 // --- barriers, sources, directions -----------------------------------------------------------------------------------
 
-/// A wall in the middle column, with a gap in the first row or none, and the source in the last row to the west of it.
+// A wall in the middle column, with a gap in the first row or none, and the source in the last row to the west of it.
 double behindWall(bool surface, std::optional<double> wallCost, bool gap) {
     DistanceCase request = marchCase(21, 21, {{5, 20}});
     MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int row) {

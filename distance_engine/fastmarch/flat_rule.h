@@ -67,8 +67,8 @@ private:
     };
     static constexpr double noLine = closed;
 
-    /// When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as
-    /// far as results in single precision can tell.
+    // When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as
+    // far as results in single precision can tell.
     static double lineArrival(double a, double q, double cost) {
         const double apart = a - q, root = 2 * cost * cost - apart * apart;
         const double value = (a + q + std::sqrt(std::max(root, 0.0))) * 0.5;
@@ -81,7 +81,7 @@ private:
             run.improve(target, taken.cell, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
     }
 
-    /// The way back runs down the slope of the values.
+    // The way back runs down the slope of the values.
     static float back(const Taken& taken, Direction d, const Offer& offer) {
         if (offer.side == 0)
             return DirectionFromVector({-1.0 * columnStep[d], 1.0 * rowStep[d]});

@@ -7,7 +7,7 @@ namespace vexa::fmm {
 
 namespace {
 
-/// The least factor that a law knows, 0 when it has none above.
+// The least factor that a law knows, 0 when it has none above.
 double least(const HfNone&) { return 1; }
 double least(const VfNone&) { return 1; }
 double least(const HfBinary& law) { return law.zeroFactor; }
@@ -16,7 +16,7 @@ double least(const HfForward& law) { return std::min(law.zeroFactor, law.sideFac
 double least(const VfHikingTime& law) { return law.timeScale; }
 double least(const VfBidirHikingTime& law) { return 2 * law.timeScale; }
 
-/// A straight line is lowest at one of its ends, and its inverse where it is highest.
+// A straight line is lowest at one of its ends, and its inverse where it is highest.
 double leastOnLine(double zeroFactor, double coefficient, double from, double to, bool inverse) {
     const double a = zeroFactor + coefficient * from, b = zeroFactor + coefficient * to;
     return inverse ? 1 / std::max(a, b) : std::min(a, b);
@@ -86,8 +86,8 @@ double LeastPrice::operator()(const Way& way, double enough) const {
     return std::max(best(), way.above);
 }
 
-/// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
-/// they lie on both sides of that, or near it, it may be among them.
+// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
+// they lie on both sides of that, or near it, it may be among them.
 double LeastPrice::leastPace(double slopeA, double slopeB) {
     const double least = std::min(slopeA, slopeB), most = std::max(slopeA, slopeB);
     const double x = least >= 0 ? 3.5 * (least + 0.05) : most <= -0.05 ? -3.5 * (most + 0.05) : 0;

@@ -16,14 +16,14 @@ class LeastPrice {
 public:
     explicit LeastPrice(const Tiles& tiles);
 
-    /// A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
-    /// On the spheroid all that is known is that a way leads upwards.
+    // A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
+    // On the spheroid all that is known is that a way leads upwards.
     double operator()(const Way& way, double enough) const;
 
 private:
     static constexpr int farthest = 4;
 
-    /// The triangle of a target and a segment: all lengths in map units.
+    // The triangle of a target and a segment: all lengths in map units.
     struct Shape {
         double a, b, side;  // from the target to both ends, and between those
         double perA, perB, perSide;  // one through them

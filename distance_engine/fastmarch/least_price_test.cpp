@@ -9,8 +9,8 @@
 namespace vexa::fmm {
 namespace {
 
-/// Any way over rough ground, whatever the laws and however the front lies: the search never finds a lower value. The
-/// bound must also be worth something.
+// Any way over rough ground, whatever the laws and however the front lies: the search never finds a lower value. The
+// bound must also be worth something.
 TEST(LeastPrice, IsNeverUndercut) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (int vertical = 0; vertical <= 12; ++vertical) {

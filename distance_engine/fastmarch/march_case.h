@@ -19,7 +19,7 @@ inline MemoryRaster rasterOf(const Box& raster, const Formula& value) {
     return made;
 }
 
-/// A distance by fast marching over a raster with sources in the given cells, all with the id 1.
+// A distance by fast marching over a raster with sources in the given cells, all with the id 1.
 inline DistanceCase marchCase(int width, int height, std::initializer_list<Position> sources) {
     DistanceCase request;
     request.settings.raster = {0, 0, width, height};
@@ -31,7 +31,7 @@ inline DistanceCase marchCase(int width, int height, std::initializer_list<Posit
     return request;
 }
 
-/// Rough ground: any value between `low` and `high`, and no data in one cell of `holes`.
+// Rough ground: any value between `low` and `high`, and no data in one cell of `holes`.
 inline MemoryRaster roughRaster(const Box& raster, unsigned seed, double low, double high, int holes = 0) {
     std::mt19937 random(seed);
     MemoryRaster made = rasterOf(raster, [&](int, int) { return low + (high - low) * (random() / 0x1p32); });

@@ -9,22 +9,22 @@
 
 namespace vexa::fmm {
 
-/// What a rule needs to know of the cell that was taken last.
+// What a rule needs to know of the cell that was taken last.
 struct Taken {
     CellIndex cell;
     double value;
     std::uint32_t source;
     const SourceCharacteristicsEntry& characteristics;
 
-    /// Whether another cell was taken earlier and belongs to the same source: between two such cells the front is a
-    /// line.
+    // Whether another cell was taken earlier and belongs to the same source: between two such cells the front is a
+    // line.
     bool isFrontWith(const Cell& other, CellIndex place) const {
         return other.source == source && (other.value < value || (other.value == value && place < cell)) &&
                other.value != closed;
     }
 };
 
-/// The cost of a cell. A way through a cell of no cost is free, with a warning.
+// The cost of a cell. A way through a cell of no cost is free, with a warning.
 inline double costOf(const Cell& cell, bool& warned) {
     if (cell.cost > 0)
         return cell.cost;

@@ -16,7 +16,7 @@ Points choose(Choice first, const Points& a, const Points& b) {
     return {first ? a.t : b.t, first ? a.value : b.value};
 }
 
-/// The lowest of some points in a row, the first of equal ones, with its neighbours.
+// The lowest of some points in a row, the first of equal ones, with its neighbours.
 struct Lowest {
     Points left, point, right;
 
@@ -27,8 +27,8 @@ struct Lowest {
         right = choose(lower, after, right);
     }
 
-    /// The stretch to search on lies between the point and its lower neighbour. Where a neighbour is infinite the price
-    /// jumps somewhere in between, and where they are equal it may dip on either side: then both stretches stay.
+    // The stretch to search on lies between the point and its lower neighbour. Where a neighbour is infinite the price
+    // jumps somewhere in between, and where they are equal it may dip on either side: then both stretches stay.
     Points from() const { return choose((both() | (right.value > left.value) | isLast()) & ~isFirst(), left, point); }
     Points to() const { return choose((both() | (right.value <= left.value) | isFirst()) & ~isLast(), right, point); }
 

@@ -17,7 +17,7 @@
 
 namespace vexa::fmm {
 
-/// A point of a segment, 0 to 1, and its price.
+// A point of a segment, 0 to 1, and its price.
 struct SegmentMinimum {
     double t, value;
 };
@@ -27,7 +27,7 @@ public:
     static constexpr int samples = 8, rounds = 4, most = 64;
     using Looks = std::array<double, samples * most>;
 
-    /// `count` must be even.
+    // `count` must be even.
     void start(int count, Looks& t) {
         count_ = count;
         looks_ = samples;
@@ -41,10 +41,10 @@ public:
         }
     }
 
-    /// How many points of each segment to look at next.
+    // How many points of each segment to look at next.
     int looks() const { return looks_; }
 
-    /// Takes the prices at `t` and says where to look next; false when the search is over.
+    // Takes the prices at `t` and says where to look next; false when the search is over.
     bool narrow(const Looks& price, Looks& t);
 
     SegmentMinimum best(int i) const { return {bestT_[i], bestValue_[i]}; }

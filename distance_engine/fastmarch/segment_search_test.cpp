@@ -8,7 +8,7 @@
 namespace vexa::fmm {
 namespace {
 
-/// Searches one segment; the price is asked for 16 times.
+// Searches one segment; the price is asked for 16 times.
 SegmentMinimum searchOf(const std::function<double(double)>& price, double& leastSeen) {
     SegmentSearches searches;
     SegmentSearches::Looks t, prices;
@@ -53,7 +53,7 @@ TEST(SegmentSearch, FindsTheCheapestPoint) {
     }
 }
 
-/// Answers worked out apart: a way from a cell over a segment whose ends have the values `a` and `b`.
+// Answers worked out apart: a way from a cell over a segment whose ends have the values `a` and `b`.
 TEST(SegmentSearch, FindsWhatWasComputedApart) {
     constexpr double infinite = std::numeric_limits<double>::infinity();
     const auto way = [](double square, double linear, double constant, double a) {

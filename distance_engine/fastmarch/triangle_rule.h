@@ -10,15 +10,15 @@
 
 namespace vexa::fmm {
 
-/// The front's arrival at the third corner of a triangle.
+// The front's arrival at the third corner of a triangle.
 struct TriangleArrival {
     double value;
     double start;  // the value that it came from: the arrival must lie above it
     double t;  // where on the way from N (0) to A (1) it came through
 };
 
-/// `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`;
-/// `rate` is the cost of a unit of length on the way to C.
+// `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`;
+// `rate` is the cost of a unit of length on the way to C.
 inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, double valueA, double valueN,
                                           double rate) {
     const auto cosine = [](double product, double lengths) { return std::clamp(product / lengths, -1.0, 1.0); };
@@ -98,8 +98,8 @@ public:
 private:
     static constexpr std::array<Direction, directions> readingOrder = {5, 6, 7, 4, 0, 3, 2, 1};
 
-    /// Whether the neighbours in directions d (open) and n (taken) touch each other. Where both lie on one side of the
-    /// taken cell the corner between must not be cut: then the whole square of four has to be open ground.
+    // Whether the neighbours in directions d (open) and n (taken) touch each other. Where both lie on one side of the
+    // taken cell the corner between must not be cut: then the whole square of four has to be open ground.
     static bool spansTriangle(const std::array<const Cell*, directions>& ring, Direction d, Direction n) {
         const int turn = (n - d) & 7;
         if (turn == 1 || turn == 7)

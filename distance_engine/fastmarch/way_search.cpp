@@ -4,7 +4,7 @@ namespace vexa::fmm {
 
 namespace {
 
-/// One law over many moves.
+// One law over many moves.
 template <class Law>
 struct Factors {
     VEXA_WIDE_VECTORS static void ofAngles(const HorizontalFactor& chosen, int count, const double* __restrict angle,
@@ -107,7 +107,7 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
     }
 }
 
-/// The accumulated cost in the target of every way that crosses the front at `t`.
+// The accumulated cost in the target of every way that crosses the front at `t`.
 VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) {
     const int stride = stride_, count = looks * stride;
     const auto forEachLook = [&](auto work) {
@@ -143,7 +143,8 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
         angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {
             const double other = direction_[i] < 0 ? 1 : byAngle[at];  // a cell without a direction
-            // A forbidden move stays forbidden, even if the other factor is zero. Two below zero don't make one above it.
+            // A forbidden move stays forbidden, even if the other factor is zero. Two below zero don't make one above
+            // it.
             factor[at] =
                 (factor[at] == impossible) | (other == impossible) ? impossible : factor[at] * std::max(other, 0.0);
         });

@@ -12,7 +12,7 @@
 
 namespace vexa::fmm {
 
-/// The best that a way can do: the value it brings to its target, crossing its segment at t.
+// The best that a way can do: the value it brings to its target, crossing its segment at t.
 struct Crossing {
     double value, t;
 };
@@ -23,23 +23,23 @@ public:
 
     explicit WaySearch(const Tiles& tiles);
 
-    /// Sets `warned` when a way is free, or so cheap that its value had to be raised above that of the front.
+    // Sets `warned` when a way is free, or so cheap that its value had to be raised above that of the front.
     void UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned);
     void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned);
 
-    /// From the target to the point where the way crosses the front, on the map.
+    // From the target to the point where the way crosses the front, on the map.
     MapVector back(const Way& way, double t) const;
 
 private:
     using Numbers = std::array<double, most>;
-    /// Several points of every way: look l at way w stands at l * stride_ + w.
+    // Several points of every way: look l at way w stands at l * stride_ + w.
     using Looks = SegmentSearches::Looks;
     using AngleFactors = void (*)(const HorizontalFactor&, int count, const double* __restrict angle,
                                   double* __restrict factor);
     using SlopeFactors = void (*)(const VerticalFactor&, int count, const double* __restrict rise,
                                   const double* __restrict run, double* __restrict factor);
 
-    /// The square of a length that changes along the segment: (a t + b) t + c.
+    // The square of a length that changes along the segment: (a t + b) t + c.
     struct SquaredLengths {
         Numbers a, b, c;
         void set(int way, const Vector& atStart, const Vector& atEnd) {

@@ -10,7 +10,7 @@
 namespace vexa::fmm {
 namespace {
 
-/// Random ways over rough ground against the best of 1001 even crossings, priced one by one.
+// Random ways over rough ground against the best of 1001 even crossings, priced one by one.
 TEST(WaySearch, FindsTheBestCrossing) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (const int vertical : {0, 1, 2, 3, 5, 6, 7, 11, 12})
@@ -26,7 +26,8 @@ TEST(WaySearch, FindsTheBestCrossing) {
                 request.settings.horizontalFactor = CreateHorizontalFactor(
                     {.kind = horizontal, .zero = 1, .cut = 100, .side = 2, .coefficient = 0.005});
                 request.settings.verticalFactor = CreateVerticalFactor(
-                    {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -20, .hi = 20, .cosPow = 1, .secPow = 1}, 1);
+                    {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -20, .hi = 20, .cosPow = 1, .secPow = 1},
+                    1);
                 DistanceResults unused;
                 MemoryHost host(request, unused);
                 Tiles tiles(request.settings, host, raster, Tiles::Origin::inputs);
@@ -56,9 +57,12 @@ TEST(WaySearch, FindsTheBestCrossing) {
                         const double rise = tiles.vertical[target] - mix(tiles.vertical[a], tiles.vertical[b]);
                         const double sign = towardsSource ? -1 : 1;
                         const double azimuth = std::atan2(-sign * east, -sign * north) * degreesPerRadian;
-                        const double byAngle = std::visit([&](const auto& law) {
-                            return EvaluateHorizontalFactor(law, tiles.horizontal[target], std::fmod(azimuth + 360, 360));
-                        }, request.settings.horizontalFactor);
+                        const double byAngle = std::visit(
+                            [&](const auto& law) {
+                                return EvaluateHorizontalFactor(law, tiles.horizontal[target],
+                                                                std::fmod(azimuth + 360, 360));
+                            },
+                            request.settings.horizontalFactor);
                         const double bySlope = std::visit([&](const auto& law) { return law(sign * rise, run); },
                                                           request.settings.verticalFactor);
                         return mix(tiles.cells[a].value, tiles.cells[b].value) +

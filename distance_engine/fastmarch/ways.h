@@ -16,7 +16,7 @@
 
 namespace vexa::fmm {
 
-/// From one cell to another nearby, in columns and rows.
+// From one cell to another nearby, in columns and rows.
 struct Offset {
     int columns = 0, rows = 0;
     Offset operator+(const Offset& o) const { return {columns + o.columns, rows + o.rows}; }
@@ -25,7 +25,7 @@ struct Offset {
 };
 inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}; }
 
-/// A way into an open cell across the segment a-b, or straight from a when both are the same.
+// A way into an open cell across the segment a-b, or straight from a when both are the same.
 struct Way {
     CellIndex target, a, b;
     Offset toA, toB;  // from the target
@@ -36,7 +36,7 @@ struct Way {
 
 class Surroundings {
 public:
-    /// Cells that the search for ways looks at, in any direction.
+    // Cells that the search for ways looks at, in any direction.
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
@@ -69,7 +69,7 @@ private:
         return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
     }
     bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
-    /// Taken, with open ground beside it.
+    // Taken, with open ground beside it.
     bool isFront(CellIndex cell) const {
         if (!isTaken(cell))
             return false;
@@ -85,8 +85,8 @@ private:
         return false;
     }
 
-    /// Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line,
-    /// from one of its ends outwards, until the ground is closed.
+    // Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line,
+    // from one of its ends outwards, until the ground is closed.
     template <class Use>
     void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
         const Direction outwards = beyondNeighbour ? d : opposite(d);
@@ -117,7 +117,7 @@ private:
         }
     }
 
-    /// For an open neighbour in direction `d` that no other taken cell touches.
+    // For an open neighbour in direction `d` that no other taken cell touches.
     template <class Use>
     void findEarlierSegments(CellIndex target, Direction d, Use use) const {
         for (Direction n = 0; n < directions; ++n)

@@ -15,7 +15,7 @@ namespace {
 
 [[noreturn]] void raise(int error, const char* what) { throw std::system_error(error, std::generic_category(), what); }
 
-/// A file without a name: it is gone when the last mapping is, however the process ends.
+// A file without a name: it is gone when the last mapping is, however the process ends.
 int openScratchFile(const std::string& folder) {
     std::string path = folder.empty() ? std::filesystem::temp_directory_path().string() : folder;
     path += "/distance_XXXXXX";

@@ -1,7 +1,7 @@
 #pragma once
 // One number for every cell of a block, in one stretch of memory that starts out as zeros and costs nothing until it is
-// touched. A block beyond the memory budget keeps its planes in scratch files that are mapped into memory: the operating
-// system then moves them in and out as they are used.
+// touched. A block beyond the memory budget keeps its planes in scratch files that are mapped into memory: the
+// operating system then moves them in and out as they are used.
 
 #include <cstdint>
 #include <string>
@@ -15,8 +15,8 @@ struct CellMemory {
     std::string folder;  // of the scratch files; empty: the system's
 };
 
-/// Zeroed memory of the given size. The space of a scratch file is reserved here, so that a full disk is an error now
-/// and not a crash later. Throws std::system_error.
+// Zeroed memory of the given size. The space of a scratch file is reserved here, so that a full disk is an error now
+// and not a crash later. Throws std::system_error.
 void* mapCells(std::size_t bytes, const CellMemory& memory);
 void unmapCells(void* cells, std::size_t bytes) noexcept;
 
@@ -35,7 +35,7 @@ public:
     }
     ~CellPlane() { unmapCells(data_, bytes_); }
 
-    /// False for a plane that the run has no use for.
+    // False for a plane that the run has no use for.
     explicit operator bool() const { return data_; }
     T& operator[](std::int64_t cell) const { return data_[cell]; }
     T* data() const { return data_; }

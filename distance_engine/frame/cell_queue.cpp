@@ -36,7 +36,7 @@ void CellQueue::openNextBin(Row& row) {
             }
 }
 
-/// Spreads the heap over a new row of bins; the first row takes the pile too.
+// Spreads the heap over a new row of bins; the first row takes the pile too.
 void CellQueue::spread() {
     std::vector<Entry> entries;
     entries.swap(heap_);
@@ -55,7 +55,7 @@ void CellQueue::spread() {
     largeHeap_ = std::max(usualHeap, 2 * heap_.size());
 }
 
-/// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample. False when bins are of no use.
+// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample. False when bins are of no use.
 bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
     if (entries.size() < usualHeap)
         return false;

@@ -23,7 +23,7 @@ namespace vexa::fmm {
 
 class CellQueue {
 public:
-    /// The cells are read to drop what is out of date, and to have them at hand when their turn comes.
+    // The cells are read to drop what is out of date, and to have them at hand when their turn comes.
     explicit CellQueue(const Tiles& tiles) : cells_(tiles.cells.data()), stride_(tiles.stride()) {}
 
     bool empty() const { return heap_.empty(); }
@@ -52,8 +52,8 @@ public:
     }
 
 private:
-    /// Values as whole numbers of the same order. With the cell behind it an entry compares like one large number,
-    /// which needs no branch; there would be no telling which way it goes.
+    // Values as whole numbers of the same order. With the cell behind it an entry compares like one large number,
+    // which needs no branch; there would be no telling which way it goes.
     struct Entry {
         std::uint64_t rank;
         CellIndex cell;
@@ -112,7 +112,7 @@ private:
         std::size_t entries = 0;  // in all bins
         int next = 0;  // bins before it have been opened
         double from = 0, perValue = 0;
-        /// The bin of a value. Rounded or not, it never falls when the value rises: a later bin holds nothing cheaper.
+        // The bin of a value. Rounded or not, it never falls when the value rises: a later bin holds nothing cheaper.
         double binOf(double value) const { return (value - from) * perValue; }
     };
 

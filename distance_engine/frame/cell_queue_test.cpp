@@ -10,7 +10,8 @@
 namespace vexa::fmm {
 namespace {
 
-/// Pushes and pops against an ordered set. Values bunch in places, as those of a front before a wall do, and many are equal.
+// Pushes and pops against an ordered set. Values bunch in places, as those of a front before a wall do, and many are
+// equal.
 TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     DistanceCase request;
     request.settings.raster = {0, 0, 400, 400};
@@ -55,7 +56,7 @@ TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     }
 }
 
-/// A wide front that shrinks to one cell: each further one is pushed when nothing else waits.
+// A wide front that shrinks to one cell: each further one is pushed when nothing else waits.
 TEST(CellQueue, GoesOnAfterItWasEmpty) {
     DistanceCase request;
     request.settings.raster = {0, 0, 100, 100};

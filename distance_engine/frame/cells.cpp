@@ -28,10 +28,10 @@ std::uint32_t SourceTable::numberOf(std::int64_t id) {
 
 namespace {
 
-/// Half the memory of the machine.
+// Half the memory of the machine.
 std::int64_t usualBudget() { return std::int64_t{sysconf(_SC_PHYS_PAGES)} / 2 * sysconf(_SC_PAGE_SIZE); }
 
-/// Tiles begin where the core of a block begins, so that they fit the tiles of the raster; the margin gets its own.
+// Tiles begin where the core of a block begins, so that they fit the tiles of the raster; the margin gets its own.
 int firstTileEdge(int blockStart, int margin, int tileSize) {
     const int core = blockStart + margin;
     return margin > 0 ? core - (margin + tileSize - 1) / tileSize * tileSize : core;
@@ -107,7 +107,7 @@ void Tiles::closeFrame() {
 
 namespace {
 
-/// Which sides of its box a cell is close enough to for the neighbour there to hold it too.
+// Which sides of its box a cell is close enough to for the neighbour there to hold it too.
 struct Sides {
     bool west, north, east, south;
 };
@@ -127,13 +127,14 @@ Sides sidesNear(const Tiles& tiles, Position p) {
 
 }  // namespace
 
-/// Marks the stretches in which a change may concern a neighbour, so that all other changes cost nothing more.
+// Marks the stretches in which a change may concern a neighbour, so that all other changes cost nothing more.
 void Tiles::watchNeighbours() {
     const int strip = 2 * settings_.margin;
     const Box inner = box_.grown(-strip);
     for (const Box& side : SubtractBoxInto(box_, inner))
         for (int row = side.row; row < side.endRow(); ++row) {
-            const Sides near = sidesNear(*this, {side.column, row}), far = sidesNear(*this, {side.endColumn() - 1, row});
+            const Sides near = sidesNear(*this, {side.column, row}),
+                        far = sidesNear(*this, {side.endColumn() - 1, row});
             if (near.west || near.north || near.south || far.east)
                 for (CellIndex s = indexOf(side.column, row) >> stretchShift;
                      s <= indexOf(side.endColumn() - 1, row) >> stretchShift; ++s)
@@ -167,7 +168,8 @@ bool Tiles::anyChange(const Box& tile) const {
 
 Box Tiles::tileBox(int tileColumn, int tileRow) const {
     const int width = settings_.tileWidth, height = settings_.tileHeight;
-    return intersection(box_, {tileOrigin_.column + tileColumn * width, tileOrigin_.row + tileRow * height, width, height});
+    return intersection(box_,
+                        {tileOrigin_.column + tileColumn * width, tileOrigin_.row + tileRow * height, width, height});
 }
 
 void Tiles::LoadBox(const Box& wanted) {

@@ -2,8 +2,8 @@
 // The cells of one block.
 //
 // They lie in one address space, row by row, so a neighbour is a fixed number of places away. A frame of closed cells
-// surrounds the block: loops look at neighbours without asking whether there are any. Cells are read in tiles, each when
-// it is first needed (a loop says where it is about to look), and only tiles that changed are written back.
+// surrounds the block: loops look at neighbours without asking whether there are any. Cells are read in tiles, each
+// when it is first needed (a loop says where it is about to look), and only tiles that changed are written back.
 //
 //     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
 //     a value              the accumulated cost so far
@@ -24,19 +24,19 @@
 
 namespace vexa::fmm {
 
-/// Place of a cell in the planes of its block. Cells in reading order have rising indices.
+// Place of a cell in the planes of its block. Cells in reading order have rising indices.
 using CellIndex = std::int64_t;
 
 inline constexpr double closed = -std::numeric_limits<double>::infinity();
 
-/// What the loops need of every cell they look at, four to a cache line.
+// What the loops need of every cell they look at, four to a cache line.
 struct Cell {
     double value;  // see above
     float cost;  // 1 without a cost raster
     std::uint32_t source;  // its place in the SourceTable; 0: none
 };
 
-/// The sources that a block has met. Cells name them by a short number, which saves looking up their characteristics.
+// The sources that a block has met. Cells name them by a short number, which saves looking up their characteristics.
 class SourceTable {
 public:
     struct Source {
@@ -44,7 +44,7 @@ public:
         const SourceCharacteristicsEntry* characteristics;
     };
     explicit SourceTable(const DistanceSettings& settings);
-    /// The number of a source, given to it when it is first asked for.
+    // The number of a source, given to it when it is first asked for.
     std::uint32_t numberOf(std::int64_t id);
     const Source& operator[](std::uint32_t number) const { return sources_[number]; }
 
@@ -55,21 +55,21 @@ private:
     std::uint32_t last_ = 0;
 };
 
-/// Centre of a cell in metres from the centre of the earth.
+// Centre of a cell in metres from the centre of the earth.
 struct GeocentricPoint {
     double x, y, z;
 };
 
 class Tiles {
 public:
-    /// Where the cells come from when they are first needed: the input rasters, or the state that an earlier run left.
+    // Where the cells come from when they are first needed: the input rasters, or the state that an earlier run left.
     enum class Origin { inputs, state };
 
-    /// Cells that a loop may look at beyond the one it works on. The frame around the block is as wide.
+    // Cells that a loop may look at beyond the one it works on. The frame around the block is as wide.
     static constexpr int reach = 5;
 
-    /// Reads nothing yet. `block` is the block with its margins; what lies outside the raster is left out. The settings
-    /// and the host must outlive the cells.
+    // Reads nothing yet. `block` is the block with its margins; what lies outside the raster is left out. The settings
+    // and the host must outlive the cells.
     Tiles(const DistanceSettings& settings, Host& host, const Box& block, Origin origin);
     Tiles(const Tiles&) = delete;
     Tiles& operator=(const Tiles&) = delete;
@@ -78,7 +78,7 @@ public:
     Host& host() const { return host_; }
     const Box& block() const { return block_; }  // as given
     const Box& box() const { return box_; }  // the cells that are held
-    /// The block spans a raster around the world: its outer columns exist twice.
+    // The block spans a raster around the world: its outer columns exist twice.
     bool wraps() const { return wraps_; }
 
     CellIndex size() const { return size_; }  // places in a plane, the frame included
@@ -89,7 +89,7 @@ public:
         return {static_cast<int>(cell % stride_) - reach + box_.column,
                 static_cast<int>(cell / stride_) - reach + box_.row};
     }
-    /// Calls `use(cell, i, position)` for every cell of a box, `i` being its place in arrays of the box.
+    // Calls `use(cell, i, position)` for every cell of a box, `i` being its place in arrays of the box.
     template <class Use>
     void forEachCell(const Box& box, Use use) const {
         std::int64_t i = 0;
@@ -100,9 +100,9 @@ public:
         }
     }
     CellIndex stride() const { return stride_; }  // from a cell to the one below it
-    /// From a cell to its neighbour in each direction.
+    // From a cell to its neighbour in each direction.
     const std::array<CellIndex, directions>& steps() const { return steps_; }
-    /// The other copies of a cell on a block that wraps: one for most cells that have any, more on a very narrow raster.
+    // The other copies of a cell on a block that wraps: one for most cells that have any, more on a very narrow raster.
     template <class Use>
     void forEachTwin(CellIndex cell, Use use) const {
         const Position p = positionOf(cell);
@@ -124,10 +124,10 @@ public:
 
     SourceTable sources;
 
-    /// For planes of one's own beside these, of `size()` cells.
+    // For planes of one's own beside these, of `size()` cells.
     const CellMemory& memory() const { return memory_; }
 
-    /// Reads the tiles that lie within some cells of a cell, before a loop looks there.
+    // Reads the tiles that lie within some cells of a cell, before a loop looks there.
     void LoadAround(CellIndex cell, int cells) {
         if (unreadTiles_ > 0) {
             const Position p = positionOf(cell);
@@ -135,24 +135,24 @@ public:
         }
     }
     void LoadBox(const Box& box);
-    /// Must be called for every cell whose results change.
+    // Must be called for every cell whose results change.
     void markChanged(CellIndex cell) {
         std::uint8_t& stretch = stretches_[cell >> stretchShift];
         stretch |= changed;
         if (stretch & nearNeighbour)
             countChange(cell);
     }
-    /// Changes since the last call that a neighbouring block can see, by its side: see RunReport.
+    // Changes since the last call that a neighbouring block can see, by its side: see RunReport.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
-    /// Hands every tile that changed to the host.
+    // Hands every tile that changed to the host.
     void FlushDirtyTiles();
 
-    /// The lasting state of some of the cells, read first if need be; for neighbours and for the host.
+    // The lasting state of some of the cells, read first if need be; for neighbours and for the host.
     StatePixels state(const Box& box);
 
-    /// Sources on cells without data were passed over.
+    // Sources on cells without data were passed over.
     bool sourcesDropped() const { return sourcesDropped_; }
-    /// Open cells and destinations among the tiles that have been read.
+    // Open cells and destinations among the tiles that have been read.
     std::int64_t validCells() const { return validCells_; }
     std::int64_t destinationCells() const { return destinationCells_; }
 

@@ -16,13 +16,13 @@
 
 namespace vexa::fmm {
 
-/// Reads all inputs of cells that come from the inputs.
+// Reads all inputs of cells that come from the inputs.
 void CreateEngineBlock(Tiles& tiles);
 
 struct RunRequest {
     bool first = true;  // the first run of this block: its own sources spread
     std::span<const StatePixels* const> changedNeighbours;  // whose better values are taken over before the run
-    /// Set when four blocks were joined to this one: the corner in which they met. Their old borders are crossed anew.
+    // Set when four blocks were joined to this one: the corner in which they met. Their old borders are crossed anew.
     std::optional<Position> centre;
 };
 
@@ -30,14 +30,14 @@ struct RunReport {
     bool changed = false;
     RunEnd end = RunEnd::drained;
     bool valueWarning = false;  // see FmmRunState
-    /// Cells changed within reach of a neighbour: to the west, north, east, south, north-west, north-east, south-east and
-    /// south-west. The strips to hand over are twice as wide as the margin.
+    // Cells changed within reach of a neighbour: to the west, north, east, south, north-west, north-east, south-east
+    // and south-west. The strips to hand over are twice as wide as the margin.
     std::array<std::int64_t, 8> changes{};
 };
 
 RunReport RunDistance(Tiles& tiles, const RunRequest& request);
 
-/// Writes the results of the block without its margins.
+// Writes the results of the block without its margins.
 void WriteEngineOutputs(Tiles& tiles);
 
 }  // namespace vexa::fmm

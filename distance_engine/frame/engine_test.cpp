@@ -9,7 +9,7 @@
 namespace vexa::fmm {
 namespace {
 
-/// One source in the middle of an open plain.
+// One source in the middle of an open plain.
 DistanceCase plain(int width, int height) {
     DistanceCase request;
     request.settings.raster = {0, 0, width, height};

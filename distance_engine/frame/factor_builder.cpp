@@ -15,8 +15,8 @@ enum { cannotOpen = 10773, badLine = 10774, anglesFall = 10775, angleOutside = 1
 double sine(double degrees) { return std::sin(degrees * radiansPerDegree); }
 double arcSine(double sine) { return std::asin(sine) * degreesPerRadian; }
 
-/// The cut angles as bounds that count themselves: a slope is computed from a move, a bound from an angle, and equal ones
-/// may differ by a few roundings. No slope lies beyond 90 degrees, where the tangent would begin anew.
+// The cut angles as bounds that count themselves: a slope is computed from a move, a bound from an angle, and equal
+// ones may differ by a few roundings. No slope lies beyond 90 degrees, where the tangent would begin anew.
 struct Bounds {
     double low, high;
 };
@@ -39,7 +39,7 @@ Law linearLaw(const FactorDescription& d) {
     return {low, high, d.zero, d.coefficient * degreesPerRadian};
 }
 
-/// The abscissa of the cosine and secant law: 0 straight down, 1 level, 2 straight up.
+// The abscissa of the cosine and secant law: 0 straight down, 1 level, 2 straight up.
 double steepness(double degrees) {
     const double cosine = std::cos(std::clamp(degrees, -90.0, 90.0) * radiansPerDegree);
     return degrees < 0 ? cosine : 2 - cosine;
@@ -53,7 +53,7 @@ VfCosSec cosineAndSecant(const FactorDescription& d) {
     return {TableFactorFunctionUniform(0, 2, {&allowed, 1})};
 }
 
-/// "angle factor", with blanks or one other character between them; what follows is a remark.
+// "angle factor", with blanks or one other character between them; what follows is a remark.
 bool parse(const std::string& line, FactorPoint& point) {
     std::istringstream plain(line);
     if (plain >> point.angle >> point.factor)
@@ -106,7 +106,8 @@ std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngl
         throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
     std::vector<FactorPoint> points;
     for (std::string line; std::getline(file, line);) {
-        if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' || line[0] == '\0')
+        if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' ||
+            line[0] == '\0')
             continue;
         FactorPoint point;
         if (!parse(line, point))

@@ -28,13 +28,13 @@ concept AngleLaw = requires(const Law law, double angle) { { law(angle) } -> std
 template <class Law>
 concept SlopeLaw = requires(const Law law, double rise, double run) { { law(rise, run) } -> std::same_as<double>; };
 
-/// Angle between a cell's direction, 0 to 360, and the azimuth of a move.
+// Angle between a cell's direction, 0 to 360, and the azimuth of a move.
 inline double relativeAngle(double direction, double azimuth) {
     const double apart = std::abs(direction - azimuth);
     return apart < 180 ? apart : 360 - apart;
 }
 
-/// The factor of a cell for a move in a given azimuth; a negative direction means that the cell has none.
+// The factor of a cell for a move in a given azimuth; a negative direction means that the cell has none.
 template <AngleLaw Law>
 double EvaluateHorizontalFactor(const Law& law, double direction, double azimuth) {
     return direction < 0 ? 1.0 : law(relativeAngle(direction, azimuth));
@@ -85,7 +85,7 @@ struct VfNone {
     double operator()(double, double) const { return 1.0; }
 };
 
-/// Allowed slopes, as tangents: comparing quotients spares the arc tangent.
+// Allowed slopes, as tangents: comparing quotients spares the arc tangent.
 struct SlopeCut {
     double tanLowAngle, tanHighAngle;
     bool forbids(double slope) const { return (slope < tanLowAngle) | (slope > tanHighAngle); }
@@ -97,8 +97,8 @@ struct VfBinary {
     double operator()(double rise, double run) const { return cut.forbids(rise / run) ? impossible : zeroFactor; }
 };
 
-/// The four laws that are linear in the slope angle (radians). The cut always looks at the signed angle, also where the
-/// factor is the same uphill and downhill.
+// The four laws that are linear in the slope angle (radians). The cut always looks at the signed angle, also where the
+// factor is the same uphill and downhill.
 template <bool symmetric, bool inverse>
 struct VfLinearLaw {
     double lowAngle, highAngle, zeroFactor, coefficient;
@@ -121,7 +121,7 @@ struct VfTable {
     }
 };
 
-/// Downhill a power of the cosine, uphill a power of the secant, from one table over 0 to 2 with level ground at 1.
+// Downhill a power of the cosine, uphill a power of the secant, from one table over 0 to 2 with level ground at 1.
 struct VfCosSec {
     TableFactorFunctionUniform table;
     double operator()(double rise, double run) const {
@@ -131,7 +131,7 @@ struct VfCosSec {
     }
 };
 
-/// Walking time: slowest pace on steep ground, fastest on a descent of one in twenty.
+// Walking time: slowest pace on steep ground, fastest on a descent of one in twenty.
 struct VfHikingTime {
     SlopeCut cut;
     double timeScale;
@@ -141,7 +141,7 @@ struct VfHikingTime {
     }
 };
 
-/// The mean of the times there and back.
+// The mean of the times there and back.
 struct VfBidirHikingTime {
     SlopeCut cut;
     double timeScale;
@@ -153,7 +153,7 @@ struct VfBidirHikingTime {
     }
 };
 
-using VerticalFactor = std::variant<VfNone, VfBinary, VfLinear, VfInverseLinear, VfTable, VfSymLinear, VfSymInverseLinear,
-                                    VfCosSec, VfHikingTime, VfBidirHikingTime>;
+using VerticalFactor = std::variant<VfNone, VfBinary, VfLinear, VfInverseLinear, VfTable, VfSymLinear,
+                                    VfSymInverseLinear, VfCosSec, VfHikingTime, VfBidirHikingTime>;
 
 }  // namespace vexa::fmm

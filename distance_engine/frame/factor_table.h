@@ -15,13 +15,13 @@ class TableFactorFunctionUniform {
 public:
     static constexpr int samples = 1024;
 
-    /// Part of the curve: `factor` holds from `from` to `to`, both included. Between stretches every move is impossible.
+    // Part of the curve: `factor` holds from `from` to `to`, both included. Between stretches every move is impossible.
     struct Stretch {
         double from, to;
         std::function<double(double)> factor;
     };
 
-    /// The line that holds from sample k to the next one, and the bounds within it when a stretch begins or ends there.
+    // The line that holds from sample k to the next one, and the bounds within it when a stretch begins or ends there.
     struct Entry {
         double x, value, slope;
         double first, last;
@@ -48,13 +48,13 @@ private:
     double lo_ = 0, scale_ = 0;
 };
 
-/// One row of a factor table file.
+// One row of a factor table file.
 struct FactorPoint {
     double angle, factor;
 };
 
-/// The stretches of a table: lines between neighbouring rows. A row with an infinite factor closes the ways to both of
-/// its neighbours. `angleOf` turns the abscissa of the curve into an angle, `abscissaOf` an angle into the abscissa.
+// The stretches of a table: lines between neighbouring rows. A row with an infinite factor closes the ways to both of
+// its neighbours. `angleOf` turns the abscissa of the curve into an angle, `abscissaOf` an angle into the abscissa.
 std::vector<TableFactorFunctionUniform::Stretch> stretchesBetween(const std::vector<FactorPoint>& points,
                                                                   const std::function<double(double)>& angleOf,
                                                                   const std::function<double(double)>& abscissaOf);

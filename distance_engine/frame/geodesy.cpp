@@ -35,7 +35,8 @@ GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<
     const double eccentricity2 = (2 - settings.flattening) * settings.flattening;
     const double sinLatitude = std::sin(lonLat[1]), cosLatitude = std::cos(lonLat[1]);
     const double normal = settings.semiMajorAxis / std::sqrt(1 - eccentricity2 * sinLatitude * sinLatitude);
-    return {(normal + height) * cosLatitude * std::cos(lonLat[0]), (normal + height) * cosLatitude * std::sin(lonLat[0]),
+    return {(normal + height) * cosLatitude * std::cos(lonLat[0]),
+            (normal + height) * cosLatitude * std::sin(lonLat[0]),
             (normal * (1 - eccentricity2) + height) * sinLatitude};
 }
 
@@ -59,7 +60,7 @@ double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, P
     return degrees < 0 ? degrees + 360 : degrees;
 }
 
-/// Every cell's centre in space, at the heights of the surface and of the vertical raster.
+// Every cell's centre in space, at the heights of the surface and of the vertical raster.
 void Tiles::placeOnSpheroid(const Box& tile) {
     std::vector<Position> row(tile.width);
     std::vector<std::array<double, 2>> centres(tile.width);

@@ -8,14 +8,14 @@
 
 namespace vexa::fmm {
 
-/// Centres of cells as longitude and latitude in radians. Columns beyond a raster around the world stand for those of
-/// its other side.
+// Centres of cells as longitude and latitude in radians. Columns beyond a raster around the world stand for those of
+// its other side.
 void cellCentres(const DistanceSettings& settings, Host& host, std::span<const Position> cells,
                  std::span<std::array<double, 2>> centres);
 
 GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<double, 2>& lonLat, double height);
 
-/// Azimuth on the map, in degrees from 0 to below 360, in which the shortest way from one cell to another sets out.
+// Azimuth on the map, in degrees from 0 to below 360, in which the shortest way from one cell to another sets out.
 double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, Position to);
 
 }  // namespace vexa::fmm

@@ -7,7 +7,7 @@
 namespace vexa::fmm {
 namespace {
 
-/// The world in cells of one degree; map coordinates are longitude and latitude.
+// The world in cells of one degree; map coordinates are longitude and latitude.
 DistanceCase world() {
     DistanceCase request;
     request.settings.raster = {0, 0, 360, 180};

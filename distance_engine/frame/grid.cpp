@@ -6,7 +6,8 @@ namespace vexa::fmm {
 
 Box intersection(const Box& a, const Box& b) {
     const int column = std::max(a.column, b.column), row = std::max(a.row, b.row);
-    const Box common{column, row, std::min(a.endColumn(), b.endColumn()) - column, std::min(a.endRow(), b.endRow()) - row};
+    const Box common{column, row, std::min(a.endColumn(), b.endColumn()) - column,
+                     std::min(a.endRow(), b.endRow()) - row};
     return common.empty() ? Box{} : common;
 }
 

@@ -27,9 +27,9 @@ struct Box {
     bool empty() const { return width <= 0 || height <= 0; }
     std::int64_t cells() const { return empty() ? 0 : std::int64_t{width} * height; }
     bool contains(int c, int r) const { return c >= column && c < endColumn() && r >= row && r < endRow(); }
-    /// The place of a cell in arrays that hold this box row by row.
+    // The place of a cell in arrays that hold this box row by row.
     std::int64_t at(int c, int r) const { return std::int64_t{r - row} * width + (c - column); }
-    /// The box with `cells` more on every side; a negative number shrinks it.
+    // The box with `cells` more on every side; a negative number shrinks it.
     Box grown(int columns, int rows) const {
         return {column - columns, row - rows, width + 2 * columns, height + 2 * rows};
     }
@@ -38,28 +38,28 @@ struct Box {
 
 Box intersection(const Box& a, const Box& b);
 
-/// The cells of `a` that lie outside `b`, as up to four boxes that do not overlap.
+// The cells of `a` that lie outside `b`, as up to four boxes that do not overlap.
 std::vector<Box> SubtractBoxInto(const Box& a, const Box& b);
 
-/// A move goes in one of eight directions, numbered clockwise from east: E SE S SW W NW N NE. Odd ones are diagonal.
+// A move goes in one of eight directions, numbered clockwise from east: E SE S SW W NW N NE. Odd ones are diagonal.
 using Direction = int;
 inline constexpr int directions = 8;
 inline constexpr std::array<int, directions> columnStep = {1, 1, 0, -1, -1, -1, 0, 1};
 inline constexpr std::array<int, directions> rowStep = {0, 1, 1, 1, 0, -1, -1, -1};
-/// Azimuth of a move. North is 0 here; results that mean "towards the source" write it as 360, since 0 marks a source.
+// Azimuth of a move. North is 0 here; results that mean "towards the source" write it as 360, since 0 marks a source.
 inline constexpr std::array<double, directions> DirectionAzimuth = {90, 135, 180, 225, 270, 315, 0, 45};
 inline constexpr double squareRootOf2 = 1.4142135623730951;
 
 constexpr bool isDiagonal(Direction d) { return d & 1; }
 constexpr Direction opposite(Direction d) { return (d + 4) & 7; }
-/// The back link of a cell that was reached by a move in direction `d`: 1 to 8, the way back to where the move began.
+// The back link of a cell that was reached by a move in direction `d`: 1 to 8, the way back to where the move began.
 constexpr int backLink(Direction d) { return opposite(d) + 1; }
 
-/// Source ids are signed numbers of 62 bits. The two bits above them do not belong to the id.
+// Source ids are signed numbers of 62 bits. The two bits above them do not belong to the id.
 constexpr std::uint64_t packSourceId(std::int64_t id) { return static_cast<std::uint64_t>(id) & 0x3FFFFFFFFFFFFFFF; }
 constexpr std::int64_t unpackSourceId(std::uint64_t word) { return static_cast<std::int64_t>(word << 2) >> 2; }
 
-/// The cell of a source: its column in the low 31 bits, its row in the 31 bits above, both signed.
+// The cell of a source: its column in the low 31 bits, its row in the 31 bits above, both signed.
 constexpr std::uint64_t packLocation(Position p) {
     return (static_cast<std::uint64_t>(p.row) & 0x7FFFFFFF) << 31 | (static_cast<std::uint64_t>(p.column) & 0x7FFFFFFF);
 }

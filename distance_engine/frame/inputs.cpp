@@ -9,12 +9,12 @@ namespace vexa::fmm {
 
 namespace {
 
-/// The number of a source raster's cell, as a source id. What no integer can hold becomes the nearest that can.
+// The number of a source raster's cell, as a source id. What no integer can hold becomes the nearest that can.
 std::int64_t sourceIdOf(double value) {
     return unpackSourceId(packSourceId(static_cast<std::int64_t>(std::clamp(value, -0x1p61, 0x1p61 - 0x1p9))));
 }
 
-/// Reads one input and closes the cells where it has no data. NaN is no data, whatever the mask says.
+// Reads one input and closes the cells where it has no data. NaN is no data, whatever the mask says.
 class InputReader {
 public:
     InputReader(Host& host, const Box& box) : open(box.cells(), true), host_(host), box_(box) {}
@@ -28,7 +28,7 @@ public:
         return pixels_;
     }
 
-    /// Returns the values times `scale`, for a plane that every open cell needs.
+    // Returns the values times `scale`, for a plane that every open cell needs.
     const InputPixels& readNeeded(Input input, double scale = 1) {
         read(input);
         for (std::size_t i = 0; i < open.size(); ++i) {

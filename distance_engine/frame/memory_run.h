@@ -14,13 +14,13 @@
 
 namespace vexa::fmm {
 
-/// Values row by row; an empty mask means that all are valid.
+// Values row by row; an empty mask means that all are valid.
 struct MemoryRaster {
     std::vector<double> values;
     std::vector<std::uint8_t> valid;
 };
 
-/// A request with its rasters. The settings say which of them are bound.
+// A request with its rasters. The settings say which of them are bound.
 struct DistanceCase {
     DistanceSettings settings;
     std::map<Input, MemoryRaster> inputs;
@@ -40,7 +40,7 @@ struct DistanceCase {
     }
 };
 
-/// The results, band by band over the whole raster; cells of NoData hold `noData`.
+// The results, band by band over the whole raster; cells of NoData hold `noData`.
 struct DistanceResults {
     static constexpr double noData = -9999;
     std::map<Output, std::vector<std::vector<double>>> bands;
@@ -50,14 +50,14 @@ struct DistanceResults {
     const std::vector<double>& distance() const { return bands.at(Output::distance)[0]; }
 };
 
-/// How the raster is cut, and how blocks are held between their runs.
+// How the raster is cut, and how blocks are held between their runs.
 struct BlockCut {
     int width = 1 << 30, height = 1 << 30;
     bool flushed = false;  // every step reads the state that the last one left, tile by tile
     int threads = 1;  // blocks at once
 };
 
-/// The host of one block.
+// The host of one block.
 class MemoryHost : public Host {
 public:
     MemoryHost(const DistanceCase& request, DistanceResults& results) : request_(request), results_(results) {}
@@ -104,7 +104,7 @@ private:
     std::map<std::pair<int, int>, StatePixels> states_;
 };
 
-/// Runs blocks until none changes any more, and writes all results.
+// Runs blocks until none changes any more, and writes all results.
 class BlockDriver {
 public:
     BlockDriver(const DistanceCase& request, const BlockCut& cut) : request_(request), cut_(cut) {
@@ -154,14 +154,15 @@ public:
 
 private:
     struct Block {
-        Block(const Box& box, const DistanceCase& request, DistanceResults& results) : box(box), host(request, results) {}
+        Block(const Box& box, const DistanceCase& request, DistanceResults& results)
+            : box(box), host(request, results) {}
         Box box;
         MemoryHost host;
         std::unique_ptr<Tiles> tiles;
         std::vector<StatePixels> inbox, news;  // changed strips of its neighbours: for this round, for the next
     };
 
-    /// The cells of a block: those still in memory, or new ones that read what was left.
+    // The cells of a block: those still in memory, or new ones that read what was left.
     void open(int b, Tiles::Origin origin) {
         Block& block = *blocks_[b];
         if (block.tiles && !cut_.flushed)

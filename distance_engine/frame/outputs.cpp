@@ -9,7 +9,7 @@ namespace vexa::fmm {
 
 namespace {
 
-/// 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
+// 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
 std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source) {
     if (cell == source)
         return 0;
@@ -23,7 +23,7 @@ std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source
     return static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
 }
 
-/// Writes the results of one box; `valid` has the cells that something reached.
+// Writes the results of one box; `valid` has the cells that something reached.
 class OutputWriter {
 public:
     OutputWriter(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
@@ -33,7 +33,7 @@ public:
         });
     }
 
-    /// A band of what `valueOf(cell, position)` gives for every cell that has a result.
+    // A band of what `valueOf(cell, position)` gives for every cell that has a result.
     template <class T, class ValueOf>
     OutputPixels::Band band(ValueOf valueOf) const {
         std::vector<T> values(box_.cells());

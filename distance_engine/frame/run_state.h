@@ -1,6 +1,6 @@
 #pragma once
-// One run over one block, as both ways of spreading distance see it: the cells, those that wait, and what a better value
-// brings with it. A run is this loop, whatever it offers to the cells around the one that it takes:
+// One run over one block, as both ways of spreading distance see it: the cells, those that wait, and what a better
+// value brings with it. A run is this loop, whatever it offers to the cells around the one that it takes:
 //
 //     while (run.PopCheapest())
 //         for each cell around run.cell: if an offer is better than its value, run.improve(...)
@@ -13,18 +13,19 @@
 
 namespace vexa::fmm {
 
-/// Asks the host now and then whether to go on.
+// Asks the host now and then whether to go on.
 class StepProgress {
 public:
-    /// `total` is the number of steps to come, or 0 when nobody knows.
+    // `total` is the number of steps to come, or 0 when nobody knows.
     StepProgress(Host& host, std::int64_t total) : host_(host), total_(total) {}
-    /// Counts a step; false when the run is cancelled.
+    // Counts a step; false when the run is cancelled.
     bool Step() { return ++count_ % interval != 0 || ask(); }
 
 private:
     static constexpr std::int64_t interval = 4096;
     bool ask() const {
-        return host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_)) : -1);
+        return host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_))
+                                         : -1);
     }
     Host& host_;
     std::int64_t total_, count_ = 0;
@@ -36,7 +37,7 @@ enum class RunEnd {
     cancelled,
 };
 
-/// How a value came to a cell, for the results that tell it. Planes that the run doesn't have are left alone.
+// How a value came to a cell, for the results that tell it. Planes that the run doesn't have are left alone.
 struct Trace {
     float localDirection = 0;  // azimuth back to where the value came from, above 0 to 360
     std::uint8_t backLink = 0;
@@ -52,23 +53,24 @@ public:
     CellQueue queue;  // holds the seeds when a run begins
     CellIndex cell = -1;  // the one that was taken last
     RunEnd end = RunEnd::drained;
-    /// Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
-    /// has been taken.
+    // Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
+    // has been taken.
     CellPlane<std::uint8_t> changed;
-    /// Cells written, a cell counting as often as it was improved. A run that leaves it at 0 reports an unchanged block.
+    // Cells written, a cell counting as often as it was improved. A run that leaves it at 0 reports an unchanged block.
     std::int64_t stored = 0;
-    /// Costs were not positive, or too small to tell a cell from the one before it.
+    // Costs were not positive, or too small to tell a cell from the one before it.
     bool valueWarning = false;
 
-    /// The value of the cell to be taken next; infinite when none waits.
+    // The value of the cell to be taken next; infinite when none waits.
     double nextValue() {
-        // Out of date are cells improved since they were pushed, and those pushed twice with one value: they come twice.
+        // Out of date are cells improved since they were pushed, and those pushed twice with one value: they come
+        // twice.
         while (!queue.empty() && (tiles.cells[queue.topCell()].value != queue.topValue() || queue.topCell() == cell))
             queue.pop();
         return queue.empty() ? std::numeric_limits<double>::infinity() : queue.topValue();
     }
 
-    /// Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
+    // Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
     bool PopCheapest() {
         if (nextValue(); queue.empty())
             return false;
@@ -86,8 +88,8 @@ public:
         return true;
     }
 
-    /// Gives `target` a value that is better than its own, which it owes to the source of `from`. On a block that wraps
-    /// the other copies of the target get the same.
+    // Gives `target` a value that is better than its own, which it owes to the source of `from`. On a block that wraps
+    // the other copies of the target get the same.
     void improve(CellIndex target, CellIndex from, double value, const Trace& trace) {
         write(target, from, value, trace);
         if (tiles.wraps())
@@ -121,8 +123,8 @@ private:
     StepProgress progress_;
 };
 
-/// Results are stored in single precision, and every cell must stay dearer there than the one it was reached from. An
-/// offer that does not is raised to the next number above, with a warning.
+// Results are stored in single precision, and every cell must stay dearer there than the one it was reached from. An
+// offer that does not is raised to the next number above, with a warning.
 inline double raisedAbove(double value, double offer, bool& raised) {
     if (!(static_cast<float>(value) >= static_cast<float>(offer)))
         return offer;

@@ -1,6 +1,6 @@
 #pragma once
-// What one distance accumulation is asked to do: a plain record that the caller fills once and that nobody changes while
-// blocks are being worked on, so that any number of them can share it.
+// What one distance accumulation is asked to do: a plain record that the caller fills once and that nobody changes
+// while blocks are being worked on, so that any number of them can share it.
 
 #include "distance_engine/frame/factor_rules.h"
 #include "distance_engine/frame/grid.h"
@@ -15,21 +15,21 @@
 
 namespace vexa::fmm {
 
-/// The accumulated cost of a cell that nothing has reached; such cells are NoData in every result.
+// The accumulated cost of a cell that nothing has reached; such cells are NoData in every result.
 inline constexpr double notReached = std::numeric_limits<double>::max();
 
-/// What a source imposes on the cells that it reaches.
+// What a source imposes on the cells that it reaches.
 struct SourceCharacteristicsEntry {
     double costMultiplier = 1.0;
     double startCost = 0.0;
     double resistanceRate = 0.0;  // growth of the cost with every move; network distance only
     double capacity = notReached;  // the largest accumulated cost
-    /// Moves are judged as made from the reached cell towards the source. Callers set it by the name
-    /// "MotionFromSource"; the name says the opposite of what the flag does, and callers rely on what it does.
+    // Moves are judged as made from the reached cell towards the source. Callers set it by the name
+    // "MotionFromSource"; the name says the opposite of what the flag does, and callers rely on what it does.
     bool towardsSource = false;
 };
 
-/// The rasters that can be read beside "Source", which is always there.
+// The rasters that can be read beside "Source", which is always there.
 struct BoundInputs {
     bool value = false;  // gives the ids of the sources; the cells are still those of "Source"
     bool cost = false;
@@ -76,7 +76,8 @@ struct DistanceSettings {
     // Sources
     SourceCharacteristicsEntry defaultCharacteristics;
     std::map<std::int64_t, SourceCharacteristicsEntry> sourceCharacteristics;  // by source id
-    std::optional<std::unordered_map<std::int64_t, std::int64_t>> sourceIds;  // raster value to id; others are no sources
+    // From a raster's value to the id; others are no sources.
+    std::optional<std::unordered_map<std::int64_t, std::int64_t>> sourceIds;
 
     // How distance spreads
     bool networkDistance = false;  // by moves to the eight neighbours; else by fast marching. Never on the spheroid
@@ -87,19 +88,19 @@ struct DistanceSettings {
     int margin = 1;  // cells by which neighbouring blocks reach into each other; 4 for fast marching with factors
     bool singleBlock = false;  // one block is the whole raster: only then may a run stop at its last destination
     int tileWidth = 256, tileHeight = 256;
-    std::int64_t memoryBudget = 0;  // bytes for the cells of one block before they go to a scratch file; 0: half the memory
+    std::int64_t memoryBudget = 0;  // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's
 
-    /// Planar runs take cells for squares of this size.
+    // Planar runs take cells for squares of this size.
     double cellSize() const { return (cellWidth + cellHeight) * 0.5; }
     bool hasFactors() const { return inputs.horizontal || inputs.vertical; }
-    /// The cells that blocks can hold: the raster, and with wrap-around the copies of its outer columns.
+    // The cells that blocks can hold: the raster, and with wrap-around the copies of its outer columns.
     Box heldCells() const { return wrapAround ? raster.grown(margin, 0) : raster; }
     const SourceCharacteristicsEntry& characteristicsOf(std::int64_t sourceId) const {
         const auto found = sourceCharacteristics.find(sourceId);
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;
     }
-    /// Whether costs grow from move to move on the way from a source, which needs a number of its own in every cell.
+    // Whether costs grow from move to move on the way from a source, which needs a number of its own in every cell.
     bool costsGrow() const {
         const auto grows = [](const auto& source) { return source.second.resistanceRate != 0; };
         return networkDistance &&

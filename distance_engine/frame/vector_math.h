@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <limits>
 
-/// For functions whose loops are worth compiling twice: for every machine, and for those with vectors of four numbers.
-/// (Sanitizers start too late for the choice between the two.)
+// For functions whose loops are worth compiling twice: for every machine, and for those with vectors of four numbers.
+// (Sanitizers start too late for the choice between the two.)
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
     !defined(__SANITIZE_THREAD__)
 #define VEXA_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
@@ -38,7 +38,7 @@ inline double exponential(double x) {
     return x > 709.782712893384 ? std::numeric_limits<double>::infinity() : result;
 }
 
-/// The angle of the direction (x, y) in radians, -pi to pi, exact in the eight main directions. 0 for no direction.
+// The angle of the direction (x, y) in radians, -pi to pi, exact in the eight main directions. 0 for no direction.
 inline double arcTangent(double y, double x) {
     constexpr double pi = 3.141592653589793, halfPi = 1.5707963267948966, quarterPi = 0.7853981633974483;
     const double ax = std::abs(x), ay = std::abs(y);

@@ -4,8 +4,8 @@
 //     step = (cost_a * horizontal_a + cost_b * horizontal_b) * vertical * surface * half the length of the move
 //
 // The sum of the two costs over half the length is the mean cost over all of it. Each function below adds one term and
-// takes the moves away that it forbids. A cost or factor that is not positive forbids a move with a warning, an infinite
-// one without: it says on purpose that there is no way.
+// takes the moves away that it forbids. A cost or factor that is not positive forbids a move with a warning, an
+// infinite one without: it says on purpose that there is no way.
 
 #include "distance_engine/frame/factor_rules.h"
 #include "distance_engine/frame/grid.h"
@@ -15,7 +15,7 @@
 
 namespace vexa::fmm {
 
-/// One cell and its eight neighbours. Plain numbers, so that every rule can be tested without a block around it.
+// One cell and its eight neighbours. Plain numbers, so that every rule can be tested without a block around it.
 struct Moves {
     unsigned open = 0;  // bit d: the move in direction d is still possible
     bool towardsSource = false;  // a move is judged as made from the neighbour to the cell
@@ -33,7 +33,7 @@ struct Moves {
 
 inline bool isPositive(double factor) { return !(static_cast<float>(factor) <= 0); }
 
-/// Costs alone.
+// Costs alone.
 inline void addCosts(Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         moves.step[d] = moves.cost0 + moves.cost[d];
@@ -44,7 +44,7 @@ inline void addCosts(Moves& moves, bool& refused) {
     });
 }
 
-/// Costs weighted by how each of the two cells lies to the direction of travel. For moves that addCosts left open.
+// Costs weighted by how each of the two cells lies to the direction of travel. For moves that addCosts left open.
 template <AngleLaw Law>
 void weigh(const Law& law, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
@@ -59,7 +59,7 @@ void weigh(const Law& law, Moves& moves, bool& refused) {
     });
 }
 
-/// The slope of the vertical raster. `cellSize` has the unit of its heights.
+// The slope of the vertical raster. `cellSize` has the unit of its heights.
 template <SlopeLaw Law>
 void slope(const Law& law, double cellSize, Moves& moves, bool& refused) {
     const std::array<double, 2> run = {cellSize, cellSize * squareRootOf2};
@@ -74,7 +74,7 @@ void slope(const Law& law, double cellSize, Moves& moves, bool& refused) {
     });
 }
 
-/// The way over the surface is longer than the way on the map. It never counts as a slope.
+// The way over the surface is longer than the way on the map. It never counts as a slope.
 inline void stretch(double cellSize, Moves& moves) {
     const std::array<double, 2> perLength = {1 / cellSize, 1 / (cellSize * squareRootOf2)};
     moves.forEachOpen([&](Direction d) {
@@ -83,7 +83,7 @@ inline void stretch(double cellSize, Moves& moves) {
     });
 }
 
-/// Half the length of a move, in cells.
+// Half the length of a move, in cells.
 constexpr double halfLength(Direction d) { return isDiagonal(d) ? 0.7071067811865476 : 0.5; }
 
 }  // namespace vexa::fmm

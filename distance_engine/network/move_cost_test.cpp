@@ -5,7 +5,7 @@
 namespace vexa::fmm {
 namespace {
 
-/// A cell of cost 1 among cells of cost 3.
+// A cell of cost 1 among cells of cost 3.
 Moves allMoves() {
     Moves moves;
     moves.open = 0xFF;

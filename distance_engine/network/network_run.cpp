@@ -6,10 +6,10 @@ namespace vexa::fmm {
 
 namespace {
 
-/// Azimuth from a cell back to where a move in each direction began; north is 360.
+// Azimuth from a cell back to where a move in each direction began; north is 360.
 constexpr std::array<float, directions> wayBack = {270, 315, 360, 45, 90, 135, 180, 225};
 
-/// The moves of a run with factors or a surface. The laws are chosen once, as functions over all eight moves.
+// The moves of a run with factors or a surface. The laws are chosen once, as functions over all eight moves.
 class MoveCosts {
 public:
     explicit MoveCosts(const Tiles& tiles) : tiles_(tiles), settings_(tiles.settings()) {
@@ -69,7 +69,7 @@ private:
     Slope slope_ = nullptr;
 };
 
-/// The moves of a run with costs alone, by far the most common one: no branch and no call.
+// The moves of a run with costs alone, by far the most common one: no branch and no call.
 class PlainCosts {
 public:
     explicit PlainCosts(const Tiles& tiles) : withRefusals_(tiles), cells_(tiles.cells.data()), steps_(tiles.steps()) {}
@@ -93,7 +93,7 @@ private:
     std::array<CellIndex, directions> steps_;
 };
 
-/// The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
+// The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
 template <class Costs>
 void spread(FmmRunState& run, const Costs& costs) {
     Tiles& tiles = run.tiles;
@@ -116,8 +116,8 @@ void spread(FmmRunState& run, const Costs& costs) {
         moves.towardsSource = source.towardsSource;
         costs(cell, moves, warned);
 
-        // Resistance grows with every move: seen from the source the later moves weigh more, seen from a traveller towards
-        // it the earlier ones.
+        // Resistance grows with every move: seen from the source the later moves weigh more, seen from a traveller
+        // towards it the earlier ones.
         const double growth = 1 + source.resistanceRate, grown = tiles.growth ? tiles.growth[cell] : 1;
         const double weightOfWay = source.towardsSource ? growth : 1, weightOfMove = source.towardsSource ? 1 : grown;
         std::array<double, directions> offers;
@@ -131,7 +131,8 @@ void spread(FmmRunState& run, const Costs& costs) {
             const CellIndex neighbour = cell + steps[d];
             const double offer = raisedAbove(value, offers[d], warned);
             if (moves.step[d] != 0 && offer <= source.capacity && cells[neighbour].value > offer)
-                run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
+                run.improve(neighbour, cell, offer,
+                            {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });
     }
     run.valueWarning = warned;

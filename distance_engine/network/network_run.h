@@ -5,7 +5,7 @@
 
 namespace vexa::fmm {
 
-/// Spreads the values of the cells that wait in `run.queue` until the run ends.
+// Spreads the values of the cells that wait in `run.queue` until the run ends.
 void PropagateNetworkDistance(FmmRunState& run);
 
 }  // namespace vexa::fmm

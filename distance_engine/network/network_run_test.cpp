@@ -26,7 +26,7 @@ MemoryRaster sourcesAt(const Box& raster, const std::map<std::pair<int, int>, do
     return sources;
 }
 
-/// Numbers of a few bits, so that sums and differences are exact; one cell in `holes` has no data.
+// Numbers of a few bits, so that sums and differences are exact; one cell in `holes` has no data.
 MemoryRaster randomRaster(const Box& raster, std::mt19937& random, double low, double high, int holes = 0) {
     MemoryRaster made{std::vector<double>(raster.cells()), std::vector<std::uint8_t>(raster.cells(), 1)};
     for (std::int64_t i = 0; i < raster.cells(); ++i) {
@@ -36,13 +36,14 @@ MemoryRaster randomRaster(const Box& raster, std::mt19937& random, double low, d
     return made;
 }
 
-/// Everything at once: costs, a surface, both factors, holes, and three sources.
+// Everything at once: costs, a surface, both factors, holes, and three sources.
 DistanceCase randomCase(int width, int height, unsigned seed, const HorizontalFactor& horizontal,
                         const VerticalFactor& vertical) {
     DistanceCase request = networkCase(width, height);
     const Box& raster = request.settings.raster;
     std::mt19937 random(seed);
-    request.bind(Input::source, sourcesAt(raster, {{{width / 2, height / 2}, 1}, {{1, height - 2}, 2}, {{width - 3, 0}, 3}}));
+    request.bind(Input::source,
+                 sourcesAt(raster, {{{width / 2, height / 2}, 1}, {{1, height - 2}, 2}, {{width - 3, 0}, 3}}));
     request.bind(Input::cost, randomRaster(raster, random, 1, 9, 12));
     request.bind(Input::surface, randomRaster(raster, random, 0, 3));
     request.bind(Input::horizontal, randomRaster(raster, random, 0, 360));
@@ -59,7 +60,7 @@ VerticalFactor verticalLaw(int kind) {
         {.kind = kind, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 55, .cosPow = 1, .secPow = 1.5}, 1);
 }
 
-/// Least costs by relaxing every move until nothing changes, with the price of a move written out.
+// Least costs by relaxing every move until nothing changes, with the price of a move written out.
 std::vector<double> leastCosts(const DistanceCase& request) {
     const Box& raster = request.settings.raster;
     const auto value = [&](Input input, std::int64_t cell) { return request.inputs.at(input).values[cell]; };
@@ -70,12 +71,15 @@ std::vector<double> leastCosts(const DistanceCase& request) {
         const double length = (d % 2 ? std::sqrt(2) : 1) * request.settings.cellSize();
         const double rise = value(Input::vertical, b) - value(Input::vertical, a);
         const auto weighted = [&](std::int64_t cell) {
-            return std::visit([&](const auto& law) {
-                return value(Input::cost, cell) * EvaluateHorizontalFactor(law, value(Input::horizontal, cell), azimuth);
-            }, request.settings.horizontalFactor);
+            return std::visit(
+                [&](const auto& law) {
+                    return value(Input::cost, cell) *
+                           EvaluateHorizontalFactor(law, value(Input::horizontal, cell), azimuth);
+                },
+                request.settings.horizontalFactor);
         };
-        const double steepness =
-            std::visit([&](const auto& law) { return law(reversed ? -rise : rise, length); }, request.settings.verticalFactor);
+        const double steepness = std::visit([&](const auto& law) { return law(reversed ? -rise : rise, length); },
+                                            request.settings.verticalFactor);
         const double way = std::hypot(length, value(Input::surface, b) - value(Input::surface, a));
         return (weighted(a) + weighted(b)) / 2 * steepness * way;
     };
@@ -116,7 +120,8 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     request.settings.wrapAround = true;
     request.bind(Input::source, sourcesAt(request.settings.raster, {{{3, 4}, 1}}));
     request.settings.tileWidth = request.settings.tileHeight = 8;
-    for (const BlockCut& cut : {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3, true}, BlockCut{13, 10}, BlockCut{38, 10}}) {
+    for (const BlockCut& cut :
+         {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3, true}, BlockCut{13, 10}, BlockCut{38, 10}}) {
         const DistanceResults results = runDistance(request, cut);
         for (int row = 0; row < 10; ++row)
             for (int column = 0; column < 40; ++column) {
@@ -128,7 +133,7 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     }
 }
 
-/// The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
+// The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
 TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     DistanceCase request = networkCase(40, 8);
     const Box& raster = request.settings.raster;
@@ -232,7 +237,8 @@ TEST(NetworkDistance, TurnsWithItsInputs) {
 
 TEST(NetworkDistance, SourcesShapeTheirCosts) {
     // A row of cells with the costs 1, 1, 3 and moves of 1 and 2 between them.
-    const SourceCharacteristicsEntry grows{.resistanceRate = 0.5}, growsTowards{.resistanceRate = 0.5, .towardsSource = true};
+    const SourceCharacteristicsEntry grows{.resistanceRate = 0.5},
+        growsTowards{.resistanceRate = 0.5, .towardsSource = true};
     const double none = DistanceResults::noData;
     const struct {
         SourceCharacteristicsEntry source;

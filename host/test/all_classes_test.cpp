@@ -1,5 +1,5 @@
-// One test for all classes, now and later: whatever the raster library holds is created here by a host that knows only the
-// interface headers, and must keep the laws by which objects answer for their interfaces.
+// One test for all classes, now and later: whatever the raster library holds is created here by a host that knows only
+// the interface headers, and must keep the laws by which objects answer for their interfaces.
 #include <vexa/environment.h>
 #include <vexa/events.h>
 #include <vexa/memoizer.h>
@@ -88,7 +88,8 @@ struct Whole final : IUnknown {
 // Shared objects keep the library until somebody says that the process is done with them.
 void shutDownShared() {
     void* shared = nullptr;
-    if (failed(JxCreateInstance(classes::SharedRasterProperties, nullptr, 23, ISharedRasterProperties::iid, &shared))) return;
+    if (failed(JxCreateInstance(classes::SharedRasterProperties, nullptr, 23, ISharedRasterProperties::iid, &shared)))
+        return;
     static_cast<ISharedRasterProperties*>(shared)->Shutdown();
     static_cast<ISharedRasterProperties*>(shared)->Release();
 }
@@ -215,7 +216,8 @@ TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     EXPECT_EQ(reinterpret_cast<HRESULT (*)()>(dlsym(handle, "vexaDllRegisterServer"))(), S_OK);
     dlclose(handle);
     Ref<IUnknown> made;
-    EXPECT_EQ(JxCreateInstance(classes::RasterStatus, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out())), S_OK);
+    EXPECT_EQ(JxCreateInstance(classes::RasterStatus, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out())),
+              S_OK);
     made = nullptr;
     EXPECT_EQ(FreeUnusedServers(), S_OK);
     std::filesystem::current_path(here);

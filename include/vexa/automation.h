@@ -1,7 +1,7 @@
 // Text, values of any type and arrays as they cross interfaces, with the functions that make and free them.
 //
-// Whoever receives a BSTR, VARIANT or SAFEARRAY from an out-argument owns it and frees it here. Inside the libraries the
-// owners of platform/com (Bstr, Variant, SafeArray) do that by themselves.
+// Whoever receives a BSTR, VARIANT or SAFEARRAY from an out-argument owns it and frees it here. Inside the libraries
+// the owners of platform/com (Bstr, Variant, SafeArray) do that by themselves.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -21,8 +21,8 @@ struct SAFEARRAYBOUND {
     int32_t lower;
 };
 
-// An array of up to 60 dimensions. `bounds` stand in reverse order: bounds[0] is the last dimension. The first dimension
-// varies fastest in `data`.
+// An array of up to 60 dimensions. `bounds` stand in reverse order: bounds[0] is the last dimension. The first
+// dimension varies fastest in `data`.
 struct SAFEARRAY {
     uint16_t dimensions;
     uint16_t features;

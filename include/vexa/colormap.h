@@ -14,7 +14,8 @@ struct IRasterColormap : IUnknown {
     virtual HRESULT put_GreenValues(VARIANT values) = 0;
     virtual HRESULT get_BlueValues(VARIANT* values) = 0;
     virtual HRESULT put_BlueValues(VARIANT values) = 0;
-    virtual HRESULT get_Colors(VARIANT* colors) = 0;  // an array of 32-bit numbers: red in the lowest byte, then green, blue
+    virtual HRESULT get_Colors(
+        VARIANT* colors) = 0;  // an array of 32-bit numbers: red in the lowest byte, then green, blue
     virtual HRESULT put_Colors(VARIANT colors) = 0;
 };
 

@@ -1,5 +1,5 @@
-// Data of any kind as hosts find and manage it: a name stands for something that isn't open yet, a workspace for the place where
-// it lives, a dataset for the thing itself.
+// Data of any kind as hosts find and manage it: a name stands for something that isn't open yet, a workspace for the
+// place where it lives, a dataset for the thing itself.
 #pragma once
 
 #include <vexa/automation.h>
@@ -110,7 +110,8 @@ struct IWorkspace : IUnknown {
     virtual HRESULT ExecuteSQL(BSTR text) = 0;
 };
 
-// What a workspace can do, by groups of questions; one that it doesn't know is answered by S_FALSE and an unsupported property.
+// What a workspace can do, by groups of questions; one that it doesn't know is answered by S_FALSE and an unsupported
+// property.
 struct IWorkspaceProperty : IUnknown {
     static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
     virtual HRESULT get_PropertyValue(VARIANT* value) = 0;

@@ -1,5 +1,5 @@
-// Events: objects that fire them are connection-point containers; listeners attach with Advise and get a cookie to leave with.
-// A listener may leave, or send another away, while it is being called.
+// Events: objects that fire them are connection-point containers; listeners attach with Advise and get a cookie to
+// leave with. A listener may leave, or send another away, while it is being called.
 #pragma once
 
 #include <vexa/automation.h>
@@ -40,8 +40,8 @@ struct IConnectionPointContainer : IUnknown {
     virtual HRESULT FindConnectionPoint(const Guid& id, IConnectionPoint** point) = 0;
 };
 
-// Progress of long operations. Each thread has one status object (class RasterStatus), on which every operation of the thread
-// fires; S_FALSE or E_ABORT from Step, or FALSE from Continue, stops them.
+// Progress of long operations. Each thread has one status object (class RasterStatus), on which every operation of the
+// thread fires; S_FALSE or E_ABORT from Step, or FALSE from Continue, stops them.
 struct IRasterStatusEvent : IUnknown {
     static constexpr Guid iid{"3424B100-5836-11D4-8D9B-00C04F5B87B2"};
     virtual HRESULT Start(int32_t minimum, int32_t maximum) = 0;
@@ -79,13 +79,15 @@ struct IRasterStatusImpl : IUnknown {
     virtual HRESULT get_Flag(VARIANT_BOOL* flag) = 0;
 };
 
-// Fired by raster datasets and workspaces: "CLOSE", "REOPEN", "DELETE", "RENAME_BEGIN" and so on, with the dataset or its path.
+// Fired by raster datasets and workspaces: "CLOSE", "REOPEN", "DELETE", "RENAME_BEGIN" and so on, with the dataset or
+// its path.
 struct IRasterDataManagementEvents : IUnknown {
     static constexpr Guid iid{"5901C657-D66F-4C40-8976-05B663CB38E2"};
     virtual HRESULT OnEvent(BSTR name, VARIANT value) = 0;
 };
 
-// Events of sources outside this library, which alone know what they mean: four operations with up to four plain arguments.
+// Events of sources outside this library, which alone know what they mean: four operations with up to four plain
+// arguments.
 struct IERasterStatus : IUnknown {
     static constexpr Guid iid{"8C1D5A70-95C4-4E3D-9E0B-2C1B64A1D8F3"};
     virtual HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) = 0;

@@ -1,5 +1,5 @@
-// Shapes as objects: points, lines, polygons, envelopes and bags of them. Every one is an IGeometry; what else it answers tells
-// what can be done with it.
+// Shapes as objects: points, lines, polygons, envelopes and bags of them. Every one is an IGeometry; what else it
+// answers tells what can be done with it.
 #pragma once
 
 #include <vexa/automation.h>
@@ -19,8 +19,16 @@ struct WKSPointZ {
     double x, y, z;
 };
 
-enum vexaGeometryType : int32_t { GeometryNull = 0, GeometryPoint = 1, GeometryMultipoint = 2, GeometryPolyline = 3, GeometryPolygon = 4,
-                                  GeometryEnvelope = 5, GeometryBag = 7, GeometryRing = 11 };
+enum vexaGeometryType : int32_t {
+    GeometryNull = 0,
+    GeometryPoint = 1,
+    GeometryMultipoint = 2,
+    GeometryPolyline = 3,
+    GeometryPolygon = 4,
+    GeometryEnvelope = 5,
+    GeometryBag = 7,
+    GeometryRing = 11
+};
 enum vexaTransformDirection : int32_t { TransformForward = 0, TransformReverse = 1 };
 
 struct IGeometry : IUnknown {
@@ -33,13 +41,14 @@ struct IGeometry : IUnknown {
     virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;                    // into an envelope that is there
     virtual HRESULT get_Envelope(IEnvelope** envelope) = 0;
     virtual HRESULT Project(ISpatialReference* reference) = 0;                 // moves the coordinates
-    virtual HRESULT SnapToSpatialReference() = 0;                              // onto the grid of the reference's resolution
+    virtual HRESULT SnapToSpatialReference() = 0;  // onto the grid of the reference's resolution
 };
 struct IGeometryEx : IUnknown {
     static constexpr Guid iid{"134B247E-83F6-471C-9AD1-11C35312D5EF"};
     virtual HRESULT get_CentrePoint(IPoint** centre) = 0;                      // of the envelope
     // Projects by a chosen transformation between the datums; null chooses the best one.
-    virtual HRESULT ProjectEx(ISpatialReference* reference, vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
+    virtual HRESULT ProjectEx(ISpatialReference* reference, vexaTransformDirection direction,
+                              IDatumTransformation* transformation) = 0;
 };
 
 struct IPoint : IGeometry {
@@ -185,11 +194,13 @@ struct ITopologicalOperator : IUnknown {
 // What moves points of a plane: fitted transformations, and the transforms of rasters.
 struct ITransformation : IUnknown {
     static constexpr Guid iid{"6F2CF924-7E00-11D0-82F4-0000F8034032"};
-    virtual HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) = 0;
+    virtual HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                                      WKSPoint* to) = 0;
 };
 struct ITransformation3D : IUnknown {
     static constexpr Guid iid{"C06E0427-90D2-11D3-9F5C-00C04F6BC5F4"};
-    virtual HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from, WKSPointZ* to) = 0;
+    virtual HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
+                                      WKSPointZ* to) = 0;
 };
 struct ITransform2D : IUnknown {
     static constexpr Guid iid{"3BE78AD0-886E-11D1-BC78-0000F875BCCE"};
@@ -201,7 +212,8 @@ struct ITransform3D : IUnknown {
     virtual HRESULT Transform3D(vexaTransformDirection direction, ITransformation3D* transformation) = 0;
 };
 
-// x' = a x + b y + c, y' = d x + e y + f. Each operation below the first three adds to what the transformation does already.
+// x' = a x + b y + c, y' = d x + e y + f. Each operation below the first three adds to what the transformation does
+// already.
 struct IPlanarAffine : ITransformation {
     using Base = ITransformation;
     static constexpr Guid iid{"D12F81B4-D263-11D2-9F29-00C04F6BDD7F"};

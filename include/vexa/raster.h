@@ -1,5 +1,5 @@
-// Rasters: what pixels are read from. A raster shows one or more bands in a grid, a spatial reference and a pixel type of its own,
-// and resamples, projects and filters them on the way. Positions and sizes are pixels of that grid.
+// Rasters: what pixels are read from. A raster shows one or more bands in a grid, a spatial reference and a pixel type
+// of its own, and resamples, projects and filters them on the way. Positions and sizes are pixels of that grid.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -27,8 +27,8 @@ enum : rstResamplingTypes {
     ResampleBilinearGaussBlurPlus = 6,
 };
 
-// Walks over a raster block by block. The first block is there at once; Next answers S_FALSE at the end. The block and the point
-// are the cursor's own, and each Next fills them anew.
+// Walks over a raster block by block. The first block is there at once; Next answers S_FALSE at the end. The block and
+// the point are the cursor's own, and each Next fills them anew.
 struct IRasterCursor : IUnknown {
     static constexpr Guid iid{"3A625C22-A707-11D2-8E30-00A0249480F0"};
     virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;

@@ -141,14 +141,15 @@ struct ITemporaryDataset : IUnknown {
     virtual HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
-// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"). S_FALSE when there is nothing to say.
+// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"). S_FALSE when there is nothing
+// to say.
 struct IWorldFileExport : IUnknown {
     static constexpr Guid iid{"7D436852-EBEA-11D4-B2B0-00508BCDC74B"};
     virtual HRESULT Write() = 0;
 };
 
-// What the file system says of a dataset: times in seconds (0: of the last access, 1: of the last change of its state, 2: of its
-// content), the size of all its files, and the rights (2 to write, 4 to read, 6 for both).
+// What the file system says of a dataset: times in seconds (0: of the last access, 1: of the last change of its state,
+// 2: of its content), the size of all its files, and the rights (2 to write, 4 to read, 6 for both).
 struct IDatasetFileStat : IUnknown {
     static constexpr Guid iid{"B00BFDE1-C0EA-4B62-8EAE-C6E6FA2DC92B"};
     virtual HRESULT get_StatTime(int32_t which, int32_t* time) = 0;
@@ -287,8 +288,8 @@ struct IRasterDatasetName83Impl : IUnknown {
     virtual HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) = 0;
 };
 
-// What the file system says of the dataset that a name stands for. It is looked up when it is first asked for, and kept; who knows
-// it already may set it. Times, sizes and rights are those of IDatasetFileStat.
+// What the file system says of the dataset that a name stands for. It is looked up when it is first asked for, and
+// kept; who knows it already may set it. Times, sizes and rights are those of IDatasetFileStat.
 struct IDatasetNameFileStat : IUnknown {
     static constexpr Guid iid{"9DB4594F-DC4B-457A-AE2E-FFEA8BD8D72E"};
     virtual HRESULT put_StatTime(int32_t which, int32_t time) = 0;
@@ -339,8 +340,8 @@ struct IRasterBandNames : IUnknown {
     virtual HRESULT SetBandCollection(IRasterBandCollection* bands) = 0;
 };
 
-// Names of datasets, or the datasets themselves, one after the other. Class EnumRasterDataset, which is an IEnumDatasetName and an
-// IEnumDataset too.
+// Names of datasets, or the datasets themselves, one after the other. Class EnumRasterDataset, which is an
+// IEnumDatasetName and an IEnumDataset too.
 struct IEnumRasterDatasetImpl : IUnknown {
     static constexpr Guid iid{"C8BD1616-13DD-4C85-BA26-F787F84D4C77"};
     virtual HRESULT LoadList(BSTR path) = 0;  // a dataset, or a text with the path of one in each line

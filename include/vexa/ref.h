@@ -1,5 +1,5 @@
-// Ref<I> holds one reference on an object and gives it back. `out()` is for out-arguments, `query<J>()` asks for another
-// interface of the same object and answers an empty Ref when there is none.
+// Ref<I> holds one reference on an object and gives it back. `out()` is for out-arguments, `query<J>()` asks for
+// another interface of the same object and answers an empty Ref when there is none.
 #pragma once
 
 #include <vexa/unknown.h>

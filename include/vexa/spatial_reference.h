@@ -1,5 +1,5 @@
-// Spatial references as objects: what the coordinates of a shape or a raster mean. Made by the factory from a code, a text or a
-// .prj file; changed only in their domain, tolerance and left longitude.
+// Spatial references as objects: what the coordinates of a shape or a raster mean. Made by the factory from a code, a
+// text or a .prj file; changed only in their domain, tolerance and left longitude.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -15,13 +15,14 @@ struct ISpatialReference : IUnknown {
     virtual HRESULT ExportToText(BSTR* text) = 0;                          // as .prj files have it
     virtual HRESULT get_UnitFactor(double* factor) = 0;                    // metres or radians a unit
     virtual HRESULT get_ZUnitFactor(double* factor) = 0;                   // metres a unit of height
-    virtual HRESULT GetDomain(double* xMin, double* xMax, double* yMin, double* yMax) = 0;  // E_PENDING before it is set
+    virtual HRESULT GetDomain(double* xMin, double* xMax, double* yMin,
+                              double* yMax) = 0;  // E_PENDING before it is set
     virtual HRESULT SetDomain(double xMin, double xMax, double yMin, double yMax) = 0;
     virtual HRESULT get_Resolution(double* resolution) = 0;
     virtual HRESULT put_Resolution(double resolution) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;
     virtual HRESULT put_Tolerance(double tolerance) = 0;
-    virtual HRESULT get_LeftLongitude(double* longitude) = 0;              // where the turn of longitudes begins: -180 or 0
+    virtual HRESULT get_LeftLongitude(double* longitude) = 0;  // where the turn of longitudes begins: -180 or 0
     virtual HRESULT put_LeftLongitude(double longitude) = 0;
     virtual HRESULT IsSame(ISpatialReference* other, VARIANT_BOOL* same) = 0;  // names and left longitude apart
 };
@@ -45,20 +46,22 @@ struct IProjectedCoordinateSystem : IUnknown {
 struct ISpatialReferenceRange : IUnknown {
     static constexpr Guid iid{"1E472EAC-FE32-4912-9DE7-2D66DA1CF9EE"};
     virtual HRESULT get_AreaOfUse(IEnvelope** area) = 0;                   // in degrees; null when nobody says
-    virtual HRESULT GetTurn(double* left, double* right) = 0;              // the x of one turn around the earth; S_FALSE: there is none
+    virtual HRESULT GetTurn(double* left,
+                            double* right) = 0;  // the x of one turn around the earth; S_FALSE: there is none
 };
 
-// A space of its own that is tied to a reference of the earth: that of an image. It alone knows the way, so whoever projects a
-// shape into it or out of it asks it.
+// A space of its own that is tied to a reference of the earth: that of an image. It alone knows the way, so whoever
+// projects a shape into it or out of it asks it.
 struct ILocalCoordinateSystem : ISpatialReference {
     using Base = ISpatialReference;
     static constexpr Guid iid{"A9B109F2-6224-4420-ABA6-2848F8C161E9"};
-    virtual HRESULT TransformGeometry(int32_t direction, IGeometry* geometry) = 0;  // 0: into this space, else into the map's
+    virtual HRESULT TransformGeometry(int32_t direction,
+                                      IGeometry* geometry) = 0;  // 0: into this space, else into the map's
     virtual HRESULT get_MapSpatialReference(ISpatialReference** reference) = 0;
 };
 
-// A way between two datums or two counts of heights, chosen instead of the best one. Moves points in degrees, or in whatever the
-// two references have.
+// A way between two datums or two counts of heights, chosen instead of the best one. Moves points in degrees, or in
+// whatever the two references have.
 struct IDatumTransformation : ITransformation {
     using Base = ITransformation;
     static constexpr Guid iid{"9273BB60-C611-11D2-BD08-0000F875BCCE"};
@@ -76,10 +79,13 @@ struct IGeoTransformationOperationSet : IUnknown {
     static constexpr Guid iid{"0049530E-E3EC-11D3-9F62-00C04F6BDD7F"};
     virtual HRESULT Set(vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
     // Null when the set has none; the direction is the one that leads from the first datum to the second.
-    virtual HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction, IDatumTransformation** transformation) = 0;
-    virtual HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation, VARIANT_BOOL* contained) = 0;
+    virtual HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
+                         IDatumTransformation** transformation) = 0;
+    virtual HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation,
+                             VARIANT_BOOL* contained) = 0;
     virtual HRESULT Remove(vexaTransformDirection direction, IDatumTransformation* transformation) = 0;
-    virtual HRESULT Next(vexaTransformDirection* direction, IDatumTransformation** transformation) = 0;  // S_FALSE at the end
+    virtual HRESULT Next(vexaTransformDirection* direction,
+                         IDatumTransformation** transformation) = 0;  // S_FALSE at the end
     virtual HRESULT Reset() = 0;
     virtual HRESULT get_Count(int32_t* count) = 0;
 };
@@ -93,20 +99,24 @@ struct ISpatialReferenceFactory : IUnknown {
     // Whether there is a transformation with the grids that are installed; E_FAIL and the reason when there is none.
     virtual HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) = 0;
     // The best one that serves the whole area (null: everywhere). With heights when both references have them.
-    virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area, IDatumTransformation** transformation) = 0;
+    virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area,
+                                       IDatumTransformation** transformation) = 0;
     virtual HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) = 0;
     virtual HRESULT get_DefaultTransformations(IGeoTransformationOperationSet** set) = 0;  // one for the whole process
-    // From the extent's reference into another, measured in the middle of the extent. S_FALSE, and the size stays, when it can't be told.
+    // From the extent's reference into another, measured in the middle of the extent. S_FALSE, and the size stays, when
+    // it can't be told.
     virtual HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double* width, double* height) = 0;
 };
 
-// Distances and directions. In geographic references they follow the ellipsoid, in metres; azimuths are degrees clockwise from
-// north. Points in other references are projected.
+// Distances and directions. In geographic references they follow the ellipsoid, in metres; azimuths are degrees
+// clockwise from north. Points in other references are projected.
 struct IDistanceCalculator : IUnknown {
     static constexpr Guid iid{"710B159C-A771-4BC7-BDD7-8779CCFE3821"};
-    virtual HRESULT GetDistance(ISpatialReference* reference, IPoint* from, IPoint* to, double* distance) = 0;  // in the units of one that isn't geographic
+    virtual HRESULT GetDistance(ISpatialReference* reference, IPoint* from, IPoint* to,
+                                double* distance) = 0;  // in the units of one that isn't geographic
     virtual HRESULT GetGeodesic(IPoint* from, IPoint* to, double* distance, double* azimuth, double* backAzimuth) = 0;
-    virtual HRESULT GetTarget(IPoint* from, double azimuth, double distance, IPoint** target) = 0;              // in the reference of `from`
+    virtual HRESULT GetTarget(IPoint* from, double azimuth, double distance,
+                              IPoint** target) = 0;  // in the reference of `from`
 };
 
 namespace classes {

@@ -237,7 +237,8 @@ struct IWorkspace;
 struct IFieldChecker : IUnknown {
     static constexpr Guid iid{"7370629B-3E8F-11D2-AAE0-00C04FA33C20"};
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
-    // The fields with names that are there, each once and short enough; `errors`, which may be null, tells what had to change.
+    // The fields with names that are there, each once and short enough; `errors`, which may be null, tells what had to
+    // change.
     virtual HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) = 0;
 };
 

@@ -1,5 +1,5 @@
-// Text is UTF-8 in programs and UTF-16 at interfaces; the two meet here. Bytes that are no UTF-8 (file names may be anything)
-// become lone surrogates U+DC80..U+DCFF and come back as the same bytes.
+// Text is UTF-8 in programs and UTF-16 at interfaces; the two meet here. Bytes that are no UTF-8 (file names may be
+// anything) become lone surrogates U+DC80..U+DCFF and come back as the same bytes.
 #pragma once
 
 #include <vexa/automation.h>
@@ -14,7 +14,9 @@ std::u16string toUtf16(std::string_view text);
 std::string toUtf8(std::u16string_view text);
 inline std::string toUtf8(const char16_t* text) { return text ? toUtf8(std::u16string_view(text)) : std::string(); }
 // A BSTR counts its own length and may hold zeros.
-inline std::string bstrToUtf8(BSTR text) { return text ? toUtf8(std::u16string_view(text, SysStringLen(text))) : std::string(); }
+inline std::string bstrToUtf8(BSTR text) {
+    return text ? toUtf8(std::u16string_view(text, SysStringLen(text))) : std::string();
+}
 
 // Owns a BSTR; `out()` for out-arguments.
 class Bstr {

@@ -1,5 +1,5 @@
-// The XML and JSON forms of objects. Hosts turn objects into text and back with ToXML, FromXML, ToJSON and FromJSON, and
-// build or read single JSON values through IJSONObject and IJSONArray.
+// The XML and JSON forms of objects. Hosts turn objects into text and back with ToXML, FromXML, ToJSON and FromJSON,
+// and build or read single JSON values through IJSONObject and IJSONArray.
 #pragma once
 
 #include <vexa/persist.h>
@@ -28,8 +28,8 @@ struct IXMLVersionSupport : IUnknown {
 
 struct IJSONArray;
 
-// Members keep their order. A getter leaves its result alone when there is no such member, and says so in `found`, which
-// may be null.
+// Members keep their order. A getter leaves its result alone when there is no such member, and says so in `found`,
+// which may be null.
 struct IJSONObject : IUnknown {
     static constexpr Guid iid{"EEA70515-FA6B-4DEE-AB79-D7935BF3A838"};
     virtual HRESULT ParseString(BSTR text) = 0;

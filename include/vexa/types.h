@@ -76,7 +76,8 @@ struct Guid {
     consteval Guid(const char (&text)[37]) {
         for (int i : {8, 13, 18, 23})
             if (text[i] != '-') throw "a dash is missing";
-        data1 = static_cast<uint32_t>(byte(text + 0)) << 24 | byte(text + 2) << 16 | byte(text + 4) << 8 | byte(text + 6);
+        data1 =
+            static_cast<uint32_t>(byte(text + 0)) << 24 | byte(text + 2) << 16 | byte(text + 4) << 8 | byte(text + 6);
         data2 = static_cast<uint16_t>(byte(text + 9) << 8 | byte(text + 11));
         data3 = static_cast<uint16_t>(byte(text + 14) << 8 | byte(text + 16));
         data4[0] = byte(text + 19);

@@ -10,8 +10,8 @@
 namespace vexa {
 namespace {
 
-// The libraries that are loaded, as a list that is walked without a lock: objects are made all the time, libraries come and go
-// a few times in a life.
+// The libraries that are loaded, as a list that is walked without a lock: objects are made all the time, libraries come
+// and go a few times in a life.
 constinit std::atomic<ClassSource*> firstServer = nullptr;
 constinit std::mutex changingServers;
 
@@ -27,7 +27,8 @@ Ref<IClassFactory> loadedClass(const Guid& classId) {
 
 Ref<IUnknown> newOfType(std::string_view typeName) {
     IClassFactory* factory = ClassEntry::findType(typeName);
-    for (const ClassSource* server = firstServer; server && !factory; server = server->next) factory = server->findType(typeName);
+    for (const ClassSource* server = firstServer; server && !factory; server = server->next)
+        factory = server->findType(typeName);
     if (!factory) fail(E_FAIL, "The type " + std::string(typeName) + " isn't known.");
     Ref<IUnknown> object;
     check(factory->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())));

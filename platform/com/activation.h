@@ -1,5 +1,5 @@
-// Who can make objects: each loaded library tells the platform of its class lookup, so that a class id finds the classes of
-// all of them. See runtime.h for what hosts call.
+// Who can make objects: each loaded library tells the platform of its class lookup, so that a class id finds the
+// classes of all of them. See runtime.h for what hosts call.
 #pragma once
 
 #include <vexa/runtime.h>
@@ -23,7 +23,8 @@ struct ClassSource {
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);
 
-// The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make such.
+// The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make
+// such.
 Ref<IClassFactory> loadedClass(const Guid& classId);
 // A new object of the type that a text form names; raises E_FAIL when no loaded library has it.
 Ref<IUnknown> newOfType(std::string_view typeName);

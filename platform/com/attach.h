@@ -1,5 +1,5 @@
-// Makes the classes of this library known to the platform for as long as an `Attached` lives: one in the raster library's
-// module, one in a test program that has classes of its own.
+// Makes the classes of this library known to the platform for as long as an `Attached` lives: one in the raster
+// library's module, one in a test program that has classes of its own.
 #pragma once
 
 #include "platform/com/activation.h"

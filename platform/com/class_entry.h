@@ -6,8 +6,8 @@
 //   static constexpr Guid category{...};         a component category that it belongs to
 //   static constexpr auto typeName = "...";      its name in XML and JSON texts, where that isn't the class name
 //
-// There is no central list: an object file that is linked brings its classes. (Link object files, not archives: the linker
-// drops what nobody names.)
+// There is no central list: an object file that is linked brings its classes. (Link object files, not archives: the
+// linker drops what nobody names.)
 #pragma once
 
 #include "platform/com/object.h"
@@ -74,7 +74,8 @@ public:
     ULONG Release() override { return 1; }
 
     HRESULT CreateInstance(IUnknown* outer, const Guid& id, void** out) override {
-        return vexa::guarded([&] { return facts_.perThread ? shareInstance(outer, id, out) : newInstance(outer, id, out); });
+        return vexa::guarded(
+            [&] { return facts_.perThread ? shareInstance(outer, id, out) : newInstance(outer, id, out); });
     }
     HRESULT LockServer(BOOL lock) override {
         thisModule.live += lock ? 1 : -1;
@@ -82,7 +83,8 @@ public:
     }
     HRESULT ReleaseThreadInstance() override {
         if (ThreadInstances* all = threadInstances)
-            if (auto found = all->find(this); found != all->end() && found->second.object->references() == found->second.fresh)
+            if (auto found = all->find(this);
+                found != all->end() && found->second.object->references() == found->second.fresh)
                 drop(*all, found);
         return S_OK;
     }

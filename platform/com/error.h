@@ -27,12 +27,13 @@ private:
 
 [[noreturn]] inline void fail(HRESULT code, std::string text = {}) { throw Failure(code, std::move(text)); }
 
-// Raises a failure code that a called interface answered, with the text that the called object left for it unless one is
-// given here; success codes (also S_FALSE) pass through. The text is taken off the thread: who catches the failure has dealt
-// with it.
+// Raises a failure code that a called interface answered, with the text that the called object left for it unless one
+// is given here; success codes (also S_FALSE) pass through. The text is taken off the thread: who catches the failure
+// has dealt with it.
 HRESULT check(HRESULT result, const char* text = nullptr);
 
-// Who tells of an error, beside its text. The host reads the source as "PROGRAM.CLASS" and the help file, both in quotes.
+// Who tells of an error, beside its text. The host reads the source as "PROGRAM.CLASS" and the help file, both in
+// quotes.
 struct ErrorSource {
     const char* program = nullptr;
     const char* className = nullptr;

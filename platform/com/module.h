@@ -1,5 +1,5 @@
-// What the objects of one library share: how many of them live (the library may be unloaded at none), and the classes that
-// can be created. Everything here is hidden, so that each library has its own copy.
+// What the objects of one library share: how many of them live (the library may be unloaded at none), and the classes
+// that can be created. Everything here is hidden, so that each library has its own copy.
 #pragma once
 
 #include <vexa/unknown.h>

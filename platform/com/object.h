@@ -14,10 +14,12 @@
 //   static constexpr bool raisesErrors      it offers error info, under its own program id
 //   void lastRelease() override             work to do when the last reference goes, with the object still whole
 //   void* answer(const Guid&) override      answers that depend on the object's state
-// A part shared by several classes is a struct template over the leading interface that says which interfaces it brings:
+// A part shared by several classes is a struct template over the leading interface that says which interfaces it
+// brings:
 //   template<class Lead> struct BasicFilter : Lead { using Interfaces = Answers<Lead>; ... };
 //
-// Counts are atomic, so a reference may be dropped on any thread; the objects themselves belong to one thread at a time.
+// Counts are atomic, so a reference may be dropped on any thread; the objects themselves belong to one thread at a
+// time.
 #pragma once
 
 #include "platform/com/error.h"
@@ -133,7 +135,8 @@ private:
             return S_OK;
         }
         if (id == IClassID::iid) *out = static_cast<IClassID*>(this);
-        else if (id == ISupportErrorInfo::iid) *out = errorSource().helpFile ? static_cast<ISupportErrorInfo*>(this) : nullptr;
+        else if (id == ISupportErrorInfo::iid)
+            *out = errorSource().helpFile ? static_cast<ISupportErrorInfo*>(this) : nullptr;
         else *out = answer(id);
         if (!*out) return E_NOINTERFACE;
         outer_->AddRef();
@@ -184,8 +187,8 @@ Ref<T> make(Args&&... args) {
     return Ref<T>::attach(new T(std::forward<Args>(args)...));
 }
 
-// The object itself behind an interface, when it is a T of this library; else null. Our own classes talk to each other through
-// this in plain C++ instead of asking getter by getter.
+// The object itself behind an interface, when it is a T of this library; else null. Our own classes talk to each other
+// through this in plain C++ instead of asking getter by getter.
 template<class T, class I>
 Ref<T> implementation(I* object) {
     Ref<T> behind;

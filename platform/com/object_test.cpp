@@ -157,7 +157,8 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
     Ref<ISize> mine = get();
     EXPECT_EQ(mine, get());
     EXPECT_EQ(size(mine), 0);
-    for (int i = 0; i < 100; ++i) std::thread([&] { EXPECT_EQ(size(get()), 0); }).join();  // ids of ended threads return
+    for (int i = 0; i < 100; ++i)
+        std::thread([&] { EXPECT_EQ(size(get()), 0); }).join();  // ids of ended threads return
     EXPECT_EQ(thisModule.live, before + 1);
     factory.ReleaseThreadInstance();
     EXPECT_EQ(size(get()), 1);  // still held here
@@ -169,7 +170,8 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
 }
 
 TEST(Text, SurvivesWhateverAFileNameHolds) {
-    for (const std::string text : {"", "plain", "\xC3\xA9t\xC3\xA9", "\xF0\x9F\x8C\x8D globe", "bad \xFF\x80 bytes", "\xED\xA0\x80"})
+    for (const std::string text :
+         {"", "plain", "\xC3\xA9t\xC3\xA9", "\xF0\x9F\x8C\x8D globe", "bad \xFF\x80 bytes", "\xED\xA0\x80"})
         EXPECT_EQ(toUtf8(toUtf16(text)), text);
     EXPECT_EQ(toUtf16("\xF0\x9F\x8C\x8D"), u"\U0001F30D");
     EXPECT_EQ(Bstr(std::string("a\0b", 3)).str(), std::string("a\0b", 3));

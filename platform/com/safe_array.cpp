@@ -90,9 +90,11 @@ size_t elementCount(const SAFEARRAY* array) {
     return count;
 }
 
-SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data) {
+SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds,
+                          void* data) {
     if (elementSize == 0 || dimensions == 0 || dimensions > mostDimensions || !bounds) return nullptr;
-    auto* array = static_cast<SAFEARRAY*>(std::calloc(1, sizeof(SAFEARRAY) + (dimensions - 1) * sizeof(SAFEARRAYBOUND)));
+    auto* array =
+        static_cast<SAFEARRAY*>(std::calloc(1, sizeof(SAFEARRAY) + (dimensions - 1) * sizeof(SAFEARRAYBOUND)));
     if (!array) return nullptr;
     array->dimensions = static_cast<uint16_t>(dimensions);
     array->features = data ? FADF_STATIC | FADF_FIXEDSIZE : 0;
@@ -125,7 +127,8 @@ HRESULT SafeArrayDestroy(SAFEARRAY* array) {
     if (array->locks > 0) return E_UNEXPECTED;
     if (!(array->features & FADF_STATIC)) {
         if (ownsElements(array))
-            for (size_t i = elementCount(array); i-- > 0;) clearElement(array->type, array->elementSize, elementAt(array, i));
+            for (size_t i = elementCount(array); i-- > 0;)
+                clearElement(array->type, array->elementSize, elementAt(array, i));
         std::free(array->data);
     }
     std::free(array);
@@ -145,7 +148,8 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
         std::memcpy(made.get()->data, array->data, count * array->elementSize);
     } else {
         for (size_t i = 0; i < count; ++i) {
-            const HRESULT result = copyElement(array->type, array->elementSize, elementAt(made.get(), i), elementAt(array, i));
+            const HRESULT result =
+                copyElement(array->type, array->elementSize, elementAt(made.get(), i), elementAt(array, i));
             if (failed(result)) return result;
         }
     }
@@ -198,7 +202,8 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indices, const void
     if (!element && !itself) return E_INVALIDARG;
     if (!ownsElements(array)) return copyElement(array->type, array->elementSize, found, element);
     alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];  // first, as the old element may own the new one
-    const HRESULT result = copyElement(array->type, array->elementSize, copy, itself ? static_cast<const void*>(&element) : element);
+    const HRESULT result =
+        copyElement(array->type, array->elementSize, copy, itself ? static_cast<const void*>(&element) : element);
     if (failed(result)) return result;
     clearElement(array->type, array->elementSize, found);
     std::memcpy(found, copy, array->elementSize);

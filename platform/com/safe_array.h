@@ -1,5 +1,5 @@
-// SafeArray owns an array that crosses interfaces, and gives typed access to its elements. The functions of automation.h
-// are implemented beside it.
+// SafeArray owns an array that crosses interfaces, and gives typed access to its elements. The functions of
+// automation.h are implemented beside it.
 #pragma once
 
 #include <vexa/automation.h>
@@ -27,9 +27,10 @@ template<> inline constexpr VARTYPE vartypeOf<double> = VT_R8;
 uint32_t sizeOfVartype(VARTYPE type);          // of one element; 0 for a type that no array can hold
 size_t elementCount(const SAFEARRAY* array);   // over all dimensions
 
-// An array over storage that belongs to somebody else (a pixel block), or, without data, over its own; elements may be larger
-// than their type says (a complex pixel).
-SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);
+// An array over storage that belongs to somebody else (a pixel block), or, without data, over its own; elements may be
+// larger than their type says (a complex pixel).
+SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds,
+                          void* data);
 
 class SafeArray {
 public:
@@ -56,7 +57,8 @@ private:
     SAFEARRAY* array_ = nullptr;
 };
 
-// All elements of an array that holds exactly this type, in the order of its memory; raises DISP_E_TYPEMISMATCH otherwise.
+// All elements of an array that holds exactly this type, in the order of its memory; raises DISP_E_TYPEMISMATCH
+// otherwise.
 template<class T>
 std::span<T> elementsOf(const SAFEARRAY* array) {
     if (!array) return {};

@@ -91,7 +91,8 @@ HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
         const std::string name = toUtf8(progId);
         for (const LoadedClass& one : loadedClasses())
             if (equalNoCase(one.program, name) || equalNoCase(one.program + ".1", name)) return void(*classId = one.id);
-        if (!parseGuid(registered(name + "\\CLSID"), *classId)) fail(CO_E_CLASSSTRING, "No class is registered as " + name + ".");
+        if (!parseGuid(registered(name + "\\CLSID"), *classId))
+            fail(CO_E_CLASSSTRING, "No class is registered as " + name + ".");
     });
 }
 

@@ -1,5 +1,5 @@
-// Work to do when a thread ends, kept here for libraries that may be unloaded before that: their own thread-local objects
-// with destructors would keep them loaded until the thread's end.
+// Work to do when a thread ends, kept here for libraries that may be unloaded before that: their own thread-local
+// objects with destructors would keep them loaded until the thread's end.
 #pragma once
 
 namespace vexa {

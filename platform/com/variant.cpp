@@ -7,7 +7,9 @@
 namespace vexa {
 namespace {
 
-bool isNumeric(VARTYPE type) { return type != VT_BSTR && type != VT_UNKNOWN && type != VT_VARIANT && sizeOfVartype(type) > 0; }
+bool isNumeric(VARTYPE type) {
+    return type != VT_BSTR && type != VT_UNKNOWN && type != VT_VARIANT && sizeOfVartype(type) > 0;
+}
 
 // A number in the wider of the two forms that hold every number exactly.
 struct Number {
@@ -166,7 +168,9 @@ HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source) {
     if (!(source->vt & VT_BYREF)) return VariantCopy(target, source);
     if (!source->ref) return E_INVALIDARG;
     const auto type = static_cast<VARTYPE>(source->vt & ~VT_BYREF);
-    if (type == VT_VARIANT) return source->variantRef->vt == (VT_BYREF | VT_VARIANT) ? E_INVALIDARG : VariantCopyInd(target, source->variantRef);
+    if (type == VT_VARIANT)
+        return source->variantRef->vt == (VT_BYREF | VT_VARIANT) ? E_INVALIDARG
+                                                                 : VariantCopyInd(target, source->variantRef);
     VARIANT direct;
     direct.vt = type;
     if (type & VT_ARRAY) direct.array = *source->arrayRef;

@@ -1,5 +1,5 @@
-// Variant owns a VARIANT: any value on its way through an interface. Built from plain C++ values and read back by type, with
-// conversion between numbers and texts (in the C locale):
+// Variant owns a VARIANT: any value on its way through an interface. Built from plain C++ values and read back by type,
+// with conversion between numbers and texts (in the C locale):
 //     Variant value(2.5);  value.as<int32_t>();  value.text();  value.object<IPoint>();  value.list<double>();
 #pragma once
 

@@ -83,7 +83,8 @@ TEST(SafeArray, PutsElementsOfAnySize) {
 
 TEST(Variant, ReadsArraysThatBelongToOthers) {
     double pixels[] = {1, 2.5, 3};
-    SAFEARRAY view{.dimensions = 1, .features = FADF_STATIC, .elementSize = 8, .type = VT_R8, .data = pixels, .bounds = {{3, 0}}};
+    SAFEARRAY view{
+        .dimensions = 1, .features = FADF_STATIC, .elementSize = 8, .type = VT_R8, .data = pixels, .bounds = {{3, 0}}};
     SAFEARRAY* array = &view;
     VARIANT value;
     value.vt = VT_BYREF | VT_ARRAY | VT_R8;
@@ -104,7 +105,8 @@ TEST(Variant, SurvivesAStream) {
     SafeArray mixed(SafeArrayCreateVector(VT_VARIANT, 2, 2));
     static_cast<VARIANT*>(mixed.get()->data)[0] = Variant("inner").detach();
     static_cast<VARIANT*>(mixed.get()->data)[1] = Variant(std::vector<int16_t>{-1, 7}).detach();
-    const Variant values[] = {{}, true, int8_t{-3}, uint64_t{1} << 63, 1.5f, "t\xC3\xA9xt", std::vector<double>{0.5, 2}, std::move(mixed)};
+    const Variant values[] = {
+        {}, true, int8_t{-3}, uint64_t{1} << 63, 1.5f, "t\xC3\xA9xt", std::vector<double>{0.5, 2}, std::move(mixed)};
     const Ref<IBlobStream> memory = newMemoryStream();
     StreamWriter out(memory.get());
     for (const Variant& value : values) out.variant(value);

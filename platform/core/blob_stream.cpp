@@ -17,7 +17,8 @@ namespace {
 
 // Where a seek leads; refuses to go before the start.
 HRESULT seekFrom(int64_t offset, uint32_t origin, uint64_t at, uint64_t size, uint64_t& to) {
-    const int64_t from = origin == IStream::FromStart ? 0 : static_cast<int64_t>(origin == IStream::FromCurrent ? at : size);
+    const int64_t from =
+        origin == IStream::FromStart ? 0 : static_cast<int64_t>(origin == IStream::FromCurrent ? at : size);
     if (origin > IStream::FromEnd || from + offset < 0) return E_INVALIDARG;
     to = static_cast<uint64_t>(from + offset);
     return S_OK;
@@ -126,7 +127,9 @@ public:
         });
     }
     HRESULT SaveToFile(BSTR path) override {
-        return guarded([&] { replaceFile(bstrToUtf8(path), {reinterpret_cast<const char*>(bytes_.data()), bytes_.size()}); });
+        return guarded([&] {
+            replaceFile(bstrToUtf8(path), {reinterpret_cast<const char*>(bytes_.data()), bytes_.size()});
+        });
     }
 
     HRESULT get_DocumentVersion(vexaQuorinVersion* version) override { return give(version, version_); }
@@ -167,7 +170,9 @@ public:
 
     // Unbound it stands over a memory of its own.
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override { return stream_->Read(buffer, count, read); }
-    HRESULT Write(const void* data, uint32_t count, uint32_t* written) override { return stream_->Write(data, count, written); }
+    HRESULT Write(const void* data, uint32_t count, uint32_t* written) override {
+        return stream_->Write(data, count, written);
+    }
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* at) override { return stream_->Seek(offset, origin, at); }
     HRESULT SetSize(uint64_t size) override { return stream_->SetSize(size); }
     HRESULT GetSize(uint64_t* size) override { return stream_->GetSize(size); }
@@ -237,7 +242,9 @@ public:
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
         if (origin > FromEnd) return E_INVALIDARG;
         return withFile([&](File& file) {
-            const uint64_t at = file.seek(offset, origin == FromStart ? SEEK_SET : origin == FromCurrent ? SEEK_CUR : SEEK_END);
+            const uint64_t at = file.seek(offset, origin == FromStart     ? SEEK_SET
+                                                  : origin == FromCurrent ? SEEK_CUR
+                                                                          : SEEK_END);
             if (position) *position = at;
         });
     }

@@ -9,8 +9,8 @@
 //         static constexpr Versions versions = Versions::from(9);
 //     };
 //
-// Its interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count append). Null is an
-// element like others in memory and in streams; texts leave it out.
+// Its interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count append). Null
+// is an element like others in memory and in streams; texts leave it out.
 #pragma once
 
 #include <vexa/collection.h>

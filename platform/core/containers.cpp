@@ -128,7 +128,8 @@ public:
         if (!names || !values) return E_POINTER;
         return guarded([&] {
             const auto count = static_cast<uint32_t>(state.properties.size());
-            SafeArray allNames(SafeArrayCreateVector(VT_BSTR, 0, count)), allValues(SafeArrayCreateVector(VT_VARIANT, 0, count));
+            SafeArray allNames(SafeArrayCreateVector(VT_BSTR, 0, count)),
+                allValues(SafeArrayCreateVector(VT_VARIANT, 0, count));
             if (!allNames || !allValues) fail(E_OUTOFMEMORY);
             for (uint32_t i = 0; i < count; ++i) {
                 static_cast<BSTR*>(allNames.get()->data)[i] = Bstr(state.properties[i].name).detach();
@@ -151,7 +152,8 @@ public:
     HRESULT RemoveProperty(BSTR name) override {
         return guarded([&] {
             const std::string wanted = bstrToUtf8(name);
-            const size_t removed = std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
+            const size_t removed =
+                std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
             return removed > 0 ? S_OK : S_FALSE;
         });
     }
@@ -164,11 +166,12 @@ public:
         return guarded([&] {
             int32_t count = 0;
             check(other->get_Count(&count));
-            give(equal, static_cast<size_t>(count) == state.properties.size() &&
-                            std::all_of(state.properties.begin(), state.properties.end(), [&](const Property& property) {
-                                const std::optional<Variant> found = findProperty(other, property.name);
-                                return found && equalValues(*found, property.value);
-                            }));
+            give(equal,
+                 static_cast<size_t>(count) == state.properties.size() &&
+                     std::all_of(state.properties.begin(), state.properties.end(), [&](const Property& property) {
+                         const std::optional<Variant> found = findProperty(other, property.name);
+                         return found && equalValues(*found, property.value);
+                     }));
         });
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
@@ -257,7 +260,9 @@ bool option(IPropertySet* set, std::string_view name, bool otherwise) {
 
 Ref<IDoubleArray> newDoubleArray(std::span<const double> values) { return filled<DoubleArray, IDoubleArray>(values); }
 Ref<ILongArray> newLongArray(std::span<const int32_t> values) { return filled<LongArray, ILongArray>(values); }
-Ref<IStringArray> newStringArray(std::span<const std::string> values) { return filled<StringArray, IStringArray>(values); }
+Ref<IStringArray> newStringArray(std::span<const std::string> values) {
+    return filled<StringArray, IStringArray>(values);
+}
 Ref<IArray> newArray() { return make<Array>(); }
 std::vector<double> valuesOf(IDoubleArray* array) { return numbersOf<double>(array); }
 std::vector<int32_t> valuesOf(ILongArray* array) { return numbersOf<int32_t>(array); }

@@ -87,7 +87,9 @@ TEST(PropertySet, ThatHoldsItselfIsNoTrap) {
 }
 
 TEST(PropertySet, IsNotReadFromEndlessText) {
-    std::string text = "<PropertySet xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" xsi:type=\"PropertySet\"><Properties><Value>";
+    std::string text =
+        "<PropertySet xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" "
+        "xsi:type=\"PropertySet\"><Properties><Value>";
     for (int i = 0; i < 200000; ++i) text += "<Kind>12</Kind><Items>";
     for (int i = 0; i < 200000; ++i) text += "</Items>";
     EXPECT_THROW(fromXml(text + "</Value></Properties></PropertySet>"), Failure);

@@ -49,7 +49,8 @@ Context start(bool sealing, const uint8_t* nonce) {
     Context context(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free);
     if (!context) fail(E_OUTOFMEMORY);
     const std::string key = userKey();
-    require(EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, reinterpret_cast<const uint8_t*>(key.data()), nonce, sealing));
+    require(EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, reinterpret_cast<const uint8_t*>(key.data()),
+                              nonce, sealing));
     return context;
 }
 
@@ -64,7 +65,8 @@ std::vector<uint8_t> encryptText(std::string_view text) {
     std::copy(nonce.begin(), nonce.end(), sealed.begin() + 1);
     uint8_t* tag = sealed.data() + 1 + nonceSize;
     int length = 0;
-    require(EVP_CipherUpdate(context.get(), tag + tagSize, &length, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int>(text.size())));
+    require(EVP_CipherUpdate(context.get(), tag + tagSize, &length, reinterpret_cast<const uint8_t*>(text.data()),
+                             static_cast<int>(text.size())));
     require(EVP_CipherFinal_ex(context.get(), tag + tagSize + length, &length));
     require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, tagSize, tag));
     return sealed;

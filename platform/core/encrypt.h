@@ -1,5 +1,6 @@
-// Secrets at rest: AES-256 in Galois/counter mode with a random key of the user's own, made at first use and kept in the
-// settings folder where only the user can read it. Whoever changes a byte makes the text unreadable, not another one.
+// Secrets at rest: AES-256 in Galois/counter mode with a random key of the user's own, made at first use and kept in
+// the settings folder where only the user can read it. Whoever changes a byte makes the text unreadable, not another
+// one.
 #pragma once
 
 #include <cstdint>

@@ -14,10 +14,10 @@
 //         }
 //     };
 //
-// The order is that of the stream form. XML and JSON find their elements by name (in JSON it starts with a small letter) and
-// leave a field alone that isn't there. Where one form differs the list may ask: a.reading, a.stream, a.text, a.version.
-// A type of your own becomes storable by a `fields` of its own, or by `storeValue` and `loadValue` beside it (and
-// `storeText`, `loadText` for XML and JSON). Plain structs go into streams as they lie in memory.
+// The order is that of the stream form. XML and JSON find their elements by name (in JSON it starts with a small
+// letter) and leave a field alone that isn't there. Where one form differs the list may ask: a.reading, a.stream,
+// a.text, a.version. A type of your own becomes storable by a `fields` of its own, or by `storeValue` and `loadValue`
+// beside it (and `storeText`, `loadText` for XML and JSON). Plain structs go into streams as they lie in memory.
 #pragma once
 
 #include "platform/core/depth.h"
@@ -56,8 +56,10 @@ void storeText(Element& element, const char* name, const Variant& value) {
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
     const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
     if (value.empty()) return;
-    if (kind == VT_VARIANT) for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
-    else if (kind == VT_UNKNOWN && value.isArray()) fail(E_FAIL, "An array of objects has no text form; use an Array object.");
+    if (kind == VT_VARIANT)
+        for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
+    else if (kind == VT_UNKNOWN && value.isArray())
+        fail(E_FAIL, "An array of objects has no text form; use an Array object.");
     else if (kind == VT_UNKNOWN) place.set("Object", value.object().get());
     else if (kind == VT_BSTR && value.isArray()) {
         std::vector<std::string> texts;
@@ -83,7 +85,8 @@ Variant textValue(const Element& place) {
         if (!array) fail(E_FAIL, "The stored value is of an unknown type.");
         for (size_t i = 0; i < values.size(); ++i) {
             VARIANT item = Variant(values[i]).to(kind).detach();
-            std::memcpy(static_cast<uint8_t*>(array.get()->data) + i * array.get()->elementSize, &item.i8, array.get()->elementSize);
+            std::memcpy(static_cast<uint8_t*>(array.get()->data) + i * array.get()->elementSize, &item.i8,
+                        array.get()->elementSize);
         }
         return Variant(std::move(array));
     };
@@ -98,14 +101,18 @@ Variant textValue(const Element& place) {
     if (kind == VT_VARIANT) {
         const std::vector<Element> items = place.children("Items");
         SafeArray array(SafeArrayCreateVector(VT_VARIANT, 0, static_cast<uint32_t>(items.size())));
-        for (size_t i = 0; i < items.size(); ++i) static_cast<VARIANT*>(array.get()->data)[i] = textValue(items[i]).detach();
+        for (size_t i = 0; i < items.size(); ++i)
+            static_cast<VARIANT*>(array.get()->data)[i] = textValue(items[i]).detach();
         return Variant(std::move(array));
     }
     if (kind == VT_UNKNOWN) return place.get("Object", object), Variant(object);
     if (place.get("Texts", texts)) return arrayOf(texts);
     if (place.get("Text", text)) return Variant(text).to(type);
-    if (type & VT_ARRAY) return real ? (place.get("Numbers", numbers), arrayOf(numbers)) : (place.get("Numbers", wholes), arrayOf(wholes));
-    return real ? (place.get("Number", number), Variant(number).to(type)) : (place.get("Number", whole), Variant(whole).to(type));
+    if (type & VT_ARRAY)
+        return real ? (place.get("Numbers", numbers), arrayOf(numbers))
+                    : (place.get("Numbers", wholes), arrayOf(wholes));
+    return real ? (place.get("Number", number), Variant(number).to(type))
+                : (place.get("Number", whole), Variant(whole).to(type));
 }
 
 template<class Element>
@@ -166,7 +173,8 @@ struct StreamSaver {
     }
     template<class W, class T>
     void store(As<W, T>& as) {
-        if constexpr (std::is_same_v<T, bool>) out.put(static_cast<W>(!as.value ? 0 : std::is_same_v<W, int16_t> ? -1 : 1));
+        if constexpr (std::is_same_v<T, bool>)
+            out.put(static_cast<W>(!as.value ? 0 : std::is_same_v<W, int16_t> ? -1 : 1));
         else out.put(static_cast<W>(as.value));
     }
 
@@ -335,8 +343,9 @@ private:
         if (!element.get(name, numbers)) return false;
         if constexpr (isList<T>) value.resize(numbers.size());
         else if (numbers.size() != std::size(value)) fail(E_FAIL, std::string(name) + " has a wrong count of values.");
-        std::transform(numbers.begin(), numbers.end(), std::begin(value),
-                       [&](Stored number) { return fitted<std::remove_cvref_t<decltype(*std::begin(value))>>(name, number); });
+        std::transform(numbers.begin(), numbers.end(), std::begin(value), [&](Stored number) {
+            return fitted<std::remove_cvref_t<decltype(*std::begin(value))>>(name, number);
+        });
         return true;
     }
     template<class T, class Stored>
@@ -397,13 +406,14 @@ struct Separator {
             if (const Ref<IUnknown> object = value.object()) value = copyOfObject(object.get());
         } else if constexpr (isList<T> || isRow<T>) {
             using Item = std::remove_cvref_t<decltype(*std::begin(value))>;
-            if constexpr (isRef<Item> || Fielded<Item> || std::is_same_v<Item, Variant>) for (auto& item : value) separate(item);
+            if constexpr (isRef<Item> || Fielded<Item> || std::is_same_v<Item, Variant>)
+                for (auto& item : value) separate(item);
         }
     }
 };
 
-// The versions of a class, by the version of the document: Versions{-1, -1, 1, 2} can't be stored in documents 0 and 1, is at
-// version 1 in document 2 and at version 2 in all that follow. Versions::from(320) starts with that document.
+// The versions of a class, by the version of the document: Versions{-1, -1, 1, 2} can't be stored in documents 0 and 1,
+// is at version 1 in document 2 and at version 2 in all that follow. Versions::from(320) starts with that document.
 class Versions {
 public:
     constexpr Versions(std::initializer_list<int> table) : count_(table.size()) {

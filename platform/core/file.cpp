@@ -18,7 +18,8 @@ namespace {
 
 class Handle {
 public:
-    Handle(const std::string& path, int flags, mode_t mode = 0) : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
+    Handle(const std::string& path, int flags, mode_t mode = 0)
+        : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
     ~Handle() { if (handle_ >= 0) ::close(handle_); }
     Handle(const Handle&) = delete;
     explicit operator bool() const { return handle_ >= 0; }
@@ -41,7 +42,8 @@ private:
     int handle_;
 };
 
-// A rename lasts once its folder is on the disk, too. Some folders can't be opened, some systems can't do it: both are no failure.
+// A rename lasts once its folder is on the disk, too. Some folders can't be opened, some systems can't do it: both are
+// no failure.
 void syncFolderOf(const std::string& path) {
     const std::string folder = std::filesystem::path(path).parent_path().string();
     const Handle handle(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
@@ -93,7 +95,8 @@ void replaceFile(const std::string& path, std::string_view content, uint32_t mod
         Handle file(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
         if (!file) failWithErrno(path, "can't be written");
         struct stat old;
-        if (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0) failWithErrno(path, "can't be written");
+        if (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0)
+            failWithErrno(path, "can't be written");
         file.write(content);
         file.finish();
         renameFile(beside, path);
@@ -148,7 +151,8 @@ std::string reserveNameBeside(const std::string& path) {
 
 std::string reserveTemporaryName(const std::string& name, const std::string& extension) {
     const std::string ending = withExtension("", extension);
-    std::string path = joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name + "-XXXXXX" + ending);
+    std::string path =
+        joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name + "-XXXXXX" + ending);
     const int handle = ::mkostemps(path.data(), static_cast<int>(ending.size()), O_CLOEXEC);
     if (handle < 0) failWithErrno(path, "can't be made");
     ::close(handle);

@@ -92,7 +92,8 @@ public:
     }
 
     HRESULT GetValue(BSTR name, VARIANT* out, VARIANT_BOOL* found) override {
-        return read(name, out, found, [](const Json&) { return true; }, [&](const Json& member) { toVariant(member, out); });
+        return read(
+            name, out, found, [](const Json&) { return true; }, [&](const Json& member) { toVariant(member, out); });
     }
     HRESULT GetBoolean(BSTR name, VARIANT_BOOL* out, VARIANT_BOOL* found) override {
         return read(name, out, found, &Json::is_boolean, [&](const Json& member) { give(out, member.get<bool>()); });
@@ -105,11 +106,15 @@ public:
         });
     }
     HRESULT GetDouble(BSTR name, double* out, VARIANT_BOOL* found) override {
-        return read(name, out, found, [](const Json&) { return true; },
-                    [&](const Json& member) { *out = member.is_string() ? parseNumber(member.get<std::string>()) : member.get<double>(); });
+        return read(
+            name, out, found, [](const Json&) { return true; },
+            [&](const Json& member) {
+                *out = member.is_string() ? parseNumber(member.get<std::string>()) : member.get<double>();
+            });
     }
     HRESULT GetString(BSTR name, BSTR* out, VARIANT_BOOL* found) override {
-        return read(name, out, found, &Json::is_string, [&](const Json& member) { give(out, member.get<std::string>()); });
+        return read(name, out, found, &Json::is_string,
+                    [&](const Json& member) { give(out, member.get<std::string>()); });
     }
     HRESULT GetObject(BSTR name, IJSONObject** out, VARIANT_BOOL* found) override {
         return read(name, out, found, &Json::is_object, [&](const Json& member) { give(out, newJsonObject(member)); });
@@ -142,7 +147,8 @@ private:
         return guarded([&] {
             const auto member = value.find(bstrToUtf8(name));
             if (member == value.end()) return S_FALSE;
-            if (!std::invoke(is, *member)) fail(DISP_E_TYPEMISMATCH, "The member " + member.key() + " is of another kind.");
+            if (!std::invoke(is, *member))
+                fail(DISP_E_TYPEMISMATCH, "The member " + member.key() + " is of another kind.");
             take(*member);
             if (found) *found = VARIANT_TRUE;
             return S_OK;
@@ -269,10 +275,13 @@ void setList(Json& json, std::string_view name, std::span<const T> values) {
 
 // "3.0" is a whole number too.
 int64_t wholeOf(const Json& json) {
-    if (json.is_number_float() && !(std::abs(json.get<double>()) < 0x1p63)) fail(E_FAIL, "The number " + json.dump() + " is too large.");
+    if (json.is_number_float() && !(std::abs(json.get<double>()) < 0x1p63))
+        fail(E_FAIL, "The number " + json.dump() + " is too large.");
     return json.get<int64_t>();
 }
-double numberOf(const Json& json) { return json.is_string() ? parseNumber(json.get<std::string>()) : json.get<double>(); }
+double numberOf(const Json& json) {
+    return json.is_string() ? parseNumber(json.get<std::string>()) : json.get<double>();
+}
 
 const Json* member(const Json& json, std::string_view name) {
     if (!json.is_object()) return nullptr;

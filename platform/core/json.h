@@ -1,6 +1,6 @@
-// JsonElement is one JSON object; it has the operations of XmlElement (xml.h), so that one field list serves both. Names are
-// those of the XML form and start with a small letter in the text ("PixelType" becomes "pixelType"). Numbers read back
-// exactly; those that JSON can't hold (not a number, infinite) are texts.
+// JsonElement is one JSON object; it has the operations of XmlElement (xml.h), so that one field list serves both.
+// Names are those of the XML form and start with a small letter in the text ("PixelType" becomes "pixelType"). Numbers
+// read back exactly; those that JSON can't hold (not a number, infinite) are texts.
 #pragma once
 
 #include <vexa/text_forms.h>

@@ -9,7 +9,8 @@ namespace vexa {
 
 std::string logFileOfProcess(const std::string& path) {
     const std::filesystem::path whole(path);
-    return (whole.parent_path() / whole.stem()).string() + "_" + std::to_string(::getpid()) + whole.extension().string();
+    return (whole.parent_path() / whole.stem()).string() + "_" + std::to_string(::getpid()) +
+           whole.extension().string();
 }
 
 void appendLogLine(const char* path, std::string_view detail, std::string_view text) noexcept {

@@ -1,5 +1,5 @@
-// Lines for those who look for a fault: appended whole, each with its time, to a file of the process's own that only its user
-// can read.
+// Lines for those who look for a fault: appended whole, each with its time, to a file of the process's own that only
+// its user can read.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// Every text that the system shows by number: messages, titles of progress, names of categories, headings of reports; and what
-// the codes of the raster classes mean.
+// Every text that the system shows by number: messages, titles of progress, names of categories, headings of reports;
+// and what the codes of the raster classes mean.
 #pragma once
 
 #include <vexa/types.h>

@@ -14,7 +14,8 @@ constexpr auto none = std::string_view::npos;
 bool isUrl(std::string_view path) {
     const size_t scheme = path.find("://");
     return scheme != none && scheme > 1 && std::all_of(path.begin(), path.begin() + scheme, [](char c) {
-               return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
+               return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' ||
+                      c == '-' || c == '.';
            });
 }
 
@@ -77,7 +78,9 @@ std::string extensionOf(std::string_view path) {
     return std::string(path.substr(place.dot, place.end - place.dot));
 }
 
-bool hasExtension(std::string_view path, std::string_view extension) { return equalNoCase(extensionOf(path), extension); }
+bool hasExtension(std::string_view path, std::string_view extension) {
+    return equalNoCase(extensionOf(path), extension);
+}
 
 std::string withExtension(std::string_view path, std::string_view extension) {
     const Place place = extensionIn(path);

@@ -1,8 +1,8 @@
-// Names of files and folders as text. Both '/' and '\' separate when read, what is made here is written with '/'. Letter case is
-// kept and compared exactly, except that of extensions.
+// Names of files and folders as text. Both '/' and '\' separate when read, what is made here is written with '/'.
+// Letter case is kept and compared exactly, except that of extensions.
 //
-// URLs and the "/vsi..." names of archives and cloud stores stay whole: only who serves them knows what a folder is there. They
-// are neither joined to a folder nor taken apart, but have a stem and an extension like others.
+// URLs and the "/vsi..." names of archives and cloud stores stay whole: only who serves them knows what a folder is
+// there. They are neither joined to a folder nor taken apart, but have a stem and an extension like others.
 #pragma once
 
 #include <string>
@@ -27,7 +27,8 @@ PathParts splitPath(std::string_view path);  // separators at the end don't coun
 std::string stemOf(std::string_view path);       // the last name without its extension
 std::string extensionOf(std::string_view path);  // with its dot, as it is written; ".name" has none
 bool hasExtension(std::string_view path, std::string_view extension);
-std::string withExtension(std::string_view path, std::string_view extension);  // in place of the old one; with or without dot
+std::string withExtension(std::string_view path,
+                          std::string_view extension);  // in place of the old one; with or without dot
 
 // The items of a text between any of the delimiters, without blanks around them; empty items don't count.
 std::vector<std::string> splitList(std::string_view text, std::string_view delimiters);

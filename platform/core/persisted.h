@@ -7,11 +7,11 @@
 //         State state;
 //         ...
 //
-// Persisted<Self> answers IPersistStream, IClone and IDocumentVersionSupport; PersistedInText<Self> adds the XML and JSON
-// forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer.
+// Persisted<Self> answers IPersistStream, IClone and IDocumentVersionSupport; PersistedInText<Self> adds the XML and
+// JSON forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer.
 //
-// Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes nothing.
-// What a class may add:
+// Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes
+// nothing. What a class may add:
 //   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise)
 //   void State::check()                refuses (by `fail`) what was read but can't be
 //   void stateChanged()                drops what the class had derived from the old state
@@ -148,7 +148,9 @@ struct CloneForm : IClone {
         return guarded([&] {
             const Ref<Self> same = implementation<Self>(other);
             try {
-                if (same) give(equal, PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
+                if (same)
+                    give(equal,
+                         PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
             } catch (const Failure&) {
             }
         });
@@ -189,7 +191,8 @@ struct XmlForm : IXMLSerialize, IXMLVersionSupport {
     }
     HRESULT Deserialize(IXMLSerializeData* data) override {
         if (!data) return E_POINTER;
-        return guarded([&] { PersistedState<Self>::take(self(), PersistedState<Self>::read(data->element(), self().state)); });
+        return guarded(
+            [&] { PersistedState<Self>::take(self(), PersistedState<Self>::read(data->element(), self().state)); });
     }
     HRESULT get_MinNamespaceSupported(BSTR* name) override {
         return give(name, namespaceOf(Self::versions.firstDocument()));

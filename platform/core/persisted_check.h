@@ -2,8 +2,9 @@
 //
 //     checkPersisted(Ref<IUnknown>(filter));
 //
-// It stores and loads the object, as a stream and in the text forms that it has, and compares; then it feeds the class every
-// cut and some thousand damaged versions of its own bytes: each must load or fail cleanly, and a cut one must fail.
+// It stores and loads the object, as a stream and in the text forms that it has, and compares; then it feeds the class
+// every cut and some thousand damaged versions of its own bytes: each must load or fail cleanly, and a cut one must
+// fail.
 #pragma once
 
 #include "platform/com/attach.h"

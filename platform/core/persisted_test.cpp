@@ -155,7 +155,8 @@ TEST(Persisted, KeepsItsStateWhenReadingFails) {
     EXPECT_EQ(implementation<Transform>(fromText.get())->state.name, "n");
     EXPECT_THROW(fromJson(R"({"type":"Transform","kind":7})"), Failure);
     EXPECT_THROW(fromJson(R"({"type":"Transform","kind":1e300})"), Failure);
-    EXPECT_THROW(fromJson(R"({"type":"Transform","bands":[1,4294967297]})"), Failure) << "no other number than the text says";
+    EXPECT_THROW(fromJson(R"({"type":"Transform","bands":[1,4294967297]})"), Failure)
+        << "no other number than the text says";
     EXPECT_THROW(fromJson(R"({"type":"Unheard"})"), Failure);
     EXPECT_THROW(fromXml("<a"), Failure);
     std::string deep(100000, '[');

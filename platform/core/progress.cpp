@@ -11,8 +11,8 @@ namespace {
 
 constexpr int32_t steps = 200;
 
-// How far the run of this thread is, or -1. An operation that another one calls leaves the progress to that, and tells its
-// position again when it asks whether to go on.
+// How far the run of this thread is, or -1. An operation that another one calls leaves the progress to that, and tells
+// its position again when it asks whether to go on.
 thread_local int32_t runPosition = -1;
 
 class TrackCancel final : public Object<TrackCancel, ITrackCancel> {
@@ -86,7 +86,8 @@ void RasterStatusHelper::ask() {
     if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);
     if (!status_ || silent || cancelled_) return;  // a silenced status object answers as if everybody wanted to stop
     if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) cancelled_ = true;
-    if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn) cancelled_ = true;
+    if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn)
+        cancelled_ = true;
 }
 
 }  // namespace vexa

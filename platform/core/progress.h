@@ -4,9 +4,10 @@
 //     status.FireStart(tiles, "Computing statistics...");
 //     for (...) { ...; status.FireSteps(); }        // raises E_CANCELLED when somebody wants to stop
 //
-// It tells the calling thread's status object, on which hosts listen, and asks that and the host's own cancel object whether to
-// go on. Worker threads call FireSteps too: they only count, and notice when the operation is to stop. The thread that made the
-// helper does the talking, as the status object is its own; while it waits for the others it calls `await`.
+// It tells the calling thread's status object, on which hosts listen, and asks that and the host's own cancel object
+// whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation is to stop. The
+// thread that made the helper does the talking, as the status object is its own; while it waits for the others it calls
+// `await`.
 #pragma once
 
 #include <vexa/events.h>

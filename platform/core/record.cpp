@@ -44,7 +44,9 @@ public:
     }
     HRESULT SetSize(uint64_t) override { return STG_E_ACCESSDENIED; }
     HRESULT GetSize(uint64_t* size) override { return give(size, length_); }
-    HRESULT get_DocumentVersion(vexaQuorinVersion* version) override { return give(version, documentVersionOf(whole_.get())); }
+    HRESULT get_DocumentVersion(vexaQuorinVersion* version) override {
+        return give(version, documentVersionOf(whole_.get()));
+    }
     HRESULT put_DocumentVersion(vexaQuorinVersion) override { return E_NOTIMPL; }
 
 private:
@@ -105,7 +107,8 @@ Ref<IUnknown> LoadAnyObject(IStream* stream) {
     const Deeper here;
     const Ref<IClassFactory> factory = loadedClass(classId);
     Ref<IPersistStream> object;
-    if (!factory || failed(factory->CreateInstance(nullptr, IPersistStream::iid, reinterpret_cast<void**>(object.out()))))
+    if (!factory ||
+        failed(factory->CreateInstance(nullptr, IPersistStream::iid, reinterpret_cast<void**>(object.out()))))
         fail(E_FAIL, "The stored data names a class that isn't known here: " + toText(classId) + ".");
     if (length == 0) {
         check(object->Load(stream));

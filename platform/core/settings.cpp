@@ -33,7 +33,8 @@ SettingsKey fromJsonTree(const Json& json) {
     SettingsKey key;
     if (json.contains("values"))
         for (const auto& [name, value] : json["values"].items())
-            key.values[name] = value.is_string() ? value.get<std::string>() : value.dump();  // people write numbers as such
+            key.values[name] =
+                value.is_string() ? value.get<std::string>() : value.dump();  // people write numbers as such
     if (json.contains("keys"))
         for (const auto& [name, below] : json["keys"].items()) key.keys[name] = fromJsonTree(below);
     return key;
@@ -102,7 +103,8 @@ bool SettingsKey::remove(std::string_view path) {
     if (found == keys.end()) return false;
     const bool last = path.find_first_not_of("\\/") == std::string_view::npos;
     const bool removed = last || found->second.remove(path);
-    if (removed && (last || (found->second.keys.empty() && found->second.values.empty()))) keys.erase(found);  // leaves no husks
+    if (removed && (last || (found->second.keys.empty() && found->second.values.empty())))
+        keys.erase(found);  // leaves no husks
     return removed;
 }
 
@@ -153,7 +155,8 @@ std::optional<std::string> setting(std::string_view path, std::string_view name)
 int32_t GetRegInt(std::string_view path, std::string_view name, int32_t otherwise) {
     int64_t value = otherwise;
     if (const auto text = setting(path, name)) readInteger(*text, value);
-    return value >= INT32_MIN && value <= UINT32_MAX ? static_cast<int32_t>(value) : otherwise;  // 32 bits, however they are read
+    return value >= INT32_MIN && value <= UINT32_MAX ? static_cast<int32_t>(value)
+                                                     : otherwise;  // 32 bits, however they are read
 }
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
-// Settings that outlive a process: a tree of keys with named texts, one for the user and one for the whole machine. They lie in
-// files below the user's configuration folder and /etc/vexa; the environment variable VEXA_SETTINGS names another root for
-// both. Letter case in names doesn't matter.
+// Settings that outlive a process: a tree of keys with named texts, one for the user and one for the whole machine.
+// They lie in files below the user's configuration folder and /etc/vexa; the environment variable VEXA_SETTINGS names
+// another root for both. Letter case in names doesn't matter.
 //
 // The environment overrides a single setting: "ThreadCount" under "Software\VEXA\Plexora" by VEXA_Plexora_ThreadCount.
 #pragma once

@@ -1,8 +1,8 @@
 // Stored forms as bytes: StreamWriter and StreamReader put values into an IStream and take them out, little-endian, and
 // raise what goes wrong. Texts are a count of UTF-16 units and these units.
 //
-// Whatever is read may be damaged or hostile: a reader knows how many bytes are left (of the record that it stands in, see
-// record.h) and refuses counts that can't be true before anything is allocated for them.
+// Whatever is read may be damaged or hostile: a reader knows how many bytes are left (of the record that it stands in,
+// see record.h) and refuses counts that can't be true before anything is allocated for them.
 #pragma once
 
 #include "platform/com/variant.h"

@@ -3,9 +3,9 @@
 //     Trace trace(5, "ImageRegistration.GenerateDSM", [&] { return "Generate DSM from " + std::to_string(count) + " images."; });
 //     trace.parameters("folder", folder, "resolution", resolution);
 //
-// It is off unless the setting "TraceLevel" (environment: VEXA_Raster_TraceLevel) says how much is wanted: 1 results, 5 whole
-// jobs, 100 their steps, 200 everything with its arguments. "TraceFile" names the file. A scope that isn't wanted costs one
-// comparison, and its text isn't made. Never give it a password or a key.
+// It is off unless the setting "TraceLevel" (environment: VEXA_Raster_TraceLevel) says how much is wanted: 1 results, 5
+// whole jobs, 100 their steps, 200 everything with its arguments. "TraceFile" names the file. A scope that isn't wanted
+// costs one comparison, and its text isn't made. Never give it a password or a key.
 #pragma once
 
 #include "platform/com/numbers.h"

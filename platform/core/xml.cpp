@@ -35,8 +35,9 @@ void setType(pugi::xml_node element, std::string_view type) {
     attribute.set_value(("vexa:" + std::string(type)).c_str());
 }
 
-template<class T, class Text>
-void writeList(pugi::xml_node_struct* parent, std::string_view name, const char* item, std::span<const T> values, Text text) {
+template <class T, class Text>
+void writeList(pugi::xml_node_struct* parent, std::string_view name, const char* item, std::span<const T> values,
+               Text text) {
     pugi::xml_node list = addChild(parent, name);
     setType(list, std::string("ArrayOf") + item);
     for (const T& value : values) list.append_child(item).text().set(text(value).c_str());
@@ -68,8 +69,12 @@ std::string XmlElement::typeName() const {
 void XmlElement::setTypeName(std::string_view type) { setType(node(node_), type); }
 
 void XmlElement::set(std::string_view name, bool value) { addChild(node_, name).text().set(value ? "true" : "false"); }
-void XmlElement::set(std::string_view name, int64_t value) { addChild(node_, name).text().set(numberText(value).c_str()); }
-void XmlElement::set(std::string_view name, double value) { addChild(node_, name).text().set(numberText(value).c_str()); }
+void XmlElement::set(std::string_view name, int64_t value) {
+    addChild(node_, name).text().set(numberText(value).c_str());
+}
+void XmlElement::set(std::string_view name, double value) {
+    addChild(node_, name).text().set(numberText(value).c_str());
+}
 void XmlElement::set(std::string_view name, std::string_view text) {
     addChild(node_, name).text().set(std::string(text).c_str());
 }
@@ -163,7 +168,8 @@ std::string toXml(IUnknown* object, vexaQuorinVersion version) {
 
 Ref<IUnknown> fromXml(std::string_view text) {
     pugi::xml_document document;
-    const pugi::xml_parse_result result = document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
+    const pugi::xml_parse_result result =
+        document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
     if (!result) fail(E_FAIL, "The XML text can't be read: " + std::string(result.description()) + ".");
     const pugi::xml_node root = document.document_element();
     const std::string_view space = root.attribute("xmlns:vexa").value();

@@ -1,7 +1,8 @@
-// XmlElement is the place in an XML document where one object stands; JsonElement (json.h) has the same operations, so that
-// one field list serves both. A getter answers false, and leaves its result alone, when there is no such child.
+// XmlElement is the place in an XML document where one object stands; JsonElement (json.h) has the same operations, so
+// that one field list serves both. A getter answers false, and leaves its result alone, when there is no such child.
 //
-// An object's element names its type (xsi:type), its fields are child elements. The document's version is in its namespace.
+// An object's element names its type (xsi:type), its fields are child elements. The document's version is in its
+// namespace.
 #pragma once
 
 #include <vexa/text_forms.h>

@@ -10,16 +10,25 @@
 
 namespace vexa {
 
-// From any geometry object of ours to its shape and back; how Envelope and Point take a shape of another kind is their business.
+// From any geometry object of ours to its shape and back; how Envelope and Point take a shape of another kind is their
+// business.
 struct IShaped : IUnknown {
     static constexpr Guid iid{"6C0E34D1-8F47-4E5C-A1D2-0B9E7F3C5A61"};
     virtual Shape shape() = 0;
     virtual void take(Shape shape) = 0;
 };
 
-template<class Self, class Lead, vexaGeometryType type>
-struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator, ITopologicalOperator, PersistedInText<Self> {
-    using Interfaces = Answers<Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator, ITopologicalOperator, PersistedInText<Self>>;
+template <class Self, class Lead, vexaGeometryType type>
+struct BasicGeometry : Lead,
+                       IShaped,
+                       IGeometryEx,
+                       ITransform2D,
+                       ITransform3D,
+                       IRelationalOperator,
+                       ITopologicalOperator,
+                       PersistedInText<Self> {
+    using Interfaces = Answers<Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator,
+                               ITopologicalOperator, PersistedInText<Self>>;
     static constexpr Versions versions{1};
 
     Shape shape() override { return self().state.toShape(); }
@@ -30,7 +39,9 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         *out = type;
         return S_OK;
     }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, self().state.reference); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, self().state.reference);
+    }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         self().state.reference = Ref(reference);
         return S_OK;
@@ -71,7 +82,8 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
             check(reference()->get_Resolution(&step));
             (void)reference()->GetDomain(&left, &right, &low, &high);  // without one the grid goes out from 0
             Shape snapped = shape();
-            for (Coord& p : snapped.points) p = {left + std::round((p.x - left) / step) * step, low + std::round((p.y - low) / step) * step};
+            for (Coord& p : snapped.points)
+                p = {left + std::round((p.x - left) / step) * step, low + std::round((p.y - low) / step) * step};
             take(std::move(snapped));
         });
     }
@@ -79,13 +91,15 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
     HRESULT get_CentrePoint(IPoint** centre) override {
         return guarded([&] { return give(centre, newPoint(extent().centre(), reference())); });
     }
-    HRESULT ProjectEx(ISpatialReference* target, vexaTransformDirection direction, IDatumTransformation* transformation) override {
+    HRESULT ProjectEx(ISpatialReference* target, vexaTransformDirection direction,
+                      IDatumTransformation* transformation) override {
         if (!transformation) return Project(target);
         if (!target) return E_POINTER;
         return guarded([&] {
             if (projectedByItsSpace(this, reference(), target)) return;
             const ReferenceState to = referenceOf(target);
-            const Shape moved = projected(shape(), systemOf(reference()), transformationOf(transformation), directionOf(direction), to.system);
+            const Shape moved = projected(shape(), systemOf(reference()), transformationOf(transformation),
+                                          directionOf(direction), to.system);
             take(to.system.isGeographic() ? folded(moved, to.leftLongitude) : moved);
             self().state.reference = Ref(target);
         });
@@ -96,7 +110,8 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         return guarded([&] {
             Shape moved = shape();
             auto* points = reinterpret_cast<WKSPoint*>(moved.points.data());
-            check(transformation->TransformPointsFF(direction, static_cast<int32_t>(moved.points.size()), points, points));
+            check(transformation->TransformPointsFF(direction, static_cast<int32_t>(moved.points.size()), points,
+                                                    points));
             take(std::move(moved));
         });
     }
@@ -117,8 +132,10 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
             Shape moved = shape();
             std::vector<WKSPointZ> points;
             for (size_t i = 0; i < moved.points.size(); ++i)
-                points.push_back({moved.points[i].x, moved.points[i].y, moved.hasZ() ? moved.z[i] : std::numeric_limits<double>::quiet_NaN()});
-            check(transformation->TransformPoints3D(direction, static_cast<int32_t>(points.size()), points.data(), points.data()));
+                points.push_back({moved.points[i].x, moved.points[i].y,
+                                  moved.hasZ() ? moved.z[i] : std::numeric_limits<double>::quiet_NaN()});
+            check(transformation->TransformPoints3D(direction, static_cast<int32_t>(points.size()), points.data(),
+                                                    points.data()));
             moved.z.clear();
             for (size_t i = 0; i < points.size(); ++i) {
                 moved.points[i] = {points[i].x, points[i].y};
@@ -128,13 +145,23 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         });
     }
 
-    HRESULT Contains(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::contains, other, answer); }
+    HRESULT Contains(IGeometry* other, VARIANT_BOOL* answer) override {
+        return relate(Relation::contains, other, answer);
+    }
     HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::within, other, answer); }
-    HRESULT Crosses(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::crosses, other, answer); }
-    HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::disjoint, other, answer); }
+    HRESULT Crosses(IGeometry* other, VARIANT_BOOL* answer) override {
+        return relate(Relation::crosses, other, answer);
+    }
+    HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* answer) override {
+        return relate(Relation::disjoint, other, answer);
+    }
     HRESULT Equals(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::equals, other, answer); }
-    HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::overlaps, other, answer); }
-    HRESULT Touches(IGeometry* other, VARIANT_BOOL* answer) override { return relate(Relation::touches, other, answer); }
+    HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* answer) override {
+        return relate(Relation::overlaps, other, answer);
+    }
+    HRESULT Touches(IGeometry* other, VARIANT_BOOL* answer) override {
+        return relate(Relation::touches, other, answer);
+    }
     HRESULT Relation(IGeometry* other, BSTR matrix, VARIANT_BOOL* answer) override {
         if (!other || !answer) return E_POINTER;
         return guarded([&] { return give(answer, related(shape(), bstrToUtf8(matrix), brought(other))); });
@@ -145,7 +172,9 @@ struct BasicGeometry : Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, I
         return combine([](const Shape& a, const Shape& b) { return unionOf(a, b); }, other, result);
     }
     HRESULT Difference(IGeometry* other, IGeometry** result) override { return combine(&differenceOf, other, result); }
-    HRESULT SymmetricDifference(IGeometry* other, IGeometry** result) override { return combine(&symmetricDifferenceOf, other, result); }
+    HRESULT SymmetricDifference(IGeometry* other, IGeometry** result) override {
+        return combine(&symmetricDifferenceOf, other, result);
+    }
     HRESULT Buffer(double distance, IGeometry** result) override {
         return guarded([&] { return give(result, newGeometry(bufferOf(shape(), distance), reference())); });
     }
@@ -186,7 +215,8 @@ private:
             else if (!sameTurn) box = folded(box, to.leftLongitude);
         } else {
             if constexpr (requires { self().state.shape; })
-                if (self().state.shape.kind != ShapeKind::polygon && !projection.isIdentity())  // there may be millions: no copies
+                if (self().state.shape.kind != ShapeKind::polygon &&
+                    !projection.isIdentity())  // there may be millions: no copies
                     return projectPoints(self().state.shape, projection, to.leftLongitude);
             if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
             else if (!sameTurn) take(folded(shape(), to.leftLongitude));

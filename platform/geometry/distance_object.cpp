@@ -10,7 +10,8 @@ namespace {
 
 Coord placeIn(IPoint* point, const SpatialReference& system) {
     const Shape place = shapeIn(point, system);
-    if (place.isEmpty() || std::isnan(place.points[0].x)) fail(E_INVALIDARG, "A point without a place has no distance.");
+    if (place.isEmpty() || std::isnan(place.points[0].x))
+        fail(E_INVALIDARG, "A point without a place has no distance.");
     return place.points[0];
 }
 
@@ -47,7 +48,8 @@ public:
         if (!from || !to || !distance || !azimuth || !backAzimuth) return E_POINTER;
         return guarded([&] {
             const Ground ground(from);
-            const GeodesicLine line = geodesicBetween(ground.degreesOf(from), ground.degreesOf(to), ground.system.ellipsoid());
+            const GeodesicLine line =
+                geodesicBetween(ground.degreesOf(from), ground.degreesOf(to), ground.system.ellipsoid());
             *distance = line.distance, *azimuth = line.azimuth, *backAzimuth = line.backAzimuth;
         });
     }
@@ -56,7 +58,8 @@ public:
         return guarded([&] {
             const Ground ground(from);
             const Coord end = geodesicTarget(ground.degreesOf(from), azimuth, distance, ground.system.ellipsoid());
-            const Ref<IPoint> made = newPoint({end.x / ground.unit, end.y / ground.unit}, newReference(ground.system).get());
+            const Ref<IPoint> made =
+                newPoint({end.x / ground.unit, end.y / ground.unit}, newReference(ground.system).get());
             Ref<ISpatialReference> reference;
             check(from->get_SpatialReference(reference.out())), check(made->Project(reference.get()));
             return give(target, made);

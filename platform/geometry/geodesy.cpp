@@ -36,7 +36,8 @@ Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid) {
     const double sine = std::sin(place.latitude * degree), cosine = std::cos(place.latitude * degree);
     const double normal = ellipsoid.semiMajorAxis / std::sqrt(1 - squared * sine * sine);
     const double across = (normal + place.height) * cosine;
-    return {across * std::cos(place.longitude * degree), across * std::sin(place.longitude * degree), (normal * (1 - squared) + place.height) * sine};
+    return {across * std::cos(place.longitude * degree), across * std::sin(place.longitude * degree),
+            (normal * (1 - squared) + place.height) * sine};
 }
 
 // Bowring's step, repeated until the latitude stands; it does after two or three, and at the poles too.
@@ -52,7 +53,8 @@ Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid) {
         if (std::fabs(next - reduced) < 1e-15) break;
         reduced = next;
     }
-    const double sine = std::sin(latitude), cosine = std::cos(latitude), normal = a / std::sqrt(1 - squared * sine * sine);
+    const double sine = std::sin(latitude), cosine = std::cos(latitude),
+                 normal = a / std::sqrt(1 - squared * sine * sine);
     // Whichever of the two is far from 0 tells the height exactly.
     const double height = cosine > 0.5 ? across / cosine - normal : z / sine - normal * (1 - squared);
     return {across > 0 ? std::atan2(y, x) / degree : 0, latitude / degree, height};

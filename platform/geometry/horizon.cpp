@@ -18,7 +18,8 @@ double centralLongitude(const SpatialReference& reference) {
     for (int i = 0; i < count; ++i) {
         const char* name = nullptr;
         double value = 0, factor = 0;
-        if (proj_coordoperation_get_param(proj, conversion.get(), i, &name, nullptr, nullptr, &value, nullptr, &factor, nullptr, nullptr, nullptr, nullptr) &&
+        if (proj_coordoperation_get_param(proj, conversion.get(), i, &name, nullptr, nullptr, &value, nullptr, &factor,
+                                          nullptr, nullptr, nullptr, nullptr) &&
             std::string_view(name).find("ongitude") != std::string_view::npos)
             return value * factor * 180 / std::numbers::pi;
     }
@@ -33,7 +34,8 @@ Horizon findHorizon(const SpatialReference& reference) {
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic(), flat);
     const auto place = [&](double column, double row) {
-        return Coord{whole.left + std::clamp(2 * column, edge, 360 - edge), std::clamp(-90 + 2 * row, -90 + edge, 90 - edge)};
+        return Coord{whole.left + std::clamp(2 * column, edge, 360 - edge),
+                     std::clamp(-90 + 2 * row, -90 + edge, 90 - edge)};
     };
     const auto reach = [&](double shift, int across, int up) {
         std::vector<Coord> start;
@@ -44,17 +46,22 @@ Horizon findHorizon(const SpatialReference& reference) {
         std::vector<Coord> back = there;
         projection.apply(back, nullptr, Direction::inverse);
         for (size_t i = 0; i < start.size(); ++i) {
-            const double off = std::hypot(std::remainder(back[i].x - start[i].x, 360) * std::cos(start[i].y * std::numbers::pi / 180), back[i].y - start[i].y);
-            if (!(off < 1e-3) || std::hypot(there[i].x, there[i].y) * flat.unitFactor() > 1e8) there[i].x = std::numeric_limits<double>::quiet_NaN();
+            const double off =
+                std::hypot(std::remainder(back[i].x - start[i].x, 360) * std::cos(start[i].y * std::numbers::pi / 180),
+                           back[i].y - start[i].y);
+            if (!(off < 1e-3) || std::hypot(there[i].x, there[i].y) * flat.unitFactor() > 1e8)
+                there[i].x = std::numeric_limits<double>::quiet_NaN();
         }
         return there;
     };
     const std::vector<Coord> corners = reach(0, width, rows + 1), middles = reach(0.5, columns, rows);
     const auto reached = [&](int column, int row) {
         const auto corner = [&](int x, int y) { return corners[static_cast<size_t>((row + y) * width + column + x)]; };
-        const Coord a = corner(0, 0), b = corner(1, 0), c = corner(0, 1), d = corner(1, 1), middle = middles[static_cast<size_t>(row * columns + column)];
+        const Coord a = corner(0, 0), b = corner(1, 0), c = corner(0, 1), d = corner(1, 1),
+                    middle = middles[static_cast<size_t>(row * columns + column)];
         const double size = std::max(std::hypot(d.x - a.x, d.y - a.y), std::hypot(c.x - b.x, c.y - b.y));
-        return std::hypot((a.x + b.x + c.x + d.x) / 4 - middle.x, (a.y + b.y + c.y + d.y) / 4 - middle.y) < size / 4;  // false for NaN
+        return std::hypot((a.x + b.x + c.x + d.x) / 4 - middle.x, (a.y + b.y + c.y + d.y) / 4 - middle.y) <
+               size / 4;  // false for NaN
     };
     std::vector<Shape> runs;
     for (int row = 0; row < rows; ++row)
@@ -99,7 +106,9 @@ std::optional<std::pair<double, double>> turnOf(const SpatialReference& referenc
     projection.apply(p);
     const double step = p[1].x - p[0].x, close = std::fabs(step) * 1e-6;
     const auto near = [&](double a, double b) { return std::fabs(a - b) < close; };
-    if (!near(p[2].x - p[1].x, step) || !near(p[3].x, p[0].x) || !near(p[4].x, p[2].x) || !near(p[0].y, p[2].y) || !near(p[3].y, p[4].y)) return std::nullopt;
+    if (!near(p[2].x - p[1].x, step) || !near(p[3].x, p[0].x) || !near(p[4].x, p[2].x) || !near(p[0].y, p[2].y) ||
+        !near(p[3].y, p[4].y))
+        return std::nullopt;
     return std::pair(p[0].x - 6 * std::fabs(step), p[0].x + 6 * std::fabs(step));
 }
 

@@ -1,5 +1,5 @@
-// How far a projection reaches: most of them bend, tear or double somewhere on the other side of the earth, and what is projected
-// from there lands anywhere.
+// How far a projection reaches: most of them bend, tear or double somewhere on the other side of the earth, and what is
+// projected from there lands anywhere.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -13,7 +13,8 @@ struct Horizon {
 // Worked out once for each reference and kept. Empty for what isn't projected.
 Horizon horizonOf(const SpatialReference& reference);
 
-// The range of x that makes one turn around the earth; only geographic systems and projections on an upright cylinder have one.
+// The range of x that makes one turn around the earth; only geographic systems and projections on an upright cylinder
+// have one.
 std::optional<std::pair<double, double>> turnOf(const SpatialReference& reference);
 // Whether a raster goes all the way round, so that its last column is a neighbour of its first.
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth);

@@ -8,7 +8,8 @@ namespace vexa {
 namespace {
 
 double centreLongitude(std::span<const Coord> ring) {
-    const auto [least, most] = std::minmax_element(ring.begin(), ring.end(), [](Coord a, Coord b) { return a.x < b.x; });
+    const auto [least, most] =
+        std::minmax_element(ring.begin(), ring.end(), [](Coord a, Coord b) { return a.x < b.x; });
     return (least->x + most->x) / 2;
 }
 

@@ -29,7 +29,9 @@ void transform(std::span<Node*> nodes, const PointMove& move, bool hasZ) {
 }
 
 Node between(const Node& a, const Node& b, double t) {
-    return {.from = {std::lerp(a.from.x, b.from.x, t), std::lerp(a.from.y, b.from.y, t)}, .z = std::lerp(a.z, b.z, t), .corner = false};
+    return {.from = {std::lerp(a.from.x, b.from.x, t), std::lerp(a.from.y, b.from.y, t)},
+            .z = std::lerp(a.z, b.z, t),
+            .corner = false};
 }
 
 // Halves every piece of the ring whose middle doesn't lie on the straight line, until all do.
@@ -51,7 +53,9 @@ void follow(std::vector<Node>& ring, const PointMove& move, bool hasZ, bool toLo
             const Coord a = ring[i].to, b = ring[i + 1].to;
             if (toLongitudes) middle.to.x += 360 * std::round(((a.x + b.x) / 2 - middle.to.x) / 360);
             finer.back().open = false;
-            if (std::isnan(a.x + b.x + middle.to.x) ? std::isnan(a.x) == std::isnan(b.x) && std::isnan(a.x) : distanceToSegment(middle.to, a, b) <= tolerance) continue;
+            if (std::isnan(a.x + b.x + middle.to.x) ? std::isnan(a.x) == std::isnan(b.x) && std::isnan(a.x)
+                                                    : distanceToSegment(middle.to, a, b) <= tolerance)
+                continue;
             finer.back().open = true;
             finer.push_back(middle);
         }
@@ -78,7 +82,10 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
         const double* z = hasZ ? shape.z.data() + shape.parts[i] : nullptr;
         for (size_t k = 0; k < corners.size(); ++k) {
             const Node corner{.from = corners[k], .z = z ? z[k] : 0};
-            const double pieces = k > 0 && step > 0 ? std::ceil(std::hypot(corners[k].x - corners[k - 1].x, corners[k].y - corners[k - 1].y) / step) : 1;
+            const double pieces =
+                k > 0 && step > 0
+                    ? std::ceil(std::hypot(corners[k].x - corners[k - 1].x, corners[k].y - corners[k - 1].y) / step)
+                    : 1;
             for (double piece = 1; piece < pieces; ++piece) {
                 const Node last = {.from = corners[k - 1], .z = z ? z[k - 1] : 0};
                 rings[i].push_back(between(last, corner, piece / pieces));
@@ -91,7 +98,8 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
     Box2 after;
     double last = std::numeric_limits<double>::quiet_NaN();
     for (Node* node : all) {
-        if (toLongitudes && !std::isnan(last) && !std::isnan(node->to.x)) node->to.x += 360 * std::round((last - node->to.x) / 360);
+        if (toLongitudes && !std::isnan(last) && !std::isnan(node->to.x))
+            node->to.x += 360 * std::round((last - node->to.x) / 360);
         if (!std::isnan(node->to.x)) last = node->to.x;
         after.add(node->to);
     }

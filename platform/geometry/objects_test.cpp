@@ -44,7 +44,8 @@ TEST(GeometryObjects, PersistInEveryForm) {
 }
 
 TEST(GeometryObjects, ProjectEachOther) {
-    const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326)), utm = newReference(SpatialReference::fromCode(32633));
+    const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326)),
+                                 utm = newReference(SpatialReference::fromCode(32633));
     const Ref<IEnvelope> area = newEnvelope({14, 50, 16, 51}, degrees.get());
     const Ref<IPoint> inside = newPoint({500000, 5600000}, utm.get());
     VARIANT_BOOL contains = 0;
@@ -145,7 +146,9 @@ TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
     // A missing height takes neither the place nor the other heights with it.
     const Ref<IGeometry> geometry = points.query<IGeometry>();
     geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326, 5773)).get());
-    ASSERT_EQ(geometry->Project(newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)).get()), S_OK);
+    ASSERT_EQ(
+        geometry->Project(newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)).get()),
+        S_OK);
     WKSPointZ back[2];
     points.query<IPointCollectionZ>()->QueryPoints(0, 2, back);
     EXPECT_NEAR(back[0].x, 1, 1e-9);
@@ -156,7 +159,8 @@ TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
 TEST(GeometryObjects, MeasureAlongTheGround) {
     const auto measure = create<IDistanceCalculator>(classes::DistanceCalculator);
     const auto reference = [](int code) { return newReference(SpatialReference::fromCode(code)); };
-    const Ref<ISpatialReference> utm = reference(32633), degrees = reference(4326), paris = reference(4807), sphere = reference(4047);
+    const Ref<ISpatialReference> utm = reference(32633), degrees = reference(4326), paris = reference(4807),
+                                 sphere = reference(4047);
     const Ref<IPoint> from = newPoint({15, 50}, degrees.get()), to = newPoint({500000, 5649824}, utm.get());
     double distance = 0, azimuth = 0, back = 0;
     ASSERT_EQ(measure->GetDistance(degrees.get(), from.get(), to.get(), &distance), S_OK);
@@ -185,7 +189,8 @@ TEST(GeometryObjects, MeasureAlongTheGround) {
     EXPECT_EQ(utm.query<ISpatialReferenceRange>()->GetTurn(&x, &y), S_FALSE);
     double width = 0.001, height = 0.001;
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
-    ASSERT_EQ(factory->ProjectCellSize(newEnvelope({14, 59, 16, 61}, degrees.get()).get(), utm.get(), &width, &height), S_OK);
+    ASSERT_EQ(factory->ProjectCellSize(newEnvelope({14, 59, 16, 61}, degrees.get()).get(), utm.get(), &width, &height),
+              S_OK);
     EXPECT_NEAR(width * 2, height, 0.5);
 }
 
@@ -199,7 +204,8 @@ public:
         cells->Move(-10, -50);
         cells->Scale(10, 10);
         geometry->putref_SpatialReference(direction == 0 ? this : map.get());
-        return queryAs<ITransform2D>(geometry)->Transform(direction == 0 ? TransformForward : TransformReverse, cells.get());
+        return queryAs<ITransform2D>(geometry)->Transform(direction == 0 ? TransformForward : TransformReverse,
+                                                          cells.get());
     }
     HRESULT get_MapSpatialReference(ISpatialReference** reference) override { return give(reference, map); }
 
@@ -232,16 +238,20 @@ TEST(GeometryObjects, AskImageSpacesForTheWay) {
     EXPECT_NEAR(x, 20, 1e-6);
     EXPECT_NEAR(y, 10, 1e-6);
     VARIANT_BOOL contains = 0;
-    EXPECT_EQ(newEnvelope({11, 50, 13, 52}, image->map.get()).query<IRelationalOperator>()->Contains(place.get(), &contains), S_OK);
+    EXPECT_EQ(
+        newEnvelope({11, 50, 13, 52}, image->map.get()).query<IRelationalOperator>()->Contains(place.get(), &contains),
+        S_OK);
     EXPECT_TRUE(contains);
     ASSERT_EQ(place->Project(utm.get()), S_OK);
     place->QueryCoords(&x, &y);
-    EXPECT_NEAR(x, Projection(SpatialReference::fromCode(4326), SpatialReference::fromCode(32632)).apply({12, 51}).x, 1e-3);
+    EXPECT_NEAR(x, Projection(SpatialReference::fromCode(4326), SpatialReference::fromCode(32632)).apply({12, 51}).x,
+                1e-3);
     EXPECT_NEAR(boxIn(newEnvelope({0, 0, 10, 10}, image.get()).get(), image->map.get()).xMax, 11, 1e-9);
 }
 
 TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
-    const Ref<ISpatialReference> old = newReference(SpatialReference::fromCode(4230)), degrees = newReference(SpatialReference::fromCode(4326));
+    const Ref<ISpatialReference> old = newReference(SpatialReference::fromCode(4230)),
+                                 degrees = newReference(SpatialReference::fromCode(4326));
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     Ref<IDatumTransformation> chosen, found;
     ASSERT_EQ(factory->CreateTransformation(1311, chosen.out()), S_OK);  // for the North Sea
@@ -266,13 +276,17 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
     // Areas stay whole across the end of the turn, and lie in the one that the reference has.
     const Ref<ISpatialReference> east = newReference(SpatialReference::fromCode(4230));
     east->put_LeftLongitude(0);
-    const Ref<IGeometry> pacific = newGeometry(polygonOf({-2.01e7, 0, -1.99e7, 1e5}), newReference(SpatialReference::fromCode(3857)).get());
+    const Ref<IGeometry> pacific =
+        newGeometry(polygonOf({-2.01e7, 0, -1.99e7, 1e5}), newReference(SpatialReference::fromCode(3857)).get());
     ASSERT_EQ(pacific.query<IGeometryEx>()->ProjectEx(east.get(), direction, found.get()), S_OK);
     EXPECT_NEAR(extentOf(shapeOf(pacific.get())).xMin, 179.44, 0.01);
     EXPECT_NEAR(extentOf(shapeOf(pacific.get())).width(), 1.8, 0.01);
-    ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()), S_OK);
+    ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()),
+              S_OK);
     EXPECT_FALSE(found);
-    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4001)).get(), degrees.get(), nullptr, found.out()), E_FAIL);
+    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4001)).get(), degrees.get(), nullptr,
+                                          found.out()),
+              E_FAIL);
 }
 
 }  // namespace

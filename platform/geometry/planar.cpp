@@ -9,7 +9,8 @@
 namespace vexa {
 namespace {
 
-// Points are moved to their middle and brought to a size near 1 first: map coordinates in the millions would cost digits.
+// Points are moved to their middle and brought to a size near 1 first: map coordinates in the millions would cost
+// digits.
 Affine normalizing(std::span<const Coord> points) {
     double x = 0, y = 0, size = 0;
     const auto count = static_cast<double>(points.size());
@@ -27,7 +28,8 @@ void checkPairs(std::span<const Coord> from, std::span<const Coord> to, size_t l
 Eigen::VectorXd solve(const Eigen::MatrixXd& rows, const Eigen::VectorXd& values) {
     Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
     solver.setThreshold(1e-10);
-    if (solver.rank() < rows.cols()) fail(E_INVALIDARG, "The points don't settle a transformation: they lie on a line or in one place.");
+    if (solver.rank() < rows.cols())
+        fail(E_INVALIDARG, "The points don't settle a transformation: they lie on a line or in one place.");
     return solver.solve(values);
 }
 
@@ -50,11 +52,13 @@ Affine Affine::inverse() const {
     return {e / det, -b / det, (b * f - c * e) / det, -d / det, a / det, (c * d - a * f) / det};
 }
 Affine Affine::after(const Affine& g) const {
-    return {a * g.a + b * g.d, a * g.b + b * g.e, a * g.c + b * g.f + c, d * g.a + e * g.d, d * g.b + e * g.e, d * g.c + e * g.f + f};
+    return {a * g.a + b * g.d, a * g.b + b * g.e, a * g.c + b * g.f + c,
+            d * g.a + e * g.d, d * g.b + e * g.e, d * g.c + e * g.f + f};
 }
 Affine Affine::turn(Coord centre, double degrees) {
     const double cosine = std::cos(degrees * std::numbers::pi / 180), sine = std::sin(degrees * std::numbers::pi / 180);
-    return {cosine, -sine, centre.x - cosine * centre.x + sine * centre.y, sine, cosine, centre.y - sine * centre.x - cosine * centre.y};
+    return {cosine, -sine,  centre.x - cosine * centre.x + sine * centre.y,
+            sine,   cosine, centre.y - sine * centre.x - cosine * centre.y};
 }
 Affine Affine::between(const Box2& from, const Box2& to) {
     const double sx = to.width() / from.width(), sy = to.height() / from.height();

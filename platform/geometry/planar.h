@@ -1,5 +1,5 @@
-// Transformations of the plane that are fitted to pairs of points: six coefficients (shift, turn, scale, shear) or eight
-// (perspective as well).
+// Transformations of the plane that are fitted to pairs of points: six coefficients (shift, turn, scale, shear) or
+// eight (perspective as well).
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -38,8 +38,9 @@ inline double rootMeanSquare(std::span<const double> values) {
 }
 
 // How far each transformed point misses its target, and the root of the mean square of all.
-template<class Transform>
-std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to, double* rms = nullptr) {
+template <class Transform>
+std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to,
+                                double* rms = nullptr) {
     std::vector<double> misses;
     for (size_t i = 0; i < from.size(); ++i) {
         const Coord p = transform(from[i]);

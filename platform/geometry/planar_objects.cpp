@@ -31,9 +31,12 @@ public:
     };
     State state;
 
-    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) override {
+    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                              WKSPoint* to) override {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
-        return guarded([&] { return transformAll(direction == TransformForward ? affine() : affine().inverse(), count, from, to); });
+        return guarded([&] {
+            return transformAll(direction == TransformForward ? affine() : affine().inverse(), count, from, to);
+        });
     }
     HRESULT SetCoefficients(const double* six) override {
         if (!six) return E_POINTER;
@@ -48,7 +51,8 @@ public:
         if (!from || !to) return E_POINTER;
         return guarded([&] {
             const Box2 source = boxOf(from), target = boxOf(to);
-            if (!(source.width() > 0) || !(source.height() > 0) || target.isEmpty()) fail(E_INVALIDARG, "An envelope without an area settles no transformation.");
+            if (!(source.width() > 0) || !(source.height() > 0) || target.isEmpty())
+                fail(E_INVALIDARG, "An envelope without an area settles no transformation.");
             set(Affine::between(source, target));
         });
     }
@@ -63,7 +67,9 @@ public:
     HRESULT get_Rotation(double* radians) override { return give(radians, std::atan2(state.six[3], state.six[0])); }
 
 private:
-    Affine affine() const { return {state.six[0], state.six[1], state.six[2], state.six[3], state.six[4], state.six[5]}; }
+    Affine affine() const {
+        return {state.six[0], state.six[1], state.six[2], state.six[3], state.six[4], state.six[5]};
+    }
     void set(const Affine& t) { state.six = {t.a, t.b, t.c, t.d, t.e, t.f}; }
     HRESULT add(const Affine& next) { return set(next.after(affine())), S_OK; }
 };
@@ -88,7 +94,8 @@ public:
     };
     State state;
 
-    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) override {
+    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                              WKSPoint* to) override {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] { return transformAll(in(direction), count, from, to); });
     }
@@ -125,7 +132,9 @@ public:
     }
 
 private:
-    Projective in(vexaTransformDirection direction) const { return direction == TransformForward ? state.forward : state.forward.inverse(); }
+    Projective in(vexaTransformDirection direction) const {
+        return direction == TransformForward ? state.forward : state.forward.inverse();
+    }
 };
 REGISTER_CLASS(PlanarProjective);
 

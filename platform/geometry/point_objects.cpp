@@ -88,7 +88,9 @@ public:
         *xMin = state.box.xMin, *yMin = state.box.yMin, *xMax = state.box.xMax, *yMax = state.box.yMax;
         return S_OK;
     }
-    HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override { return state.box = {xMin, yMin, xMax, yMax}, S_OK; }
+    HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override {
+        return state.box = {xMin, yMin, xMax, yMax}, S_OK;
+    }
     HRESULT get_XMin(double* value) override { return give(value, state.box.xMin); }
     HRESULT put_XMin(double value) override { return state.box.xMin = value, S_OK; }
     HRESULT get_YMin(double* value) override { return give(value, state.box.yMin); }
@@ -137,7 +139,8 @@ Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference) {
     Ref<ISpatialReference> own;
     if (envelope) check(envelope->get_SpatialReference(own.out()));
     const bool spaces = queryAs<ILocalCoordinateSystem>(own.get()) || queryAs<ILocalCoordinateSystem>(reference);
-    if (!own || !reference || (!spaces && (!systemOf(own.get()).isKnown() || !systemOf(reference).isKnown()))) return boxOf(envelope);
+    if (!own || !reference || (!spaces && (!systemOf(own.get()).isKnown() || !systemOf(reference).isKnown())))
+        return boxOf(envelope);
     const Ref<IEnvelope> copy = newEnvelope(boxOf(envelope), own.get());
     check(copy->Project(reference));
     return boxOf(copy.get());

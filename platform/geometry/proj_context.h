@@ -21,8 +21,8 @@ struct DestroyPj {
 };
 using PjPtr = std::unique_ptr<PJ, DestroyPj>;
 
-// PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least until
-// some hundred others were asked for.
+// PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least
+// until some hundred others were asked for.
 template<class Key>
 class PjCache {
 public:
@@ -35,7 +35,8 @@ public:
         }
         PjPtr made = make();
         if (kept_.size() >= 300)
-            kept_.erase(std::min_element(kept_.begin(), kept_.end(), [](auto& a, auto& b) { return a.second.used < b.second.used; }));
+            kept_.erase(std::min_element(kept_.begin(), kept_.end(),
+                                         [](auto& a, auto& b) { return a.second.used < b.second.used; }));
         return (kept_[key] = {std::move(made), ++clock_}).object.get();
     }
 

@@ -18,7 +18,9 @@ PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
         const char* const options[] = {"ALLOW_BALLPARK=NO", nullptr};
         const PjPtr plain(proj_create_crs_to_crs_from_pj(projContext(), from.handle(), to.handle(), nullptr, options));
         PjPtr found(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
-        if (!found) fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() + " with the grids that are installed.");
+        if (!found)
+            fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
+                             " with the grids that are installed.");
         return found;
     });
 }
@@ -27,9 +29,11 @@ constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 }  // namespace
 
-Projection::Projection(const SpatialReference& from, const SpatialReference& to) : from_(from), to_(to), identity_(from.sameAs(to)) {
+Projection::Projection(const SpatialReference& from, const SpatialReference& to)
+    : from_(from), to_(to), identity_(from.sameAs(to)) {
     if (identity_) return;
-    if (!from.isKnown() || !to.isKnown()) fail(E_FAIL, "Nothing can be projected into or out of an unknown coordinate system.");
+    if (!from.isKnown() || !to.isKnown())
+        fail(E_FAIL, "Nothing can be projected into or out of an unknown coordinate system.");
     // Heights without a meaning in one of the two stay as they are.
     if (from.verticalCode() == 0 || to.verticalCode() == 0) {
         from_ = from.withVertical(0);
@@ -40,7 +44,9 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
 }
 
 void transformPoints(PJ* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count) {
-    const auto after = [step](double* first, size_t i) { return reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step); };
+    const auto after = [step](double* first, size_t i) {
+        return reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step);
+    };
     constexpr size_t most = 4096;  // so that what comes back is still at hand when it is looked through
     for (size_t begin = 0; begin < count; begin += most) {
         const size_t here = std::min(most, count - begin);
@@ -48,7 +54,9 @@ void transformPoints(PJ* operation, Direction direction, double* x, double* y, d
         // A height that isn't there must not take the place with it.
         std::array<double, most> heights;
         const bool missing = z && std::any_of(zs, zs + here, [](double height) { return std::isnan(height); });
-        if (missing) std::transform(zs, zs + here, heights.begin(), [](double height) { return std::isnan(height) ? 0 : height; });
+        if (missing)
+            std::transform(zs, zs + here, heights.begin(),
+                           [](double height) { return std::isnan(height) ? 0 : height; });
         proj_trans_generic(operation, direction == Direction::forward ? PJ_FWD : PJ_INV, xs, step, here, ys, step, here,
                            missing ? heights.data() : zs, sizeof(double), z ? here : 0, nullptr, 0, 0);
         for (size_t i = 0; missing && i < here; ++i)
@@ -71,15 +79,17 @@ Coord Projection::apply(Coord point, Direction direction) const {
 
 namespace {
 
-// Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole they mean
-// little. What was an area must stay one.
+// Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole
+// they mean little. What was an area must stay one.
 void projectArea(const Projection& projection, std::span<Coord> points, double* z) {
     const bool degreesToDegrees = projection.from().isGeographic() && projection.to().isGeographic() &&
                                   projection.from().unitFactor() == projection.to().unitFactor();
     const std::vector<Coord> old(points.begin(), degreesToDegrees ? points.end() : points.begin());
     projection.apply(points, z);
     for (size_t i = 0; i < old.size(); ++i)
-        if (!std::isnan(points[i].x)) points[i].x = std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
+        if (!std::isnan(points[i].x))
+            points[i].x =
+                std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
 }
 
 // Whether an area in degrees may go beyond what the projection reaches. Nearly all lie where it is meant to be used.
@@ -108,9 +118,11 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
     if (mayLeaveHorizon(extentOf(shape), projection)) {
         const Horizon horizon = horizonOf(projection.to());
         const Shape turned = folded(shape, horizon.left);
-        if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned)) within = intersectionOf(turned, horizon.degrees);
+        if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned))
+            within = intersectionOf(turned, horizon.degrees);
     }
-    const Shape result = moved(within, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
+    const Shape result = moved(
+        within, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
     return toLongitudes ? folded(result, leftLongitude) : result;
 }
 
@@ -121,12 +133,14 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     std::vector<Coord> grid;
     for (size_t i = 0; i <= steps; ++i)
         for (size_t k = 0; k <= steps; ++k)
-            grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps), std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
+            grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
+                            std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
     projectArea(projection, grid, nullptr);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
         for (size_t i = 0; i <= steps; ++i) {
-            if (i > 0 && !std::isnan(grid[(i - 1) * row].x)) grid[i * row].x += 360 * std::round((grid[(i - 1) * row].x - grid[i * row].x) / 360);
+            if (i > 0 && !std::isnan(grid[(i - 1) * row].x))
+                grid[i * row].x += 360 * std::round((grid[(i - 1) * row].x - grid[i * row].x) / 360);
             unwrapLongitudes(std::span(grid).subspan(i * row, row));
         }
     Box2 result;
@@ -145,10 +159,12 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
 double distanceIn(const SpatialReference& reference, Coord a, Coord b) {
     if (!reference.isGeographic()) return std::hypot(b.x - a.x, b.y - a.y);
     const double degrees = reference.unitFactor() * 180 / std::numbers::pi;
-    return geodesicBetween({a.x * degrees, a.y * degrees}, {b.x * degrees, b.y * degrees}, reference.ellipsoid()).distance;
+    return geodesicBetween({a.x * degrees, a.y * degrees}, {b.x * degrees, b.y * degrees}, reference.ellipsoid())
+        .distance;
 }
 
-bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to, const Box2& extent) {
+bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
+                     const Box2& extent) {
     if (from.sameAs(to, SpatialReference::exceptHeights)) return true;
     if (!from.isKnown() || !to.isKnown()) return false;
     try {
@@ -156,10 +172,16 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
         Coord middle = extent.centre();
         if (extent.isEmpty()) {
             const auto area = (from.isProjected() ? from : to).areaOfUse();
-            const Coord place = area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2), (area->yMin + area->yMax) / 2} : Coord{};
+            const Coord place =
+                area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
+                             (area->yMin + area->yMax) / 2}
+                     : Coord{};
             middle = Projection(from.geographic(), from.withVertical(0)).apply(place);
         }
-        Coord corners[] = {{middle.x - width / 2, middle.y}, {middle.x + width / 2, middle.y}, {middle.x, middle.y - height / 2}, {middle.x, middle.y + height / 2}};
+        Coord corners[] = {{middle.x - width / 2, middle.y},
+                           {middle.x + width / 2, middle.y},
+                           {middle.x, middle.y - height / 2},
+                           {middle.x, middle.y + height / 2}};
         projection.apply(corners);
         const double newWidth = std::hypot(corners[1].x - corners[0].x, corners[1].y - corners[0].y);
         const double newHeight = std::hypot(corners[3].x - corners[2].x, corners[3].y - corners[2].y);

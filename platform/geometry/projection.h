@@ -1,7 +1,7 @@
 // Coordinates from one reference to another and back.
 //
-// Between datums the best transformation is taken whose grids are installed; a guess that passes over the difference of two
-// datums is refused instead of used in silence. What can't be projected becomes not-a-number.
+// Between datums the best transformation is taken whose grids are installed; a guess that passes over the difference of
+// two datums is refused instead of used in silence. What can't be projected becomes not-a-number.
 #pragma once
 
 #include "platform/geometry/longitudes.h"
@@ -33,21 +33,26 @@ private:
 
 // As moved_shape.h says.
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
-void projectPoints(Shape& shape, const Projection& projection, double leftLongitude = -180);  // in place, point for point
-// The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of longitudes
-// it goes on: from 179 to 181.
+void projectPoints(Shape& shape, const Projection& projection,
+                   double leftLongitude = -180);  // in place, point for point
+// The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of
+// longitudes it goes on: from 179 to 181.
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude = -180);
 
-// The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it can't be told.
-bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to, const Box2& extent = {});
+// The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it
+// can't be told.
+bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
+                     const Box2& extent = {});
 
 // How far two places of a reference lie apart: along the ground in metres in a geographic one, else in its own units.
 double distanceIn(const SpatialReference& reference, Coord a, Coord b);
 
 // What PROJ's `operation` (of the calling thread) makes of points that lie `step` bytes apart.
-void transformPoints(PJconsts* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count);
+void transformPoints(PJconsts* operation, Direction direction, double* x, double* y, double* z, size_t step,
+                     size_t count);
 inline void transformPoints(PJconsts* operation, Direction direction, std::span<Coord> points, double* z) {
-    if (!points.empty()) transformPoints(operation, direction, &points[0].x, &points[0].y, z, sizeof(Coord), points.size());
+    if (!points.empty())
+        transformPoints(operation, direction, &points[0].x, &points[0].y, z, sizeof(Coord), points.size());
 }
 
 }  // namespace vexa

@@ -22,43 +22,131 @@ struct Pair {
     double tolerance = 1e-6;
 };
 const Pair pairs[] = {
-    {"UTM", 4326, 0, 32633, 0, {14.2, 51.5}, 0, "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=utm +zone=33 +ellps=WGS84"},
-    {"web", 4326, 0, 3857, 0, {-70, -33}, 0, "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=webmerc"},
-    {"polar", 4326, 0, 3031, 0, {120, -80}, 0,
-     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=stere +lat_0=-90 +lat_ts=-71 +ellps=WGS84"},
-    {"Lambert", 4171, 0, 2154, 0, {2.35, 48.85}, 0,
+    {"UTM",
+     4326,
+     0,
+     32633,
+     0,
+     {14.2, 51.5},
+     0,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=utm +zone=33 +ellps=WGS84"},
+    {"web",
+     4326,
+     0,
+     3857,
+     0,
+     {-70, -33},
+     0,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=webmerc"},
+    {"polar",
+     4326,
+     0,
+     3031,
+     0,
+     {120, -80},
+     0,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=stere +lat_0=-90 +lat_ts=-71 "
+     "+ellps=WGS84"},
+    {"Lambert",
+     4171,
+     0,
+     2154,
+     0,
+     {2.35, 48.85},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad "
      "+step +proj=lcc +lat_0=46.5 +lon_0=3 +lat_1=49 +lat_2=44 +x_0=700000 +y_0=6600000 +ellps=GRS80"},
-    {"feet", 4269, 0, 2263, 0, {-74, 40.7}, 0,
+    {"feet",
+     4269,
+     0,
+     2263,
+     0,
+     {-74, 40.7},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=lcc +lat_0=40.1666666666667 +lon_0=-74 "
-     "+lat_1=41.0333333333333 +lat_2=40.6666666666667 +x_0=300000 +y_0=0 +ellps=GRS80 +step +proj=unitconvert +xy_in=m +xy_out=us-ft"},
-    {"datum by grid, Germany", 4314, 0, 4258, 0, {10, 50}, 0,
+     "+lat_1=41.0333333333333 +lat_2=40.6666666666667 +x_0=300000 +y_0=0 +ellps=GRS80 +step +proj=unitconvert +xy_in=m "
+     "+xy_out=us-ft"},
+    {"datum by grid, Germany",
+     4314,
+     0,
+     4258,
+     0,
+     {10, 50},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=hgridshift +grids=BETA2007.gsb "
-     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
-    {"datum by grid, France", 4275, 0, 4171, 0, {2.35, 48.85}, 0,
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg",
+     1e-9},
+    {"datum by grid, France",
+     4275,
+     0,
+     4171,
+     0,
+     {2.35, 48.85},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=hgridshift +grids=ntf_r93.gsb "
-     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
-    {"datum by grid, New Zealand", 4272, 0, 4167, 0, {172.6, -43.5}, 0,
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg",
+     1e-9},
+    {"datum by grid, New Zealand",
+     4272,
+     0,
+     4167,
+     0,
+     {172.6, -43.5},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=hgridshift +grids=nzgd2kgrid0005.gsb "
-     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
-    {"datum by seven parameters, Britain", 27700, 0, 4326, 0, {530000, 180000}, 0,
-     "+proj=pipeline +step +inv +proj=tmerc +lat_0=49 +lon_0=-2 +k=0.9996012717 +x_0=400000 +y_0=-100000 +ellps=airy +step +proj=push +v_3 "
-     "+step +proj=cart +ellps=airy +step +proj=helmert +x=446.448 +y=-125.157 +z=542.06 +rx=0.15 +ry=0.247 +rz=0.842 +s=-20.489 "
-     "+convention=position_vector +step +inv +proj=cart +ellps=WGS84 +step +proj=pop +v_3 +step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
-    {"longitudes from 0 to 360", 4326, 0, 32630, 0, {357.5, 51.5}, 0,
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg",
+     1e-9},
+    {"datum by seven parameters, Britain",
+     27700,
+     0,
+     4326,
+     0,
+     {530000, 180000},
+     0,
+     "+proj=pipeline +step +inv +proj=tmerc +lat_0=49 +lon_0=-2 +k=0.9996012717 +x_0=400000 +y_0=-100000 +ellps=airy "
+     "+step +proj=push +v_3 "
+     "+step +proj=cart +ellps=airy +step +proj=helmert +x=446.448 +y=-125.157 +z=542.06 +rx=0.15 +ry=0.247 +rz=0.842 "
+     "+s=-20.489 "
+     "+convention=position_vector +step +inv +proj=cart +ellps=WGS84 +step +proj=pop +v_3 +step +proj=unitconvert "
+     "+xy_in=rad +xy_out=deg",
+     1e-9},
+    {"longitudes from 0 to 360",
+     4326,
+     0,
+     32630,
+     0,
+     {357.5, 51.5},
+     0,
      "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=utm +zone=30 +ellps=WGS84"},
-    {"heights above the geoid", 4326, egm96, 4326, heights, {10, 50}, 100,
-     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=vgridshift +grids=egm96_15.gtx +multiplier=1 "
-     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
-    {"heights while projecting", 32632, heights, 4326, egm96, {500000, 5538630}, 300,
-     "+proj=pipeline +step +inv +proj=utm +zone=32 +ellps=WGS84 +step +inv +proj=vgridshift +grids=egm96_15.gtx +multiplier=1 "
-     "+step +proj=unitconvert +xy_in=rad +xy_out=deg", 1e-9},
+    {"heights above the geoid",
+     4326,
+     egm96,
+     4326,
+     heights,
+     {10, 50},
+     100,
+     "+proj=pipeline +step +proj=unitconvert +xy_in=deg +xy_out=rad +step +proj=vgridshift +grids=egm96_15.gtx "
+     "+multiplier=1 "
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg",
+     1e-9},
+    {"heights while projecting",
+     32632,
+     heights,
+     4326,
+     egm96,
+     {500000, 5538630},
+     300,
+     "+proj=pipeline +step +inv +proj=utm +zone=32 +ellps=WGS84 +step +inv +proj=vgridshift +grids=egm96_15.gtx "
+     "+multiplier=1 "
+     "+step +proj=unitconvert +xy_in=rad +xy_out=deg",
+     1e-9},
 };
 
 TEST(Projection, AgreesWithPlainPipelinesBothWays) {
     for (const Pair& pair : pairs) {
         SCOPED_TRACE(pair.name);
-        const Projection projection(SpatialReference::fromCode(pair.from, pair.fromHeights), SpatialReference::fromCode(pair.to, pair.toHeights));
+        const Projection projection(SpatialReference::fromCode(pair.from, pair.fromHeights),
+                                    SpatialReference::fromCode(pair.to, pair.toHeights));
         const PjPtr pipeline(proj_create(projContext(), pair.pipeline));
         ASSERT_TRUE(pipeline) << projError();
         const PJ_COORD expected = proj_trans(pipeline.get(), PJ_FWD, proj_coord(pair.place.x, pair.place.y, pair.z, 0));
@@ -81,7 +169,8 @@ TEST(Projection, NeverPassesOverADatumInSilence) {
     EXPECT_THROW(Projection(SpatialReference::fromCode(4001), SpatialReference::fromCode(4326)), Failure);
     EXPECT_THROW(Projection(SpatialReference(), SpatialReference::fromCode(4326)), Failure);
     // The grid of this geoid isn't installed.
-    EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)), Failure);
+    EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)),
+                 Failure);
     EXPECT_THROW(Projection(SpatialReference::fromCode(32633, 3855), SpatialReference::fromCode(4326, egm96)), Failure);
     EXPECT_TRUE(Projection(SpatialReference(), SpatialReference()).isIdentity());
 }
@@ -111,7 +200,8 @@ TEST(Projection, FollowsBentEdges) {
     EXPECT_NEAR(extent.yMin, projection.apply({10, 50}).y, 1);  // the parallel's lowest point lies in its middle
     EXPECT_TRUE(extent.grown(1, 1).contains({extentOf(bent).xMin, extentOf(bent).yMin}));
     double width = 0.001, height = 0.001;
-    ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(4326), SpatialReference::fromCode(32633), {14, 49, 16, 51}));
+    ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(4326), SpatialReference::fromCode(32633),
+                                {14, 49, 16, 51}));
     EXPECT_NEAR(width, 71.6, 0.3);
     EXPECT_NEAR(height, 111.2, 0.3);
     EXPECT_FALSE(ProjectCellSize(width, height, SpatialReference(), SpatialReference::fromCode(4326)));
@@ -139,12 +229,14 @@ TEST(Projection, KeepsAreasWhole) {
     const Box2 world{-180, -90, 180, 90};
     for (const int datum : {4269, 4267}) {
         EXPECT_NEAR(projected(world, Projection(degrees, SpatialReference::fromCode(datum))).width(), 360, 0.01);
-        EXPECT_NEAR(areaOf(projected(polygonOf(world), Projection(degrees, SpatialReference::fromCode(datum)))), 360 * 180, 10);
+        EXPECT_NEAR(areaOf(projected(polygonOf(world), Projection(degrees, SpatialReference::fromCode(datum)))),
+                    360 * 180, 10);
     }
 }
 
 TEST(SpatialReference, TellsWhatItIs) {
-    const SpatialReference utm = SpatialReference::fromCode(32633), feet = SpatialReference::fromCode(2263), degrees = SpatialReference::fromCode(4326);
+    const SpatialReference utm = SpatialReference::fromCode(32633), feet = SpatialReference::fromCode(2263),
+                           degrees = SpatialReference::fromCode(4326);
     EXPECT_TRUE(utm.isProjected() && degrees.isGeographic());
     EXPECT_NEAR(feet.unitFactor(), 0.3048006096, 1e-10);
     EXPECT_NEAR(degrees.unitFactor(), 0.017453292519943, 1e-15);
@@ -152,7 +244,8 @@ TEST(SpatialReference, TellsWhatItIs) {
     EXPECT_TRUE(SpatialReference::fromText(utm.text()).sameAs(utm));
     EXPECT_TRUE(SpatialReference::fromText(utm.prjText()).sameAs(utm));
     EXPECT_EQ(SpatialReference::fromText(utm.prjText()).code(), 32633);  // though the text doesn't say so
-    const std::string geoid = R"(,VERTCS["EGM96_Geoid",VDATUM["EGM96_Geoid"],PARAMETER["Vertical_Shift",0.0],PARAMETER["Direction",1.0],UNIT["Meter",1.0]])";
+    const std::string geoid =
+        R"(,VERTCS["EGM96_Geoid",VDATUM["EGM96_Geoid"],PARAMETER["Vertical_Shift",0.0],PARAMETER["Direction",1.0],UNIT["Meter",1.0]])";
     EXPECT_EQ(SpatialReference::fromText(utm.prjText() + geoid).verticalCode(), egm96);
     EXPECT_FALSE(utm.sameAs(SpatialReference::fromCode(32632)));
     EXPECT_TRUE(SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +type=crs").sameAs(utm));

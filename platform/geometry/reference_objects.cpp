@@ -18,7 +18,9 @@ public:
     struct State : ReferenceState {
         void fields(auto& a) {
             // A code says it all; the text is for systems that have none.
-            std::string text = system.code() == 0 || system.verticalCode() == SpatialReference::unnamedHeights ? system.text() : std::string();
+            std::string text = system.code() == 0 || system.verticalCode() == SpatialReference::unnamedHeights
+                                   ? system.text()
+                                   : std::string();
             int32_t code = system.code(), vertical = system.verticalCode();
             a("Code", code);
             a("VerticalCode", vertical);
@@ -76,7 +78,9 @@ public:
     }
 
     HRESULT get_SemiMajorAxis(double* metres) override { return give(metres, state.system.semiMajorAxis()); }
-    HRESULT get_Flattening(double* flattening) override { return give(flattening, state.system.ellipsoid().flattening); }
+    HRESULT get_Flattening(double* flattening) override {
+        return give(flattening, state.system.ellipsoid().flattening);
+    }
     HRESULT get_PrimeMeridian(double* degrees) override {
         return guarded([&] { return give(degrees, state.system.primeMeridian()); });
     }
@@ -97,7 +101,8 @@ public:
         return guarded([&] {
             const auto turn = turnOf(state.system);
             if (!turn) return S_FALSE;
-            const double shift = state.system.isGeographic() ? (state.leftLongitude + 180) / 360 * (turn->second - turn->first) : 0;
+            const double shift =
+                state.system.isGeographic() ? (state.leftLongitude + 180) / 360 * (turn->second - turn->first) : 0;
             *left = turn->first + shift, *right = turn->second + shift;
             return S_OK;
         });
@@ -105,7 +110,8 @@ public:
 
 protected:
     void* answer(const Guid& id) override {
-        if ((id == IUnknownCoordinateSystem::iid && state.system.isKnown()) || (id == IGeographicCoordinateSystem::iid && !state.system.isGeographic()) ||
+        if ((id == IUnknownCoordinateSystem::iid && state.system.isKnown()) ||
+            (id == IGeographicCoordinateSystem::iid && !state.system.isGeographic()) ||
             (id == IProjectedCoordinateSystem::iid && !state.system.isProjected()))
             return nullptr;
         return Object::answer(id);
@@ -140,12 +146,14 @@ public:
     HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) override {
         return guarded([&] { Projection(systemOf(from), systemOf(to)); });
     }
-    HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area, IDatumTransformation** transformation) override {
+    HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area,
+                               IDatumTransformation** transformation) override {
         if (!transformation) return E_POINTER;
         *transformation = nullptr;
         return guarded([&] {
             const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
-            return give(transformation, newTransformation(DatumTransformation::best(systemOf(from), systemOf(to), boxIn(area, degrees.get()))));
+            return give(transformation, newTransformation(DatumTransformation::best(systemOf(from), systemOf(to),
+                                                                                    boxIn(area, degrees.get()))));
         });
     }
     HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) override {
@@ -175,7 +183,8 @@ REGISTER_CLASS(SpatialReferenceFactory);
 }  // namespace
 
 ReferenceState referenceOf(ISpatialReference* reference) {
-    if (const Ref<SpatialReferenceObject> behind = implementation<SpatialReferenceObject>(reference)) return behind->state;
+    if (const Ref<SpatialReferenceObject> behind = implementation<SpatialReferenceObject>(reference))
+        return behind->state;
     if (reference) fail(E_INVALIDARG, "The spatial reference is of another kind than can be used here.");
     return {};
 }

@@ -26,7 +26,9 @@ double leftLongitudeFor(const Box2& extent) {
 
 }  // namespace
 
-bool IsValidSpatialReference(ISpatialReference* reference) { return reference && (isSpace(reference) || systemOf(reference).isKnown()); }
+bool IsValidSpatialReference(ISpatialReference* reference) {
+    return reference && (isSpace(reference) || systemOf(reference).isKnown());
+}
 
 bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b) {
     if (a == b) return true;
@@ -35,7 +37,8 @@ bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b) {
 
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
     if (!IsEqualLeftLongitudeNoNames(a, b)) return false;
-    return a == b || isSpace(a) || !systemOf(a).isGeographic() || referenceOf(a).leftLongitude == referenceOf(b).leftLongitude;
+    return a == b || isSpace(a) || !systemOf(a).isGeographic() ||
+           referenceOf(a).leftLongitude == referenceOf(b).leftLongitude;
 }
 
 bool CompareDatums(ISpatialReference* a, ISpatialReference* b) { return systemOf(a).sameDatum(systemOf(b)); }
@@ -52,7 +55,9 @@ bool IsEarthGCS(ISpatialReference* reference) {
 
 bool HasVertical(ISpatialReference* reference) { return systemOf(reference).verticalCode() != 0; }
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) { return sameHeights(systemOf(a), systemOf(b)); }
-bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to) { return HasVertical(from) && HasVertical(to) && !IsVCSSame(from, to); }
+bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to) {
+    return HasVertical(from) && HasVertical(to) && !IsVCSSame(from, to);
+}
 
 void InitializeSpatialDomain(ISpatialReference* reference, const Box2& extent) {
     if (!reference || extent.isEmpty()) return;

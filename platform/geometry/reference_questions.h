@@ -1,5 +1,5 @@
-// What the rest of the system asks about references as objects hold them. Null, the unknown system and the space of an image are
-// answers too: none of them raises an error.
+// What the rest of the system asks about references as objects hold them. Null, the unknown system and the space of an
+// image are answers too: none of them raises an error.
 #pragma once
 
 #include "platform/geometry/objects.h"
@@ -7,19 +7,20 @@
 namespace vexa {
 
 bool IsValidSpatialReference(ISpatialReference* reference);                                // neither null nor unknown
-bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);                  // null is unknown; names don't count
-bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);             // nor does where the longitudes begin
-bool CompareDatums(ISpatialReference* a, ISpatialReference* b);                           // true: nothing shifts between them
+bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);       // null is unknown; names don't count
+bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);  // nor does where the longitudes begin
+bool CompareDatums(ISpatialReference* a, ISpatialReference* b);                // true: nothing shifts between them
 Ref<ISpatialReference> GetGeographicCoordinateSystem(ISpatialReference* reference);       // null when there is none
-bool IsEarthGCS(ISpatialReference* reference);                                            // geographic, on an ellipsoid of the earth's size
+bool IsEarthGCS(ISpatialReference* reference);  // geographic, on an ellipsoid of the earth's size
 
 bool HasVertical(ISpatialReference* reference);
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
-bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to);                    // both count heights, and not alike
+bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to);  // both count heights, and not alike
 
 // The reference holds all coordinates of this extent, and its longitudes begin where the extent's do.
 void InitializeSpatialDomain(ISpatialReference* reference, const Box2& extent);
-// The size of a cell in another reference, measured in the middle of the extent. False, and nothing changes, when it can't be told.
+// The size of a cell in another reference, measured in the middle of the extent. False, and nothing changes, when it
+// can't be told.
 bool ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& width, double& height);
 // Metres for one unit of x and y: the mean of both in the middle of the extent.
 double ComputeMetersPerXYUnit(ISpatialReference* reference, const Box2& extent);

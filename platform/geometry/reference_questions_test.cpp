@@ -7,10 +7,13 @@
 namespace vexa {
 namespace {
 
-Ref<ISpatialReference> reference(int code, int heights = 0) { return newReference(SpatialReference::fromCode(code, heights)); }
+Ref<ISpatialReference> reference(int code, int heights = 0) {
+    return newReference(SpatialReference::fromCode(code, heights));
+}
 
 TEST(ReferenceQuestions, CompareWhatMatters) {
-    const Ref<ISpatialReference> degrees = reference(4326), east = reference(4326), unknown = newReference(SpatialReference());
+    const Ref<ISpatialReference> degrees = reference(4326), east = reference(4326),
+                                 unknown = newReference(SpatialReference());
     east->put_LeftLongitude(0);
     EXPECT_TRUE(IsSameSpatialReference(nullptr, unknown.get()));
     EXPECT_FALSE(IsValidSpatialReference(unknown.get()) || IsValidSpatialReference(nullptr));
@@ -22,7 +25,8 @@ TEST(ReferenceQuestions, CompareWhatMatters) {
     EXPECT_TRUE(NeedVerticalProj(reference(4326, 5773).get(), reference(4326, 115700).get()));
     EXPECT_FALSE(NeedVerticalProj(reference(4326, 5773).get(), degrees.get()));
     EXPECT_TRUE(IsEarthGCS(degrees.get()));
-    EXPECT_FALSE(IsEarthGCS(newReference(SpatialReference::fromText("+proj=longlat +a=3396190 +b=3376200 +type=crs")).get()));
+    EXPECT_FALSE(
+        IsEarthGCS(newReference(SpatialReference::fromText("+proj=longlat +a=3396190 +b=3376200 +type=crs")).get()));
     EXPECT_NEAR(ComputeMetersPerXYUnit(degrees.get(), {0, 59, 1, 61}), 111319.49 * 0.75, 1);
     EXPECT_NEAR(ComputeMetersPerXYUnit(reference(2263).get(), {}), 0.3048, 1e-4);
 }
@@ -45,11 +49,13 @@ TEST(ReferenceQuestions, FitDomainsToExtents) {
 }
 
 TEST(Horizon, EndsWhereProjectionsTear) {
-    const Projection utm(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633)), disc(SpatialReference::fromCode(4326), SpatialReference::fromCode(3035));
+    const Projection utm(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633)),
+        disc(SpatialReference::fromCode(4326), SpatialReference::fromCode(3035));
     const Box2 world{-180, -90, 180, 90};
     EXPECT_EQ(horizonOf(utm.to()).left, -165);
     EXPECT_TRUE(containsPoint(horizonOf(utm.to()).degrees, {15, 50}));
-    EXPECT_FALSE(containsPoint(horizonOf(utm.to()).degrees, {105, 0.5}));  // a quarter round on the equator it is endless
+    EXPECT_FALSE(
+        containsPoint(horizonOf(utm.to()).degrees, {105, 0.5}));  // a quarter round on the equator it is endless
     EXPECT_LT(projected(world, utm).width(), 4e7);
     EXPECT_NEAR(projected(world, disc).width(), 4 * 6371000, 1e5);  // the whole earth as a disc
     // Small areas pass as they are, also outside the zone.

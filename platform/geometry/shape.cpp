@@ -59,7 +59,11 @@ Shape pointShape(Coord p) { return {.kind = ShapeKind::point, .points = {p}}; }
 Shape polygonOf(const Box2& box) {
     Shape shape{.kind = ShapeKind::polygon};
     if (!box.isEmpty()) {
-        const Coord ring[] = {{box.xMin, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}, {box.xMax, box.yMin}, {box.xMin, box.yMin}};
+        const Coord ring[] = {{box.xMin, box.yMin},
+                              {box.xMin, box.yMax},
+                              {box.xMax, box.yMax},
+                              {box.xMax, box.yMin},
+                              {box.xMin, box.yMin}};
         shape.addPart(ring);
     }
     return shape;
@@ -120,7 +124,9 @@ std::vector<size_t> ringsAround(const Shape& polygon, size_t ring, std::span<con
 
 }  // namespace
 
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return ringsAround(polygon, ring, boxesOf(polygon)); }
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) {
+    return ringsAround(polygon, ring, boxesOf(polygon));
+}
 
 std::vector<std::vector<size_t>> ringsAround(const Shape& polygon) {
     std::vector<std::vector<size_t>> all(polygon.partCount());
@@ -134,7 +140,8 @@ double areaOf(const Shape& shape) {
     if (shape.kind != ShapeKind::polygon) return 0;
     const auto around = ringsAround(shape);
     double area = 0;
-    for (size_t i = 0; i < shape.partCount(); ++i) area += (around[i].size() % 2 ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
+    for (size_t i = 0; i < shape.partCount(); ++i)
+        area += (around[i].size() % 2 ? -1 : 1) * std::fabs(signedArea(shape.part(i)));
     return area;
 }
 
@@ -167,7 +174,8 @@ Coord centroidOf(const Shape& shape) {
         for (size_t i = 0; i < shape.partCount(); ++i) {
             const auto line = shape.part(i);
             for (size_t k = 1; k < line.size(); ++k)
-                add(distance(line[k - 1], line[k]), (line[k - 1].x + line[k].x) / 2 - o.x, (line[k - 1].y + line[k].y) / 2 - o.y);
+                add(distance(line[k - 1], line[k]), (line[k - 1].x + line[k].x) / 2 - o.x,
+                    (line[k - 1].y + line[k].y) / 2 - o.y);
         }
     if (weight == 0)
         for (const Coord p : shape.points) add(1, p.x - o.x, p.y - o.y);
@@ -203,7 +211,8 @@ Shape densified(const Shape& shape, double most) {
             if (pieces > 1e8) fail(E_INVALIDARG, "The shape would get too many points.");
             for (double step = 1; step < pieces; ++step) {
                 const double t = step / pieces;
-                dense.points.push_back({line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
+                dense.points.push_back(
+                    {line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
                 if (shape.hasZ()) dense.z.push_back(std::lerp(shape.z[first + k - 1], shape.z[first + k], t));
             }
             dense.points.push_back(line[k]);
@@ -217,7 +226,8 @@ Shape densified(const Shape& shape, double most) {
 std::vector<char> neededPoints(std::span<const Coord> line, double tolerance) {
     std::vector<char> keep(line.size(), 0);
     if (line.empty()) return keep;
-    if (std::isnan(line.front().x) || std::isnan(line.back().x)) return std::vector<char>(line.size(), 1);  // nothing to measure against
+    if (std::isnan(line.front().x) || std::isnan(line.back().x))
+        return std::vector<char>(line.size(), 1);  // nothing to measure against
     keep.front() = keep.back() = 1;
     std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
     while (!open.empty()) {
@@ -242,10 +252,14 @@ Shape generalized(const Shape& shape, double tolerance) {
         const auto line = shape.part(i);
         const size_t first = static_cast<size_t>(shape.parts[i]);
         std::vector<char> keep = neededPoints(line, tolerance);
-        if (shape.kind == ShapeKind::polygon) {  // a ring is two lines between two far points, or it would fall together
-            const auto far = std::max_element(line.begin(), line.end(), [&](Coord a, Coord b) { return distance(a, line[0]) < distance(b, line[0]); });
+        if (shape.kind ==
+            ShapeKind::polygon) {  // a ring is two lines between two far points, or it would fall together
+            const auto far = std::max_element(line.begin(), line.end(), [&](Coord a, Coord b) {
+                return distance(a, line[0]) < distance(b, line[0]);
+            });
             const size_t middle = static_cast<size_t>(far - line.begin());
-            const auto before = neededPoints(line.subspan(0, middle + 1), tolerance), after = neededPoints(line.subspan(middle), tolerance);
+            const auto before = neededPoints(line.subspan(0, middle + 1), tolerance),
+                       after = neededPoints(line.subspan(middle), tolerance);
             std::copy(before.begin(), before.end(), keep.begin());
             std::copy(after.begin(), after.end(), keep.begin() + static_cast<ptrdiff_t>(middle));
             if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // smaller than the tolerance

@@ -1,8 +1,8 @@
-// Shapes as flat lists of coordinates: what every part of the system measures, cuts and projects. Plain values; nothing here
-// knows of objects or references. The hard questions (overlaps, relations, buffers) are in shape_algebra.h.
+// Shapes as flat lists of coordinates: what every part of the system measures, cuts and projects. Plain values; nothing
+// here knows of objects or references. The hard questions (overlaps, relations, buffers) are in shape_algebra.h.
 //
-// A shape is points, or parts that begin at the places in `parts`: lines, or rings of a polygon. A ring ends where it begins
-// (its first point is repeated); inner rings are holes, whatever way round they go.
+// A shape is points, or parts that begin at the places in `parts`: lines, or rings of a polygon. A ring ends where it
+// begins (its first point is repeated); inner rings are holes, whatever way round they go.
 #pragma once
 
 #include <cmath>
@@ -50,7 +50,8 @@ struct Shape {
     bool hasZ() const { return !z.empty(); }
     size_t partCount() const { return parts.size(); }
     std::span<const Coord> part(size_t i) const {
-        const size_t first = static_cast<size_t>(parts[i]), last = i + 1 < parts.size() ? static_cast<size_t>(parts[i + 1]) : points.size();
+        const size_t first = static_cast<size_t>(parts[i]),
+                     last = i + 1 < parts.size() ? static_cast<size_t>(parts[i + 1]) : points.size();
         return {points.data() + first, last - first};
     }
     void addPart(std::span<const Coord> coords);  // a ring is closed if it isn't
@@ -63,7 +64,8 @@ Shape closed(Shape polygon);  // every ring ends where it begins
 Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);
-std::pair<double, double> heightsOf(const Shape& shape);  // the lowest and the highest; not-a-number when there are none
+std::pair<double, double> heightsOf(
+    const Shape& shape);  // the lowest and the highest; not-a-number when there are none
 std::vector<size_t> ringsAround(const Shape& polygon, size_t ring);        // an odd number of them makes it a hole
 std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);        // around each of its rings
 double areaOf(const Shape& shape);     // holes taken away; 0 for what has no area

@@ -13,7 +13,8 @@ namespace {
 // One GEOS context a thread, which keeps the text of its last error.
 struct Context {
     Context() : handle(GEOS_init_r()) {
-        GEOSContext_setErrorMessageHandler_r(handle, [](const char* text, void* self) { static_cast<Context*>(self)->error = text; }, this);
+        GEOSContext_setErrorMessageHandler_r(
+            handle, [](const char* text, void* self) { static_cast<Context*>(self)->error = text; }, this);
     }
     ~Context() { GEOS_finish_r(handle); }
     GEOSContextHandle_t handle;
@@ -58,18 +59,20 @@ GEOSCoordSequence* sequence(const Shape& shape, size_t i) {
 Geometry collect(int type, std::vector<Geometry> parts) {
     std::vector<GEOSGeometry*> plain;
     for (Geometry& part : parts) plain.push_back(part.release());
-    return Geometry(required(GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
+    return Geometry(required(
+        GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
 }
 
-// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered: GEOS puts right what isn't
-// one outer ring with its holes.
+// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered: GEOS puts right
+// what isn't one outer ring with its holes.
 Geometry areaOfRings(const Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
     std::vector<GEOSGeometry*> rings;
     for (size_t i = 0; i < shape.partCount(); ++i)
         if (shape.part(i).size() > 3) rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
     if (rings.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
-    Geometry polygon(required(GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
+    Geometry polygon(
+        required(GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
     if (!answer(GEOSisValid_r(geos, polygon.get()))) polygon.reset(required(GEOSMakeValid_r(geos, polygon.get())));
     return polygon;
 }
@@ -80,12 +83,14 @@ Geometry toGeos(const Shape& shape) {
     std::vector<Geometry> parts;
     if (shape.kind == ShapeKind::line) {
         for (size_t i = 0; i < shape.partCount(); ++i)
-            if (const auto line = shape.part(i); line.size() > 1) parts.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
+            if (const auto line = shape.part(i); line.size() > 1)
+                parts.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
         return collect(GEOS_MULTILINESTRING, std::move(parts));
     }
     for (size_t i = 0; i < shape.points.size(); ++i) {
         const double xyz[] = {shape.points[i].x, shape.points[i].y, shape.hasZ() ? shape.z[i] : 0};
-        parts.emplace_back(required(GEOSGeom_createPoint_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, xyz, 1, shape.hasZ(), 0))));
+        parts.emplace_back(
+            required(GEOSGeom_createPoint_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, xyz, 1, shape.hasZ(), 0))));
     }
     return collect(GEOS_MULTIPOINT, std::move(parts));
 }
@@ -135,10 +140,12 @@ void gather(const GEOSGeometry* geometry, Shape& shape) {
         case GEOS_POLYGON:
             if (shape.kind != ShapeKind::polygon) return;
             addRing(shape, GEOSGetExteriorRing_r(geos, geometry), true);
-            for (int i = 0; i < GEOSGetNumInteriorRings_r(geos, geometry); ++i) addRing(shape, GEOSGetInteriorRingN_r(geos, geometry, i), false);
+            for (int i = 0; i < GEOSGetNumInteriorRings_r(geos, geometry); ++i)
+                addRing(shape, GEOSGetInteriorRingN_r(geos, geometry, i), false);
             return;
         default:
-            for (int i = 0; i < GEOSGetNumGeometries_r(geos, geometry); ++i) gather(GEOSGetGeometryN_r(geos, geometry, i), shape);
+            for (int i = 0; i < GEOSGetNumGeometries_r(geos, geometry); ++i)
+                gather(GEOSGetGeometryN_r(geos, geometry, i), shape);
     }
 }
 
@@ -148,7 +155,9 @@ Shape fromGeos(const GEOSGeometry* geometry, ShapeKind kind) {
     return shape;
 }
 
-ShapeKind lower(ShapeKind a, ShapeKind b) { return std::min(a, b) == ShapeKind::point ? ShapeKind::multipoint : std::min(a, b); }
+ShapeKind lower(ShapeKind a, ShapeKind b) {
+    return std::min(a, b) == ShapeKind::point ? ShapeKind::multipoint : std::min(a, b);
+}
 
 using Operation = GEOSGeometry* (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
 Shape combine(const Shape& a, const Shape& b, Operation operation, ShapeKind kind) {
@@ -158,10 +167,14 @@ Shape combine(const Shape& a, const Shape& b, Operation operation, ShapeKind kin
 
 }  // namespace
 
-Shape intersectionOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSIntersection_r, lower(a.kind, b.kind)); }
+Shape intersectionOf(const Shape& a, const Shape& b) {
+    return combine(a, b, &GEOSIntersection_r, lower(a.kind, b.kind));
+}
 Shape unionOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSUnion_r, std::max(a.kind, b.kind)); }
 Shape differenceOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSDifference_r, a.kind); }
-Shape symmetricDifferenceOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSSymDifference_r, std::max(a.kind, b.kind)); }
+Shape symmetricDifferenceOf(const Shape& a, const Shape& b) {
+    return combine(a, b, &GEOSSymDifference_r, std::max(a.kind, b.kind));
+}
 
 Shape unionOf(std::span<const Shape> shapes) {
     if (shapes.empty()) return {};
@@ -171,11 +184,15 @@ Shape unionOf(std::span<const Shape> shapes) {
         all.push_back(toGeos(shape));
         kind = std::max(kind, shape.kind);
     }
-    return fromGeos(Geometry(required(GEOSUnaryUnion_r(context().handle, collect(GEOS_GEOMETRYCOLLECTION, std::move(all)).get()))).get(), kind);
+    return fromGeos(
+        Geometry(required(GEOSUnaryUnion_r(context().handle, collect(GEOS_GEOMETRYCOLLECTION, std::move(all)).get())))
+            .get(),
+        kind);
 }
 
 Shape bufferOf(const Shape& shape, double distance) {
-    return fromGeos(Geometry(required(GEOSBuffer_r(context().handle, toGeos(shape).get(), distance, 16))).get(), ShapeKind::polygon);
+    return fromGeos(Geometry(required(GEOSBuffer_r(context().handle, toGeos(shape).get(), distance, 16))).get(),
+                    ShapeKind::polygon);
 }
 
 Shape convexHullOf(const Shape& shape) {
@@ -198,7 +215,8 @@ bool isSimple(const Shape& shape) {
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto ring = shape.part(i);
         if (ring.size() < 4) return false;
-        const Geometry polygon(required(GEOSGeom_createPolygon_r(geos, required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
+        const Geometry polygon(required(GEOSGeom_createPolygon_r(
+            geos, required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
         if (!answer(GEOSisValid_r(geos, polygon.get()))) return false;
         area += -signedArea(ring);  // outer rings go clockwise
     }
@@ -215,7 +233,8 @@ bool related(const Shape& a, Relation relation, const Shape& b) {
 
 bool related(const Shape& a, std::string_view matrix, const Shape& b) {
     constexpr std::string_view head = "RELATE(G1, G2, '", end = "')";
-    if (matrix.starts_with(head) && matrix.ends_with(end)) matrix = matrix.substr(head.size(), matrix.size() - head.size() - end.size());
+    if (matrix.starts_with(head) && matrix.ends_with(end))
+        matrix = matrix.substr(head.size(), matrix.size() - head.size() - end.size());
     if (matrix.size() != 9 || matrix.find_first_not_of("TF*012tf") != std::string_view::npos)
         fail(E_INVALIDARG, "A relation is given by nine of the characters T, F, *, 0, 1 and 2.");
     const Geometry first = toGeos(a), second = toGeos(b);

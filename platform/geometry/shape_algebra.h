@@ -1,5 +1,5 @@
-// What two shapes have to do with each other, and what comes of putting them together or cutting them. GEOS does the hard part;
-// shapes that cross themselves are put right first.
+// What two shapes have to do with each other, and what comes of putting them together or cutting them. GEOS does the
+// hard part; shapes that cross themselves are put right first.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -21,7 +21,8 @@ bool isSimple(const Shape& shape);
 
 enum class Relation { contains, within, crosses, disjoint, equals, overlaps, touches, intersects };
 bool related(const Shape& a, Relation relation, const Shape& b);
-// By the nine characters of an intersection matrix, "T*F**FFF*" or "RELATE(G1, G2, 'T*F**FFF*')"; anything else is refused.
+// By the nine characters of an intersection matrix, "T*F**FFF*" or "RELATE(G1, G2, 'T*F**FFF*')"; anything else is
+// refused.
 bool related(const Shape& a, std::string_view matrix, const Shape& b);
 
 // One shape that is tested against many.

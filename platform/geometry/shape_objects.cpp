@@ -9,8 +9,13 @@ constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference);
 
 // Multipoints, lines and polygons: many points, in parts or not.
-template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
-struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre {
+template <class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
+struct PointsGeometry : BasicGeometry<Self, First, type>,
+                        IPointCollection,
+                        IPointCollectionZ,
+                        IZAware,
+                        IGeometryCollection,
+                        IAreaCentre {
     using Lead = BasicGeometry<Self, First, type>;
     using Interfaces = Answers<Lead, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre>;
 
@@ -35,11 +40,13 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
         void check() const {
             int32_t last = -1;
             for (const int32_t part : shape.parts) {
-                if (part <= last || static_cast<size_t>(part) >= shape.points.size()) fail(E_FAIL, "The stored shape is damaged.");
+                if (part <= last || static_cast<size_t>(part) >= shape.points.size())
+                    fail(E_FAIL, "The stored shape is damaged.");
                 last = part;
             }
             const bool needsParts = kind != ShapeKind::multipoint && !shape.points.empty();
-            if ((shape.hasZ() && shape.z.size() != shape.points.size()) || needsParts != !shape.parts.empty() || (needsParts && shape.parts[0] != 0))
+            if ((shape.hasZ() && shape.z.size() != shape.points.size()) || needsParts != !shape.parts.empty() ||
+                (needsParts && shape.parts[0] != 0))
                 fail(E_FAIL, "The stored shape is damaged.");
         }
         Shape toShape() const { return kind == ShapeKind::polygon ? closed(shape) : shape; }
@@ -92,7 +99,8 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
         });
     }
     HRESULT get_ZSimple(VARIANT_BOOL* simple) override {
-        return give(simple, knowsZ() && std::none_of(state.shape.z.begin(), state.shape.z.end(), [](double z) { return std::isnan(z); }));
+        return give(simple, knowsZ() && std::none_of(state.shape.z.begin(), state.shape.z.end(),
+                                                     [](double z) { return std::isnan(z); }));
     }
 
     HRESULT get_GeometryCount(int32_t* count) override {
@@ -114,8 +122,10 @@ struct PointsGeometry : BasicGeometry<Self, First, type>, IPointCollection, IPoi
         return guarded([&] {
             const Shape added = shapeIn(geometry, state.reference.get());
             if constexpr (kind != ShapeKind::multipoint)
-                for (const int32_t part : added.parts) state.shape.parts.push_back(part + static_cast<int32_t>(state.shape.points.size()));
-            if (kind != ShapeKind::multipoint && added.kind != kind) fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
+                for (const int32_t part : added.parts)
+                    state.shape.parts.push_back(part + static_cast<int32_t>(state.shape.points.size()));
+            if (kind != ShapeKind::multipoint && added.kind != kind)
+                fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
             append(added.points, added.z);
         });
     }
@@ -186,10 +196,13 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
             held() = rectangle;
         });
     }
-    HRESULT get_Length(double* length) override { return give(length, lengthOf(kind == ShapeKind::polygon ? closed(held()) : held())); }
+    HRESULT get_Length(double* length) override {
+        return give(length, lengthOf(kind == ShapeKind::polygon ? closed(held()) : held()));
+    }
     HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
         bool all = held().partCount() > 0;
-        for (size_t i = 0; kind == ShapeKind::line && i < held().partCount(); ++i) all = all && held().part(i).front() == held().part(i).back();
+        for (size_t i = 0; kind == ShapeKind::line && i < held().partCount(); ++i)
+            all = all && held().part(i).front() == held().part(i).back();
         return give(closed, all);
     }
     HRESULT Densify(double greatestLength) override {
@@ -203,7 +216,8 @@ private:
     Shape& held() { return static_cast<Self*>(this)->state.shape; }
 };
 
-class Multipoint final : public Object<Multipoint, PointsGeometry<Multipoint, GeometryMultipoint, ShapeKind::multipoint>> {
+class Multipoint final
+    : public Object<Multipoint, PointsGeometry<Multipoint, GeometryMultipoint, ShapeKind::multipoint>> {
 public:
     static constexpr Guid clsid = classes::Multipoint;
     static constexpr auto className = "Multipoint";
@@ -242,7 +256,8 @@ public:
 };
 REGISTER_CLASS(Ring);
 
-class GeometryBag final : public Object<GeometryBag, BasicGeometry<GeometryBag, IGeometry, vexa::GeometryBag>, IGeometryCollection> {
+class GeometryBag final
+    : public Object<GeometryBag, BasicGeometry<GeometryBag, IGeometry, vexa::GeometryBag>, IGeometryCollection> {
 public:
     static constexpr Guid clsid = classes::GeometryBag;
     static constexpr auto className = "GeometryBag";
@@ -267,7 +282,9 @@ public:
 
     HRESULT get_GeometryCount(int32_t* count) override { return give(count, state.items.size()); }
     HRESULT get_Geometry(int32_t index, IGeometry** geometry) override {
-        return index >= 0 && static_cast<size_t>(index) < state.items.size() ? give(geometry, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+        return index >= 0 && static_cast<size_t>(index) < state.items.size()
+                   ? give(geometry, state.items[static_cast<size_t>(index)])
+                   : E_INVALIDARG;
     }
     HRESULT AddGeometry(IGeometry* geometry) override {
         if (!geometry) return E_POINTER;
@@ -301,7 +318,9 @@ Ref<IGeometry> filled(const Shape& shape, ISpatialReference* reference) {
 Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference) {
     Shape part{.kind = shape.kind};
     part.addPart(shape.part(index));
-    if (shape.hasZ()) part.z.assign(shape.z.begin() + shape.parts[index], shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
+    if (shape.hasZ())
+        part.z.assign(shape.z.begin() + shape.parts[index],
+                      shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
     if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
     const Ref<IGeometry> ring = filled<Ring>(part, reference);
     implementation<Ring>(ring.get())->state.hole = ringsAround(shape, index).size() % 2 == 1;
@@ -330,7 +349,9 @@ Shape shapeIn(IGeometry* geometry, ISpatialReference* reference) {
     if (!from.system.isKnown() || !to.system.isKnown()) return shapeOf(geometry);
     return projected(shapeOf(geometry), Projection(from.system, to.system), to.leftLongitude);
 }
-Shape shapeIn(IGeometry* geometry, const SpatialReference& system) { return shapeIn(geometry, newReference(system).get()); }
+Shape shapeIn(IGeometry* geometry, const SpatialReference& system) {
+    return shapeIn(geometry, newReference(system).get());
+}
 
 bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialReference* to) {
     const auto source = queryAs<ILocalCoordinateSystem>(from), target = queryAs<ILocalCoordinateSystem>(to);
@@ -356,7 +377,9 @@ void makeZAware(IGeometry* geometry, double missing) {
 
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference) {
     switch (shape.kind) {
-        case ShapeKind::point: return shape.isEmpty() ? newPoint({nan, nan}, reference) : newPoint(shape.points[0], shape.hasZ() ? shape.z[0] : nan, reference);
+        case ShapeKind::point:
+            return shape.isEmpty() ? newPoint({nan, nan}, reference)
+                                   : newPoint(shape.points[0], shape.hasZ() ? shape.z[0] : nan, reference);
         case ShapeKind::multipoint: return filled<Multipoint>(shape, reference);
         case ShapeKind::line: return filled<Polyline>(shape, reference);
         case ShapeKind::polygon: return filled<Polygon>(shape, reference);

@@ -15,7 +15,9 @@ Shape polygon(std::initializer_list<std::vector<Coord>> rings) {
     for (const auto& ring : rings) shape.addPart(ring);
     return shape;
 }
-std::vector<Coord> square(double x, double y, double size) { return {{x, y}, {x + size, y}, {x + size, y + size}, {x, y + size}}; }
+std::vector<Coord> square(double x, double y, double size) {
+    return {{x, y}, {x + size, y}, {x + size, y + size}, {x, y + size}};
+}
 std::vector<Coord> backwards(std::vector<Coord> ring) { return {ring.rbegin(), ring.rend()}; }
 
 // Well-known text for GEOS, with holes where `rings` says so: the first ring of each group is the outer one.
@@ -27,13 +29,16 @@ struct Nasty {
 const Nasty nasty[] = {
     {"square", polygon({square(0, 0, 10)}), "POLYGON((0 0,10 0,10 10,0 10,0 0))"},
     {"hole", polygon({square(0, 0, 10), square(2, 2, 4)}), "POLYGON((0 0,10 0,10 10,0 10,0 0),(2 2,6 2,6 6,2 6,2 2))"},
-    {"hole that goes the same way", polygon({square(2, 2, 4), backwards(square(0, 0, 10))}), "POLYGON((0 0,10 0,10 10,0 10,0 0),(2 2,6 2,6 6,2 6,2 2))"},
-    {"touching rings", polygon({square(0, 0, 5), square(5, 5, 5)}), "MULTIPOLYGON(((0 0,5 0,5 5,0 5,0 0)),((5 5,10 5,10 10,5 10,5 5)))"},
+    {"hole that goes the same way", polygon({square(2, 2, 4), backwards(square(0, 0, 10))}),
+     "POLYGON((0 0,10 0,10 10,0 10,0 0),(2 2,6 2,6 6,2 6,2 2))"},
+    {"touching rings", polygon({square(0, 0, 5), square(5, 5, 5)}),
+     "MULTIPOLYGON(((0 0,5 0,5 5,0 5,0 0)),((5 5,10 5,10 10,5 10,5 5)))"},
     {"island in a hole", polygon({square(0, 0, 10), square(1, 1, 8), square(3, 3, 2)}),
      "MULTIPOLYGON(((0 0,10 0,10 10,0 10,0 0),(1 1,9 1,9 9,1 9,1 1)),((3 3,5 3,5 5,3 5,3 3)))"},
     {"overlapping rings", polygon({square(0, 0, 6), square(3, 3, 6)}),
      "MULTIPOLYGON(((0 0,6 0,6 3,3 3,3 6,0 6,0 0)),((6 3,9 3,9 9,3 9,3 6,6 6,6 3)))"},
-    {"spike", polygon({{{0, 0}, {10, 0}, {10, 5}, {5, 5}, {5, 9}, {5, 5}, {0, 5}}}), "POLYGON((0 0,10 0,10 5,0 5,0 0))"},
+    {"spike", polygon({{{0, 0}, {10, 0}, {10, 5}, {5, 5}, {5, 9}, {5, 5}, {0, 5}}}),
+     "POLYGON((0 0,10 0,10 5,0 5,0 0))"},
     {"sliver", polygon({{{0, 0}, {10, 0}, {10, 1e-9}, {0, 1e-9}}}), "POLYGON((0 0,10 0,10 1e-9,0 1e-9,0 0))"},
     {"empty", {.kind = ShapeKind::polygon}, "POLYGON EMPTY"},
 };
@@ -50,15 +55,19 @@ TEST(Shape, RelatesAndCombinesAsGeosDoes) {
     for (const Nasty& a : nasty)
         for (const Nasty& b : nasty) {
             SCOPED_TRACE(std::string(a.name) + " and " + b.name);
-            GEOSGeometry *first = GEOSWKTReader_read_r(geos, reader, a.text), *second = GEOSWKTReader_read_r(geos, reader, b.text);
-            EXPECT_DOUBLE_EQ(areaOf(intersectionOf(a.shape, b.shape)), areaOfGeos(GEOSIntersection_r(geos, first, second)));
+            GEOSGeometry *first = GEOSWKTReader_read_r(geos, reader, a.text),
+                         *second = GEOSWKTReader_read_r(geos, reader, b.text);
+            EXPECT_DOUBLE_EQ(areaOf(intersectionOf(a.shape, b.shape)),
+                             areaOfGeos(GEOSIntersection_r(geos, first, second)));
             EXPECT_DOUBLE_EQ(areaOf(unionOf(a.shape, b.shape)), areaOfGeos(GEOSUnion_r(geos, first, second)));
             EXPECT_DOUBLE_EQ(areaOf(differenceOf(a.shape, b.shape)), areaOfGeos(GEOSDifference_r(geos, first, second)));
             EXPECT_EQ(related(a.shape, Relation::contains, b.shape), GEOSContains_r(geos, first, second) == 1);
             EXPECT_EQ(related(a.shape, Relation::touches, b.shape), GEOSTouches_r(geos, first, second) == 1);
             EXPECT_EQ(related(a.shape, Relation::disjoint, b.shape), GEOSDisjoint_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, "T*T***T**", b.shape), GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
-            EXPECT_EQ(related(a.shape, "RELATE(G1, G2, 'FF*FF****')", b.shape), GEOSDisjoint_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, "T*T***T**", b.shape),
+                      GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
+            EXPECT_EQ(related(a.shape, "RELATE(G1, G2, 'FF*FF****')", b.shape),
+                      GEOSDisjoint_r(geos, first, second) == 1);
             EXPECT_EQ(PreparedShape(a.shape).intersects(b.shape), GEOSIntersects_r(geos, first, second) == 1);
             GEOSGeom_destroy_r(geos, first);
             GEOSGeom_destroy_r(geos, second);

@@ -61,14 +61,16 @@ PjPtr horizontalOf(PJ* object) {
 
 PjPtr create(const std::string& text) {
     PjPtr object(proj_create(context().handle, text.c_str()));
-    if (!object || !proj_is_crs(object.get())) fail(E_INVALIDARG, "This is no coordinate system: " + text.substr(0, 200));
+    if (!object || !proj_is_crs(object.get()))
+        fail(E_INVALIDARG, "This is no coordinate system: " + text.substr(0, 200));
     return object;
 }
 
 PjPtr fromAuthority(int code) {
     // The wide world's codes first; some systems know further ones by numbers that don't meet them.
     for (const char* authority : {"EPSG", "ESRI"})
-        if (PJ* found = proj_create_from_database(context().handle, authority, std::to_string(code).c_str(), PJ_CATEGORY_CRS, 0, nullptr))
+        if (PJ* found = proj_create_from_database(context().handle, authority, std::to_string(code).c_str(),
+                                                  PJ_CATEGORY_CRS, 0, nullptr))
             return PjPtr(found);
     fail(E_INVALIDARG, "There is no coordinate system with the code " + std::to_string(code) + ".");
 }
@@ -103,9 +105,11 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
         default: fail(E_INVALIDARG, definition->name + " is no system for places.");
     }
     if (const PjPtr axes{proj_crs_get_coordinate_system(proj, horizontal.get())}) {
-        proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->unitFactor, nullptr, nullptr, nullptr);
+        proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->unitFactor, nullptr, nullptr,
+                              nullptr);
         if (proj_cs_get_axis_count(proj, axes.get()) == 3) {
-            proj_cs_get_axis_info(proj, axes.get(), 2, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
+            proj_cs_get_axis_info(proj, axes.get(), 2, nullptr, nullptr, nullptr, &definition->verticalUnitFactor,
+                                  nullptr, nullptr, nullptr);
             if (definition->verticalCode == 0) definition->verticalCode = ellipsoidalHeights;
         }
     }
@@ -114,11 +118,13 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
         if (definition->verticalCode == 0) definition->verticalCode = codeOf(vertical.get());
         if (definition->verticalCode == 0) definition->verticalCode = unnamedHeights;
         if (const PjPtr axes{proj_crs_get_coordinate_system(proj, vertical.get())})
-            proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->verticalUnitFactor, nullptr, nullptr, nullptr);
+            proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &definition->verticalUnitFactor,
+                                  nullptr, nullptr, nullptr);
     }
     if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())}) {
         double inverse = 0;  // stays so for a sphere
-        proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->ellipsoid.semiMajorAxis, nullptr, nullptr, &inverse);
+        proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->ellipsoid.semiMajorAxis, nullptr, nullptr,
+                                      &inverse);
         definition->ellipsoid.flattening = inverse > 0 ? 1 / inverse : 0;
     }
     // Equal texts share one definition, or every file that is read would bring a new one.
@@ -185,7 +191,9 @@ double SpatialReference::primeMeridian() const {
 
 std::optional<Box2> SpatialReference::areaOfUse() const {
     Box2 box;
-    if (!definition_ || !proj_get_area_of_use(context().handle, handle(), &box.xMin, &box.yMin, &box.xMax, &box.yMax, nullptr) || box.xMin == -1000)
+    if (!definition_ ||
+        !proj_get_area_of_use(context().handle, handle(), &box.xMin, &box.yMin, &box.xMax, &box.yMax, nullptr) ||
+        box.xMin == -1000)
         return std::nullopt;
     return box;
 }
@@ -221,7 +229,8 @@ bool SpatialReference::sameAs(const SpatialReference& other, Compare how) const 
     if (how == exceptHeights) return withVertical(0).sameAs(other.withVertical(0));
     if (definition_->text == other.definition_->text) return true;
     return verticalCode() == other.verticalCode() &&
-           proj_is_equivalent_to_with_ctx(context().handle, handle(), other.handle(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+           proj_is_equivalent_to_with_ctx(context().handle, handle(), other.handle(),
+                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
 }
 
 bool SpatialReference::sameDatum(const SpatialReference& other) const {
@@ -230,7 +239,8 @@ bool SpatialReference::sameDatum(const SpatialReference& other) const {
         return PjPtr(proj_crs_get_datum_forced(context().handle, horizontalOf(reference.geographic().handle()).get()));
     };
     const PjPtr own = datumOf(*this), others = datumOf(other);
-    return own && others && proj_is_equivalent_to_with_ctx(context().handle, own.get(), others.get(), PJ_COMP_EQUIVALENT);
+    return own && others &&
+           proj_is_equivalent_to_with_ctx(context().handle, own.get(), others.get(), PJ_COMP_EQUIVALENT);
 }
 
 bool sameHeights(const SpatialReference& a, const SpatialReference& b) { return a.verticalCode() == b.verticalCode(); }

@@ -1,8 +1,8 @@
-// What coordinates mean: a coordinate system with its datum, and how heights are counted. A value that is cheap to copy and
-// never changes; PROJ stands behind it.
+// What coordinates mean: a coordinate system with its datum, and how heights are counted. A value that is cheap to copy
+// and never changes; PROJ stands behind it.
 //
-// Axes are always x (longitude, east) and y (latitude, north), whatever the authority says. An unknown reference is a value
-// too: nothing can be projected into or out of it.
+// Axes are always x (longitude, east) and y (latitude, north), whatever the authority says. An unknown reference is a
+// value too: nothing can be projected into or out of it.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -26,7 +26,7 @@ public:
 
     SpatialReference() = default;
     static SpatialReference fromCode(int code, int verticalCode = 0);   // raises E_INVALIDARG for an unknown code
-    static SpatialReference fromText(std::string_view text);            // WKT of any generation, "EPSG:25832", PROJ text
+    static SpatialReference fromText(std::string_view text);  // WKT of any generation, "EPSG:25832", PROJ text
     static SpatialReference fromPrjFile(const std::string& path);
 
     Kind kind() const { return definition_ ? definition_->kind : Kind::unknown; }
@@ -40,7 +40,7 @@ public:
     std::string text() const { return definition_ ? definition_->text : ""; }         // WKT 2
     std::string prjText() const;                                                      // as .prj files have it
 
-    double unitFactor() const { return definition_ ? definition_->unitFactor : 1; }            // metres or radians a unit
+    double unitFactor() const { return definition_ ? definition_->unitFactor : 1; }  // metres or radians a unit
     double verticalUnitFactor() const { return definition_ ? definition_->verticalUnitFactor : 1; }  // metres a unit
     Ellipsoid ellipsoid() const { return definition_ ? definition_->ellipsoid : Ellipsoid(); }
     double semiMajorAxis() const { return ellipsoid().semiMajorAxis; }

@@ -11,7 +11,8 @@ PJ* operationOf(const std::string& pipeline) {
     static thread_local PjCache<std::string> known;
     return known.get(pipeline, [&] {
         PjPtr operation(proj_create(projContext(), pipeline.c_str()));
-        if (!operation || proj_is_crs(operation.get())) fail(E_FAIL, "The transformation can't be used here: " + projError());
+        if (!operation || proj_is_crs(operation.get()))
+            fail(E_FAIL, "The transformation can't be used here: " + projError());
         return operation;
     });
 }
@@ -19,7 +20,9 @@ PJ* operationOf(const std::string& pipeline) {
 std::string pipelineOf(const PJ* operation) {
     const PjPtr plain(proj_normalize_for_visualization(projContext(), operation));
     const char* text = plain ? proj_as_proj_string(projContext(), plain.get(), PJ_PROJ_5, nullptr) : nullptr;
-    if (!text) fail(E_FAIL, std::string("The transformation ") + proj_get_name(operation) + " can't be carried out: " + projError());
+    if (!text)
+        fail(E_FAIL,
+             std::string("The transformation ") + proj_get_name(operation) + " can't be carried out: " + projError());
     return *text ? text : "+proj=noop";
 }
 
@@ -32,37 +35,53 @@ struct DestroyList {
 
 }  // namespace
 
-DatumTransformation::DatumTransformation(std::string name, SpatialReference from, SpatialReference to, std::vector<std::string> steps)
+DatumTransformation::DatumTransformation(std::string name, SpatialReference from, SpatialReference to,
+                                         std::vector<std::string> steps)
     : name_(std::move(name)), from_(std::move(from)), to_(std::move(to)), steps_(std::move(steps)) {
     for (const std::string& step : steps_) operationOf(step.starts_with('-') ? step.substr(1) : step);
 }
 
-DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to, const Box2& area) {
+DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
+                                              const Box2& area) {
     PJ_CONTEXT* proj = projContext();
-    const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, DestroyList> factory(proj_create_operation_factory_context(proj, nullptr));
+    const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, DestroyList> factory(
+        proj_create_operation_factory_context(proj, nullptr));
     proj_operation_factory_context_set_allow_ballpark_transformations(proj, factory.get(), 0);
-    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(), PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
-    proj_operation_factory_context_set_spatial_criterion(proj, factory.get(), PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
+    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(),
+                                                             PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
+    proj_operation_factory_context_set_spatial_criterion(proj, factory.get(),
+                                                         PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
     if (!area.isEmpty())
-        proj_operation_factory_context_set_area_of_interest(proj, factory.get(), area.xMin, area.yMin, area.xMax, area.yMax);
-    const std::unique_ptr<PJ_OBJ_LIST, DestroyList> found(proj_create_operations(proj, from.handle(), to.handle(), factory.get()));
+        proj_operation_factory_context_set_area_of_interest(proj, factory.get(), area.xMin, area.yMin, area.xMax,
+                                                            area.yMax);
+    const std::unique_ptr<PJ_OBJ_LIST, DestroyList> found(
+        proj_create_operations(proj, from.handle(), to.handle(), factory.get()));
     if (!found || proj_list_get_count(found.get()) == 0)
-        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() + " with the grids that are installed.");
+        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
+                         " with the grids that are installed.");
     const PjPtr first(proj_list_get(proj, found.get(), 0));
     return {proj_get_name(first.get()), from, to, {pipelineOf(first.get())}};
 }
 
 DatumTransformation DatumTransformation::fromCode(int code) {
     PJ_CONTEXT* proj = projContext();
-    const PjPtr operation(proj_create_from_database(proj, "EPSG", std::to_string(code).c_str(), PJ_CATEGORY_COORDINATE_OPERATION, 1, nullptr));
+    const PjPtr operation(proj_create_from_database(proj, "EPSG", std::to_string(code).c_str(),
+                                                    PJ_CATEGORY_COORDINATE_OPERATION, 1, nullptr));
     const PjPtr source(operation ? proj_get_source_crs(proj, operation.get()) : nullptr);
     const PjPtr target(operation ? proj_get_target_crs(proj, operation.get()) : nullptr);
-    if (!source || !target) fail(E_INVALIDARG, "There is no transformation with the code " + std::to_string(code) + ".");
-    const auto reference = [&](const PJ* crs) { return SpatialReference::fromText(proj_as_wkt(proj, crs, PJ_WKT2_2019, nullptr)); };
-    return {proj_get_name(operation.get()), reference(source.get()), reference(target.get()), {pipelineOf(operation.get())}};
+    if (!source || !target)
+        fail(E_INVALIDARG, "There is no transformation with the code " + std::to_string(code) + ".");
+    const auto reference = [&](const PJ* crs) {
+        return SpatialReference::fromText(proj_as_wkt(proj, crs, PJ_WKT2_2019, nullptr));
+    };
+    return {proj_get_name(operation.get()),
+            reference(source.get()),
+            reference(target.get()),
+            {pipelineOf(operation.get())}};
 }
 
-DatumTransformation DatumTransformation::followedBy(const DatumTransformation& next, Direction direction, std::string name) const {
+DatumTransformation DatumTransformation::followedBy(const DatumTransformation& next, Direction direction,
+                                                    std::string name) const {
     const DatumTransformation second = direction == Direction::forward ? next : next.inverse();
     std::vector<std::string> steps = steps_;
     steps.insert(steps.end(), second.steps_.begin(), second.steps_.end());
@@ -79,13 +98,16 @@ void DatumTransformation::apply(std::span<Coord> points, double* z, Direction di
     if (direction == Direction::inverse) return inverse().apply(points, z);
     for (const std::string& step : steps_) {
         const bool backwards = step.starts_with('-');
-        transformPoints(operationOf(backwards ? step.substr(1) : step), backwards ? Direction::inverse : Direction::forward, points, z);
+        transformPoints(operationOf(backwards ? step.substr(1) : step),
+                        backwards ? Direction::inverse : Direction::forward, points, z);
     }
 }
 
-Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums, Direction direction, const SpatialReference& to) {
+Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums,
+                Direction direction, const SpatialReference& to) {
     const bool forward = direction == Direction::forward;
-    const Projection before(from, forward ? datums.from() : datums.to()), after(forward ? datums.to() : datums.from(), to);
+    const Projection before(from, forward ? datums.from() : datums.to()),
+        after(forward ? datums.to() : datums.from(), to);
     return moved(shape, [&](std::span<Coord> points, double* z) {
         before.apply(points, z);
         datums.apply(points, z, direction);

@@ -1,5 +1,5 @@
-// One way from a datum to another, or from one count of heights to another. Projection (projection.h) takes the best one for
-// each point by itself; this is for those who choose, or who keep to one choice over a whole area.
+// One way from a datum to another, or from one count of heights to another. Projection (projection.h) takes the best
+// one for each point by itself; this is for those who choose, or who keep to one choice over a whole area.
 #pragma once
 
 #include "platform/geometry/projection.h"
@@ -9,8 +9,8 @@ namespace vexa {
 class DatumTransformation {
 public:
     DatumTransformation() = default;  // moves nothing
-    // The most exact one whose grids are installed; a guess that passes over the difference of two datums doesn't count.
-    // `area` is where it has to serve, in degrees; empty means everywhere. Raises E_FAIL when there is none.
+    // The most exact one whose grids are installed; a guess that passes over the difference of two datums doesn't
+    // count. `area` is where it has to serve, in degrees; empty means everywhere. Raises E_FAIL when there is none.
     static DatumTransformation best(const SpatialReference& from, const SpatialReference& to, const Box2& area = {});
     static DatumTransformation fromCode(int code);  // of an operation in the EPSG registry; raises E_INVALIDARG
 
@@ -35,6 +35,7 @@ private:
 };
 
 // A shape in another reference, by this way between the datums.
-Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums, Direction direction, const SpatialReference& to);
+Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums,
+                Direction direction, const SpatialReference& to);
 
 }  // namespace vexa

@@ -7,7 +7,8 @@ namespace vexa {
 namespace {
 
 class DatumTransformationObject final
-    : public Object<DatumTransformationObject, IDatumTransformation, ITransformation3D, ICompositeDatumTransformation, PersistedInText<DatumTransformationObject>> {
+    : public Object<DatumTransformationObject, IDatumTransformation, ITransformation3D, ICompositeDatumTransformation,
+                    PersistedInText<DatumTransformationObject>> {
 public:
     static constexpr Guid clsid = classes::DatumTransformation;
     static constexpr auto className = "DatumTransformation";
@@ -22,19 +23,23 @@ public:
             a("From", from);
             a("To", to);
             a("Steps", steps);
-            if constexpr (std::remove_cvref_t<decltype(a)>::reading) way = {name, systemOf(from.get()), systemOf(to.get()), steps};
+            if constexpr (std::remove_cvref_t<decltype(a)>::reading)
+                way = {name, systemOf(from.get()), systemOf(to.get()), steps};
         }
     };
     State state;
 
-    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from, WKSPoint* to) override {
+    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                              WKSPoint* to) override {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
             std::copy_n(from, count, to);
-            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, directionOf(direction));
+            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr,
+                            directionOf(direction));
         });
     }
-    HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from, WKSPointZ* to) override {
+    HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
+                              WKSPointZ* to) override {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Coord> points;
@@ -60,13 +65,17 @@ public:
     }
     HRESULT Add(vexaTransformDirection direction, IDatumTransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return guarded([&] { state.way = state.way.followedBy(transformationOf(transformation), directionOf(direction), state.way.name()); });
+        return guarded([&] {
+            state.way =
+                state.way.followedBy(transformationOf(transformation), directionOf(direction), state.way.name());
+        });
     }
 };
 REGISTER_CLASS(DatumTransformationObject);
 
 // One set serves the whole process, so this class alone looks after several threads.
-class TransformationSet final : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
+class TransformationSet final
+    : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
 public:
     static constexpr Guid clsid = classes::TransformationSet;
     static constexpr auto className = "TransformationSet";
@@ -79,7 +88,8 @@ public:
             a("Transformations", transformations);
         }
         void check() const {
-            if (directions.size() != transformations.size()) fail(E_FAIL, "The stored set of transformations is damaged.");
+            if (directions.size() != transformations.size())
+                fail(E_FAIL, "The stored set of transformations is damaged.");
         }
     };
     State state;
@@ -92,12 +102,15 @@ public:
             state.transformations.push_back(Ref(transformation));
         });
     }
-    HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction, IDatumTransformation** transformation) override {
+    HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
+                 IDatumTransformation** transformation) override {
         if (!direction || !transformation) return E_POINTER;
         *transformation = nullptr;
         return locked([&] {
             const SpatialReference source = systemOf(from).geographic(), target = systemOf(to).geographic();
-            const auto leads = [&](const SpatialReference& a, const SpatialReference& b) { return a.geographic() == source && b.geographic() == target; };
+            const auto leads = [&](const SpatialReference& a, const SpatialReference& b) {
+                return a.geographic() == source && b.geographic() == target;
+            };
             for (const auto& one : state.transformations) {
                 const DatumTransformation way = transformationOf(one.get());
                 const bool forward = leads(way.from(), way.to());
@@ -108,7 +121,8 @@ public:
             }
         });
     }
-    HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation, VARIANT_BOOL* contained) override {
+    HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation,
+                     VARIANT_BOOL* contained) override {
         if (!transformation) return E_POINTER;
         return locked([&] { return give(contained, indexOf(direction, transformation) != none); });
     }
@@ -146,7 +160,8 @@ private:
         const DatumTransformation wanted = transformationOf(transformation);
         for (size_t i = 0; i < state.transformations.size(); ++i) {
             const DatumTransformation own = transformationOf(state.transformations[i].get());
-            if (state.directions[i] == direction && own.name() == wanted.name() && own.steps() == wanted.steps()) return static_cast<ptrdiff_t>(i);
+            if (state.directions[i] == direction && own.name() == wanted.name() && own.steps() == wanted.steps())
+                return static_cast<ptrdiff_t>(i);
         }
         return none;
     }

@@ -9,7 +9,16 @@
 namespace vexa {
 namespace {
 
-enum Type : uint32_t { point = 1, line = 2, polygon = 3, multipoint = 4, multiline = 5, multipolygon = 6, collection = 7, withZ = 1000 };
+enum Type : uint32_t {
+    point = 1,
+    line = 2,
+    polygon = 3,
+    multipoint = 4,
+    multiline = 5,
+    multipolygon = 6,
+    collection = 7,
+    withZ = 1000
+};
 
 class Writer {
 public:
@@ -89,8 +98,10 @@ public:
         type &= 0x0FFFFFFFu;
         hasZ |= type / 1000 == 1 || type / 1000 == 3, hasM |= type / 1000 == 2 || type / 1000 == 3;
         type %= 1000;
-        constexpr ShapeKind kinds[] = {ShapeKind::none, ShapeKind::point, ShapeKind::line, ShapeKind::polygon, ShapeKind::multipoint, ShapeKind::line, ShapeKind::polygon};
-        if (type == 0 || type >= std::size(kinds) || depth > 1) fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");
+        constexpr ShapeKind kinds[] = {ShapeKind::none,       ShapeKind::point, ShapeKind::line,   ShapeKind::polygon,
+                                       ShapeKind::multipoint, ShapeKind::line,  ShapeKind::polygon};
+        if (type == 0 || type >= std::size(kinds) || depth > 1)
+            fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");
         if (depth == 0) shape.kind = kinds[type];
         const auto coords = [&](size_t count) {
             const size_t each = 8 * (2 + hasZ + hasM);
@@ -112,7 +123,8 @@ public:
         };
         if (type == point) return coords(1);
         if (type == line) return part();
-        for (uint32_t count = take<uint32_t>(swap); count > 0; --count) type == polygon ? part() : read(shape, depth + 1);
+        for (uint32_t count = take<uint32_t>(swap); count > 0; --count)
+            type == polygon ? part() : read(shape, depth + 1);
     }
 
 private:

@@ -10,8 +10,8 @@
 namespace vexa {
 namespace {
 
-// GDAL packs and unpacks blocks in threads of its own, where none of ours listens. What fails there is kept for the one who
-// waits for it and learns only that something failed.
+// GDAL packs and unpacks blocks in threads of its own, where none of ours listens. What fails there is kept for the one
+// who waits for it and learns only that something failed.
 std::mutex elsewhereMutex;
 std::atomic<uint64_t> failuresElsewhere = 0;
 std::string& textElsewhere = *new std::string;  // never destroyed: those threads may outlive the end of main

@@ -51,7 +51,9 @@ public:
 
     // Writes a plane of any pixel type with its upper left cell at (column, row). A file that had no holes gets a mask
     // with the first invalid pixel.
-    void write(int32_t band, int32_t column, int32_t row, const Plane& source) { write(band, column, row, {&source, 1}); }
+    void write(int32_t band, int32_t column, int32_t row, const Plane& source) {
+        write(band, column, row, {&source, 1});
+    }
     // The bands from `first` on together: a mask that they share knows the pixels that are valid in any of them.
     void write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
     void flush();  // after writing; raises what went wrong with it

@@ -216,7 +216,8 @@ private:
                 return date;
             }
             if (takeSymbol("(")) {
-                constexpr std::pair<const char*, Op> functions[] = {{"UPPER", Op::upper}, {"LOWER", Op::lower}, {"ABS", Op::abs}, {"LENGTH", Op::length}};
+                constexpr std::pair<const char*, Op> functions[] = {
+                    {"UPPER", Op::upper}, {"LOWER", Op::lower}, {"ABS", Op::abs}, {"LENGTH", Op::length}};
                 for (const auto& [name, op] : functions)
                     if (equalNoCase(token, name)) {
                         const int argument = disjunction();

@@ -76,7 +76,8 @@ TEST(Clause, AnswersAsSqliteDoes) {
 
 TEST(Clause, TellsItsColumnsAndTheirTypes) {
     const Clause clause(
-        "Taken >= DATE '2024-02-29' AND (Name LIKE 'a%' OR 5 < Cloud) AND NOT Hidden AND name <> Other AND Any IS NULL");
+        "Taken >= DATE '2024-02-29' AND (Name LIKE 'a%' OR 5 < Cloud) AND NOT Hidden AND name <> Other AND Any IS "
+        "NULL");
     EXPECT_EQ(clause.columns(), (std::vector<std::string>{"Taken", "Name", "Cloud", "Hidden", "Other", "Any"}));
     using enum Clause::Type;
     EXPECT_EQ(clause.columnTypes(), (std::vector{date, text, number, truth, text, unknown}));

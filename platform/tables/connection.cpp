@@ -42,8 +42,8 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, patience);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
-    // 64 MB at most, where 2 are usual. What a statement may have to take back stays out of files: the spatial index has much
-    // of it with each row.
+    // 64 MB at most, where 2 are usual. What a statement may have to take back stays out of files: the spatial index
+    // has much of it with each row.
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this,

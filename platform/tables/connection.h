@@ -41,10 +41,10 @@ public:
     int64_t undone = 0;                             // transactions that were taken back
     int64_t kept = 0;                              // changes() when it was last written
 
-    // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything else is asked
-    // of the database.
+    // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
+    // else is asked of the database.
     std::map<std::string, std::vector<IndexEntry>> held;
-    bool holding = false;                          // a row is inserted whose extent will be held: triggers take its shape for empty
+    bool holding = false;  // a row is inserted whose extent will be held: triggers take its shape for empty
     void settle();
 
 private:

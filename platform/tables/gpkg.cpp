@@ -124,7 +124,8 @@ void addSpatialIndex(Connection& base, const std::string& table, const TableSche
     trigger("delete",
             "DELETE ON " + t + " WHEN OLD." + c + " NOT NULL BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
     base.run(
-        "INSERT INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')",
+        "INSERT INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', "
+        "'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')",
         {table, schema.shapeName});
 }
 

@@ -227,7 +227,8 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     const std::string folder = mkdtemp(pattern);
     const Ref<IFeatureWorkspace> workspace = workspaceAt(folder);
     const auto given = create<IFieldsEdit>(classes::Fields);
-    for (const auto& one : {field("Value", FieldInteger), field("Count", FieldDouble), field("value", FieldInteger), field("Longer than ten", FieldString)})
+    for (const auto& one : {field("Value", FieldInteger), field("Count", FieldDouble), field("value", FieldInteger),
+                            field("Longer than ten", FieldString)})
         given->AddField(one.get());
     const auto checker = create<IFieldChecker>(classes::FieldChecker);
     Ref<IStringArray> errors;

@@ -19,27 +19,31 @@ void put(Blob& bytes, uint64_t value, int size) {
     while (size-- > 0) bytes.push_back(static_cast<uint8_t>(value >> (8 * size)));
 }
 
-// A node as SQLite's R*Tree module stores it: the height of the tree, which only the root tells, the number of cells, the
-// cells, and zeros up to the size that all nodes have.
+// A node as SQLite's R*Tree module stores it: the height of the tree, which only the root tells, the number of cells,
+// the cells, and zeros up to the size that all nodes have.
 Blob nodeOf(std::span<const IndexEntry> cells, int height, size_t size) {
     Blob bytes;
     bytes.reserve(size);
     put(bytes, static_cast<uint64_t>(height), 2), put(bytes, cells.size(), 2);
     for (const IndexEntry& cell : cells) {
         put(bytes, static_cast<uint64_t>(cell.id), 8);
-        for (const float side : {cell.xMin, cell.xMax, cell.yMin, cell.yMax}) put(bytes, std::bit_cast<uint32_t>(side), 4);
+        for (const float side : {cell.xMin, cell.xMax, cell.yMin, cell.yMax})
+            put(bytes, std::bit_cast<uint32_t>(side), 4);
     }
     bytes.resize(size);
     return bytes;
 }
 
-// Neighbours stand together afterwards: upright strips of about as many nodes as there are strips, each from below upwards.
+// Neighbours stand together afterwards: upright strips of about as many nodes as there are strips, each from below
+// upwards.
 void arrange(std::vector<IndexEntry>& entries, size_t each) {
     const double nodes = std::ceil(static_cast<double>(entries.size()) / static_cast<double>(each));
     const size_t strip = static_cast<size_t>(std::ceil(std::sqrt(nodes))) * each;
-    std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.xMin + a.xMax < b.xMin + b.xMax; });
+    std::sort(entries.begin(), entries.end(),
+              [](const auto& a, const auto& b) { return a.xMin + a.xMax < b.xMin + b.xMax; });
     for (size_t begin = 0; begin < entries.size(); begin += strip)
-        std::sort(entries.begin() + static_cast<ptrdiff_t>(begin), entries.begin() + static_cast<ptrdiff_t>(std::min(begin + strip, entries.size())),
+        std::sort(entries.begin() + static_cast<ptrdiff_t>(begin),
+                  entries.begin() + static_cast<ptrdiff_t>(std::min(begin + strip, entries.size())),
                   [](const auto& a, const auto& b) { return a.yMin + a.yMax < b.yMin + b.yMax; });
 }
 
@@ -63,7 +67,8 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
         std::vector<IndexEntry> above;
         std::vector<std::pair<int64_t, int64_t>> homes;
         for (size_t begin = 0; begin < entries.size(); begin += isRoot ? room : each) {
-            const auto cells = std::span(entries).subspan(begin, std::min(isRoot ? room : each, entries.size() - begin));
+            const auto cells =
+                std::span(entries).subspan(begin, std::min(isRoot ? room : each, entries.size() - begin));
             IndexEntry around = cells[0];
             around.id = isRoot ? 1 : next++;
             for (const IndexEntry& cell : cells) {
@@ -76,7 +81,8 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
             above.push_back(around);
         }
         std::sort(homes.begin(), homes.end());
-        Statement home(base, "INSERT INTO " + quotedName(index + (height == 0 ? "_rowid" : "_parent")) + " VALUES (?, ?)");
+        Statement home(base,
+                       "INSERT INTO " + quotedName(index + (height == 0 ? "_rowid" : "_parent")) + " VALUES (?, ?)");
         for (const auto& [id, where] : homes) home.bind(1, id), home.bind(2, where), home.next(), home.restart();
         if (isRoot) return;
         entries = std::move(above);
@@ -85,18 +91,22 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
 
 // The tables behind an index are closed to all but this.
 struct Opened {
-    explicit Opened(sqlite3* handle) : handle(handle) { sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr); }
+    explicit Opened(sqlite3* handle) : handle(handle) {
+        sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
+    }
     ~Opened() { sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); }
     sqlite3* handle;
 };
 
 }  // namespace
 
-IndexEntry::IndexEntry(int64_t id, const Box2& box) : id(id), xMin(down(box.xMin)), xMax(up(box.xMax)), yMin(down(box.yMin)), yMax(up(box.yMax)) {}
+IndexEntry::IndexEntry(int64_t id, const Box2& box)
+    : id(id), xMin(down(box.xMin)), xMax(up(box.xMax)), yMin(down(box.yMin)), yMax(up(box.yMax)) {}
 
 void addToIndex(Connection& base, const std::string& index, const std::vector<IndexEntry>& entries) {
     constexpr size_t worthATree = 1000;
-    if (entries.size() >= worthATree && !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").next()) {
+    if (entries.size() >= worthATree &&
+        !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").next()) {
         const Opened opened(base.handle());
         return buildTree(base, index, entries);
     }

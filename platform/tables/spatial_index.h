@@ -1,5 +1,5 @@
-// Puts many extents into a spatial index at once. An index that is still empty gets its tree in one piece, which takes a
-// tenth of the time that SQLite needs for one after the other, and finds faster.
+// Puts many extents into a spatial index at once. An index that is still empty gets its tree in one piece, which takes
+// a tenth of the time that SQLite needs for one after the other, and finds faster.
 #pragma once
 
 #include "platform/geometry/shape.h"

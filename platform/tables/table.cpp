@@ -14,7 +14,8 @@ namespace vexa {
 namespace {
 
 // All columns in their order, with nothing in place of those that aren't wanted.
-std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {}, const std::string& table = {}) {
+std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {},
+                       const std::string& table = {}) {
     const auto column = [&](int place, const std::string& name) {
         const bool wanted = std::find(unwanted.begin(), unwanted.end(), place) == unwanted.end();
         return wanted ? ", " + table + quotedName(name) : ", NULL";
@@ -166,7 +167,8 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
     cursor.sql_ = "SELECT " + columnList(*schema_, cursor.unread_, "t.") + " FROM json_each(?) AS wanted CROSS JOIN " +
-                  quotedName(name_) + " AS t ON t." + quotedName(schema_->idName) + " = wanted.value";  // in the list's order
+                  quotedName(name_) + " AS t ON t." + quotedName(schema_->idName) +
+                  " = wanted.value";  // in the list's order
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;
