@@ -143,10 +143,5 @@ Ref<IEnumDatasetName> enumerateDatasets(IWorkspace* workspace, std::vector<Datas
 Ref<IEnumDatasetName> enumerateParts(IDatasetName* dataset) {
     return make<EnumRasterDataset>(partsOf(dataset), nullptr, Ref(dataset));
 }
-Ref<IEnumDatasetName> enumerateList(const std::string& path) {
-    const Ref<EnumRasterDataset> all = make<EnumRasterDataset>();
-    check(all->LoadList(Bstr(path)));
-    return all;
-}
 
 }  // namespace vexa

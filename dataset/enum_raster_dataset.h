@@ -11,7 +11,5 @@ namespace vexa {
 Ref<IEnumDatasetName> enumerateDatasets(IWorkspace* workspace, std::vector<DatasetEntry> entries);
 // The bands of a dataset, or what a container holds.
 Ref<IEnumDatasetName> enumerateParts(IDatasetName* dataset);
-// See datasetsOfList.
-Ref<IEnumDatasetName> enumerateList(const std::string& path);
 
 }  // namespace vexa

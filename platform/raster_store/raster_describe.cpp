@@ -111,35 +111,6 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
     return columns;
 }
 
-std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& columns) {
-    auto table = std::make_unique<GDALDefaultRasterAttributeTable>();
-    for (const AttributeColumn& column : columns) {
-        const int c = table->GetColumnCount();
-        const GDALRATFieldUsage usage = EQUAL(column.name.c_str(), "Value")   ? GFU_MinMax
-                                        : EQUAL(column.name.c_str(), "Count") ? GFU_PixelCount
-                                                                              : GFU_Generic;
-        const auto fill = [&](GDALRATFieldType type, const auto& cells, auto&& cellOf) {
-            table->CreateColumn(column.name.c_str(), type, usage);
-            table->SetRowCount(std::max(table->GetRowCount(), static_cast<int>(cells.size())));
-            for (size_t row = 0; row < cells.size(); ++row)
-                table->SetValue(static_cast<int>(row), c, cellOf(cells[row]));
-        };
-        if (auto* integers = std::get_if<std::vector<int64_t>>(&column.cells)) {
-            // GDAL's whole numbers have 32 bits.
-            const bool fits = std::all_of(integers->begin(), integers->end(),
-                                          [](int64_t v) { return v == static_cast<int32_t>(v); });
-            if (fits) fill(GFT_Integer, *integers, [](int64_t v) { return static_cast<int>(v); });
-            else fill(GFT_Real, *integers, [](int64_t v) { return static_cast<double>(v); });
-        } else if (auto* numbers = std::get_if<std::vector<double>>(&column.cells)) {
-            fill(GFT_Real, *numbers, [](double v) { return v; });
-        } else {
-            fill(GFT_String, std::get<std::vector<std::string>>(column.cells),
-                 [](const std::string& v) { return v.c_str(); });
-        }
-    }
-    return table;
-}
-
 Colors colorsOf(const GDALColorTable* table) {
     Colors colors;
     for (int i = 0; table && i < table->GetColorEntryCount(); ++i) {

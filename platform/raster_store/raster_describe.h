@@ -12,7 +12,6 @@ SpatialReference referenceOf(const OGRSpatialReference* reference);
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 
 AttributeTable attributesOf(const GDALRasterAttributeTable* table);
-std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table);
 Colors colorsOf(const GDALColorTable* table);
 GDALColorTable gdalColorsOf(const Colors& colors);
 
