@@ -110,6 +110,8 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     EXPECT_FALSE(ask(&IPixelBlock4::HasNoData, block));
 
     const Ref<IPixelBlock> copy = newPixelBlock({1, 1, 1, PT_U8});
+    const auto empty = create<IPixelBlock>(classes::PixelBlock), other = create<IPixelBlock>(classes::PixelBlock);
+    EXPECT_EQ(other.query<IPixelBlockImpl>()->InitFrom(empty.get(), Variant().get()), E_INVALIDARG);
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(block.get(), Variant(-9999).get()), S_OK);
     EXPECT_EQ(planesOf(copy.get())[0].valid.countValid(), 80u);
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(copy.get(), Variant(5).get()), S_OK)
