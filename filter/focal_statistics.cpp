@@ -1,5 +1,6 @@
 #include "filter/focal_statistics.h"
 
+#include "filter/order_key.h"
 #include "filter/sliding_rows.h"
 #include "filter/window_fold.h"
 #include "filter/window_median.h"
@@ -10,8 +11,13 @@
 namespace vexa {
 namespace {
 
-// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the
-// last one. It returns 1 for each that is defined.
+// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the last
+// one: in the place that it is given, or where it has them already.
+template<class T>
+struct Found {
+    const T* results;
+    const uint8_t* defined;  // 1 for each that is
+};
 
 struct Either {
     static uint8_t of(uint8_t a, uint8_t b) { return a | b; }
@@ -74,7 +80,7 @@ public:
         sum_ = sums_.fold();
     }
 
-    const uint8_t* find(T* results, size_t positions, int32_t) {
+    Found<T> find(T* results, size_t positions, int32_t) {
         // The quotient of two whole numbers is cut rightly as long as the float has all their digits.
         const double most =
             std::is_same_v<Sum, double>
@@ -85,7 +91,7 @@ public:
 
 private:
     template<class Real>
-    const uint8_t* divide(T* results, size_t positions) {
+    Found<T> divide(T* results, size_t positions) {
         const Sum *sums = sum_, *squares = square_;
         // All results are values of the type, or between two of them.
         const auto store = [](Real value) {
@@ -103,7 +109,7 @@ private:
             vectorized([=] {
                 for (size_t x = 0; x < positions; ++x) results[x] = result(x, count);
             });
-            return ones_.data();
+            return {results, ones_.data()};
         }
         const int32_t* counts = count_;
         uint8_t* defined = valid_.data();
@@ -113,7 +119,7 @@ private:
                 defined[x] = counts[x] > 0;
             }
         });
-        return defined;
+        return {results, defined};
     }
 
     const PlaneView<T>& plane_;
@@ -133,50 +139,53 @@ private:
 
 template<class T, bool least>
 class Extremes {
+    using Key = OrderKey<T>;
     struct Better {
-        static T of(T a, T b) {
-            if constexpr (std::is_floating_point_v<T>) return (least ? b < a : a < b) || a != a ? b : a;
-            else return (least ? b < a : a < b) ? b : a;
-        }
+        static Key of(Key a, Key b) { return (least ? b < a : a < b) ? b : a; }
     };
-    // Any other is better.
-    static constexpr T worst = std::is_floating_point_v<T> ? std::numeric_limits<T>::quiet_NaN()
-                               : least                     ? std::numeric_limits<T>::max()
-                                                           : std::numeric_limits<T>::lowest();
+    // Any other is better. Of floats, both ends of the keys are no numbers.
+    static constexpr Key worst = least ? std::numeric_limits<Key>::max() : std::numeric_limits<Key>::lowest();
 
 public:
     Extremes(const PlaneView<T>& plane, const FilterWindow& window)
-        : plane_(plane), defined_(static_cast<size_t>(plane.width), 1), best_(plane.width, window) {
+        : plane_(plane), ones_(static_cast<size_t>(plane.width), 1), best_(plane.width, window) {
         if (!plane.valid.allValid()) any_.emplace(plane.width, window);
     }
 
     void enter(int32_t y) {
-        const size_t width = defined_.size();
+        const size_t width = ones_.size();
         const T* values = plane_.row(y);
-        T* row = best_.next();
+        Key* row = best_.next();
         if (any_) {
             uint8_t* valid = any_->next();
             maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
             vectorized([=] {
-                for (size_t x = 0; x < width; ++x) row[x] = valid[x] ? values[x] : worst;
+                for (size_t x = 0; x < width; ++x) row[x] = valid[x] & isNumber(values[x]) ? keyOf(values[x]) : worst;
             });
             found_ = any_->fold();
         } else {
-            std::copy_n(values, width, row);
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) row[x] = isNumber(values[x]) ? keyOf(values[x]) : worst;
+            });
         }
         result_ = best_.fold();
     }
-    const uint8_t* find(T* results, size_t positions, int32_t) {
-        std::copy_n(result_, positions, results);
-        return any_ ? found_ : defined_.data();
+    Found<T> find(T* results, size_t positions, int32_t) {
+        const Key* keys = result_;
+        vectorized([=] {
+            for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(keys[x]);
+        });
+        return {results, any_ ? found_ : ones_.data()};
     }
 
 private:
+    static bool isNumber(T value) { return value == value; }
+
     const PlaneView<T>& plane_;
-    const std::vector<uint8_t> defined_;
-    WindowFold<T, Better> best_;
+    const std::vector<uint8_t> ones_;
+    WindowFold<Key, Better> best_;
     std::optional<WindowFold<uint8_t, Either>> any_;
-    const T* result_ = nullptr;
+    const Key* result_ = nullptr;
     const uint8_t* found_ = nullptr;
 };
 
@@ -217,7 +226,7 @@ public:
         found_ = any_->fold();
     }
 
-    const uint8_t* find(T* results, size_t positions, int32_t) {
+    Found<T> find(T* results, size_t positions, int32_t) {
         const auto rows = static_cast<size_t>(window_.rows);
         std::vector<const Key*> keys(rows), valid(rows);
         for (size_t r = 0; r < rows; ++r) keys[r] = keys_.data() + r * stride_, valid[r] = valid_.data() + r * stride_;
@@ -227,7 +236,7 @@ public:
         vectorized([=] {
             for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(medians[x]);
         });
-        return any_ ? found_ : ones_.data();
+        return {results, any_ ? found_ : ones_.data()};
     }
 
 private:
@@ -255,9 +264,9 @@ public:
         : window_(window), statistic_(statistic), rows_(plane, window), defined_(static_cast<size_t>(plane.width)) {}
 
     void enter(int32_t y) { rows_.take(y); }
-    const uint8_t* find(T* results, size_t positions, int32_t y) {
+    Found<T> find(T* results, size_t positions, int32_t y) {
         for (size_t x = 0; x < positions; ++x) defined_[x] = find(y, x, results[x]);
-        return defined_.data();
+        return {results, defined_.data()};
     }
 
 private:
@@ -306,8 +315,8 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
         statistic.enter(y);
         const int32_t first = y - window.rows + 1;
         if (first < 0) continue;
-        const uint8_t* defined = statistic.find(results.data(), results.size(), first);
-        work({first, results.data(), defined, positions});
+        const Found<T> found = statistic.find(results.data(), results.size(), first);
+        work({first, found.results, found.defined, positions});
     }
 }
 

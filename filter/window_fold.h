@@ -10,6 +10,8 @@
 #include "filter/basic_filter.h"
 #include "platform/raster_core/vectorized.h"
 
+#include <array>
+#include <utility>
 #include <vector>
 
 namespace vexa {
@@ -34,8 +36,13 @@ public:
     // Takes the row in. Returns a result for each position of a whole window that ends in it, null as long as there is
     // none.
     const V* fold() {
-        // Rows come in blocks of the window's height. A window is the end of one block and the beginning of the next.
         const size_t i = entered_++ % rows_;
+        if (rows_ <= few) {
+            if (entered_ < rows_) return nullptr;
+            for (size_t r = 0; r < rows_; ++r) together_[r] = row(r);
+            return along(rows_ == 1 ? row(0) : combineAll(lines_.data(), rows_, width_));
+        }
+        // Rows come in blocks of the window's height. A window is the end of one block and the beginning of the next.
         if (i == 0) head_.assign(row(0), row(0) + width_);
         else combine(head_.data(), head_.data(), row(i), width_);
         if (entered_ < rows_) return nullptr;
@@ -52,6 +59,10 @@ private:
 
     // The window's width is a sum of powers of two; `line` has the results for 1, 2, 4... columns.
     const V* along(const V* line) {
+        if (columns_ > 1 && columns_ <= few) {
+            for (size_t c = 0; c < columns_; ++c) together_[c] = line + c;
+            return combineAll(lineBeside(line, line), columns_, width_ - columns_ + 1);
+        }
         const V* result = nullptr;
         size_t done = 0;
         for (size_t power = 1;; power *= 2) {
@@ -85,7 +96,32 @@ private:
         });
     }
 
+    // All that `together_` points to, in one pass.
+    V* combineAll(V* out, size_t lines, size_t count) {
+        switch (lines) {
+            case 2: return combineAll(out, count, std::index_sequence<1>());
+            case 3: return combineAll(out, count, std::index_sequence<1, 2>());
+            case 4: return combineAll(out, count, std::index_sequence<1, 2, 3>());
+            default: return combineAll(out, count, std::index_sequence<1, 2, 3, 4>());
+        }
+    }
+    template<size_t... line>
+    V* combineAll(V* out, size_t count, std::index_sequence<line...>) {
+        const std::array<const V*, few> from = together_;
+        vectorized([=] {
+#pragma GCC ivdep
+            for (size_t x = 0; x < count; ++x) {
+                V value = from[0][x];
+                ((value = Operation::of(value, from[line][x])), ...);
+                out[x] = value;
+            }
+        });
+        return out;
+    }
+
+    static constexpr size_t few = 5;  // lines that are worth a pass of their own
     const size_t width_, rows_, columns_;
+    std::array<const V*, few> together_{};
     size_t entered_ = 0;
     std::vector<V> block_, head_, lines_;
 };

@@ -2,38 +2,16 @@
 // one is left, the same way at every position. That beats a search in each window as long as windows are small.
 #pragma once
 
+#include "filter/order_key.h"
 #include "platform/raster_core/vectorized.h"
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <limits>
-#include <type_traits>
 #include <vector>
 
 namespace vexa {
-
-// Whole numbers in the order of the values; what is not a number comes last.
-template <class T>
-using OrderKey =
-    std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;
-
-template<class T>
-OrderKey<T> keyOf(T value) {
-    if constexpr (!std::is_floating_point_v<T>) {
-        return value;
-    } else {
-        const auto bits = std::bit_cast<OrderKey<T>>(value);
-        constexpr auto most = std::numeric_limits<OrderKey<T>>::max();
-        return value != value ? most : bits < 0 ? bits ^ most : bits;
-    }
-}
-template<class T>
-T valueOf(OrderKey<T> key) {
-    if constexpr (!std::is_floating_point_v<T>) return key;
-    else return std::bit_cast<T>(key < 0 ? key ^ std::numeric_limits<OrderKey<T>>::max() : key);
-}
 
 template<class Key>
 class WindowMedian {

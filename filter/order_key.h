@@ -1,0 +1,33 @@
+// Pixels as whole numbers in the same order: those compare and move as vectors where floats, with what is not a number
+// among them, don't.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+
+namespace vexa {
+
+// What is not a number comes last.
+template <class T>
+using OrderKey =
+    std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;
+
+template<class T>
+OrderKey<T> keyOf(T value) {
+    if constexpr (!std::is_floating_point_v<T>) {
+        return value;
+    } else {
+        const auto bits = std::bit_cast<OrderKey<T>>(value);
+        constexpr auto most = std::numeric_limits<OrderKey<T>>::max();
+        return value != value ? most : bits < 0 ? bits ^ most : bits;
+    }
+}
+template<class T>
+T valueOf(OrderKey<T> key) {
+    if constexpr (!std::is_floating_point_v<T>) return key;
+    else return std::bit_cast<T>(key < 0 ? key ^ std::numeric_limits<OrderKey<T>>::max() : key);
+}
+
+}  // namespace vexa

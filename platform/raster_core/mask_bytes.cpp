@@ -1,0 +1,48 @@
+#include "platform/raster_core/mask_bytes.h"
+
+#include "platform/raster_core/vectorized.h"
+
+namespace vexa {
+namespace {
+
+// Eight pixels are one number: of eight bytes here, of eight bits there.
+constexpr uint64_t ones = 0x0101010101010101, lowBits = 0x7F * ones;
+
+// 1 in each byte that isn't 0.
+uint64_t onesOf(uint64_t bytes) { return (((bytes & lowBits) + lowBits) | bytes) >> 7 & ones; }
+
+}  // namespace
+
+void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes, uint8_t set) {
+    size_t i = 0;
+    for (; i < count && (from + i) % 8; ++i) bytes[i] = valid.isValid(from + i) ? set : 0;
+    const uint8_t* bits = valid.data() + (from + i) / 8;
+    uint8_t* out = bytes + i;
+    const size_t whole = (count - i) / 8;
+    vectorized([=] {
+        constexpr uint64_t own = 0x0102040810204080;  // each byte's bit, the first pixel's the highest
+        for (size_t j = 0; j < whole; ++j) {
+            const uint64_t eight = onesOf(bits[j] * ones & own) * set;
+            std::memcpy(out + j * 8, &eight, 8);
+        }
+    });
+    for (i += whole * 8; i < count; ++i) bytes[i] = valid.isValid(from + i) ? set : 0;
+}
+
+void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_t to) {
+    size_t i = 0;
+    for (; i < count && (to + i) % 8; ++i) valid.put(to + i, bytes[i] != 0);
+    uint8_t* bits = valid.data() + (to + i) / 8;
+    const uint8_t* in = bytes + i;
+    const size_t whole = (count - i) / 8;
+    vectorized([=] {
+        for (size_t j = 0; j < whole; ++j) {
+            uint64_t eight;
+            std::memcpy(&eight, in + j * 8, 8);
+            bits[j] = static_cast<uint8_t>(onesOf(eight) * 0x8040201008040201 >> 56);  // gathers the lowest bits
+        }
+    });
+    for (i += whole * 8; i < count; ++i) valid.put(to + i, bytes[i] != 0);
+}
+
+}  // namespace vexa
