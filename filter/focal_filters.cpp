@@ -96,28 +96,51 @@ private:
         });
     }
 
-    // A new plane in place of the old one, with nothing at its edge. Where two values are equally frequent the old one
-    // stays.
+    // Nothing is left at the edge. Where two values are equally frequent the old one stays.
     template<class T>
     void replace(const Plane& plane, const PlaneView<T>& view) {
-        const OwnedPlane fresh(plane.width, plane.height, plane.type);
-        const PlaneView<T> result = fresh.plane().as<T>();
-        std::fill_n(result.pixels, result.size(), T{});
-        result.valid.clearAll();
+        const OwnedPlane before(plane.width, plane.height, plane.type);
+        copyPart(plane, 0, 0, before.plane(), 0, 0, plane.width, plane.height);
+        const bool holes = !view.valid.allValid();
         std::vector<uint8_t> valid(static_cast<size_t>(view.width));
         RasterStatusHelper status;
-        focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
-            status.FireSteps();  // a cancelled filter leaves the plane as it was
-            const size_t first = view.index(window.column, row.y + window.row), count = static_cast<size_t>(row.count);
-            if (type_ != FocalMedian) {
-                std::copy_n(view.pixels + first, count, result.pixels + first);
-                maskToBytes(view.valid, first, count, valid.data(), 1);
+        try {
+            focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
+                status.FireSteps();
+                const size_t first = view.index(window.column, row.y + window.row);
+                const auto count = static_cast<size_t>(row.count);
+                if (type_ != FocalMedian) {
+                    maskToBytes(view.valid, first, count, valid.data(), 1);
+                } else if (holes) {
+                    std::fill_n(valid.begin(), count, uint8_t{0});
+                    std::fill_n(view.pixels + first, count, T{});
+                } else {
+                    std::copy_n(row.results, count, view.pixels + first);
+                    return;
+                }
+                put(row, view, first, valid);
+            });
+        } catch (...) {
+            copyPart(before.plane(), 0, 0, plane, 0, 0, plane.width,
+                     plane.height);  // a cancelled filter changes nothing
+            throw;
+        }
+        clearEdge(view);
+    }
+    template<class T>
+    void clearEdge(const PlaneView<T>& view) {
+        const auto clear = [&](int32_t x, int32_t y, int32_t count) {
+            std::fill_n(view.pixels + view.index(x, y), count, T{});
+            view.valid.fill(view.index(x, y), static_cast<size_t>(count), false);
+        };
+        const int32_t columns = view.width - window.columns + 1, rows = view.height - window.rows + 1;
+        for (int32_t y = 0; y < view.height; ++y)
+            if (columns < 1 || y < window.row || y >= window.row + rows) {
+                clear(0, y, view.width);
             } else {
-                std::fill_n(valid.begin(), count, uint8_t{0});
+                clear(0, y, window.column);
+                clear(window.column + columns, y, view.width - window.column - columns);
             }
-            put(row, result, first, valid);
-        });
-        copyPart(fresh.plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
     }
 
     vexaFocalStatistic type_ = FocalMean;

@@ -3,6 +3,7 @@
 #include "filter/focal_statistics.h"
 #include "filter/test_block.h"
 #include "platform/core/persisted_check.h"
+#include "platform/core/progress.h"
 #include "platform/com/variant.h"
 #include "platform/geometry/objects.h"
 
@@ -116,6 +117,35 @@ TEST(FocalStatistics, AGreatValueLeavesNoTrace) {
     check(filter.query<IPixelFilter>()->Filter(block.get()));
     const Pixels pixels = pixelsOf(block.get());
     EXPECT_EQ(Pixels(pixels.begin() + 7, pixels.end()), (Pixels{1, 1, 2, 1.5, 1.5, 2, 2, 2}));
+}
+
+// Wants to stop when it is asked the second time.
+struct Stopper final : Object<Stopper, IRasterStatusEvent> {
+    HRESULT Start(int32_t, int32_t) override { return S_OK; }
+    HRESULT Step(int32_t) override { return ++asked < 2 ? S_OK : E_ABORT; }
+    HRESULT Stop() override { return S_OK; }
+    int asked = 0;
+};
+
+TEST(FocalStatistics, ACancelledFilterChangesNothing) {
+    const Ref<IPixelBlock> block = newPixelBlock({1, 2048, 2048, PT_U16});
+    const auto pixels = planeOf(block.get(), 0).as<uint16_t>();
+    for (size_t i = 0; i < pixels.size(); ++i) pixels.pixels[i] = static_cast<uint16_t>(i * i % 251);
+    const std::vector<uint16_t> before(pixels.pixels, pixels.pixels + pixels.size());
+    const auto filter = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
+    check(filter->put_StatisticsType(FocalMajority));
+
+    RasterStatusHelper run;
+    run.FireStart(10);
+    Ref<IConnectionPoint> point;
+    uint32_t cookie = 0;
+    check(create<IConnectionPointContainer>(classes::RasterStatus)
+              ->FindConnectionPoint(IRasterStatusEvent::iid, point.out()));
+    check(point->Advise(Ref<IRasterStatusEvent>(make<Stopper>()).get(), &cookie));
+    EXPECT_EQ(filter.query<IPixelFilter>()->Filter(block.get()), E_CANCELLED);
+    check(point->Unadvise(cookie));
+    EXPECT_TRUE(std::equal(before.begin(), before.end(), pixels.pixels));
+    EXPECT_TRUE(pixels.valid.allValid());
 }
 
 TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
