@@ -11,8 +11,8 @@
 namespace vexa {
 namespace {
 
-// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the last
-// one: in the place that it is given, or where it has them already.
+// Each statistic takes the rows in one by one and then tells its results at the positions of windows that end in the
+// last one: in the place that it is given, or where it has them already.
 template<class T>
 struct Found {
     const T* results;
