@@ -139,9 +139,6 @@ struct IRasterCalcUniqueValues3 : IRasterCalcUniqueValues2 {
 };
 
 namespace classes {
-inline constexpr Guid RasterHistogram{"B01293EA-88D0-4E7D-AF82-A0B10BAC9B33"};
-inline constexpr Guid StatsHistogram{"BA3027C1-49CA-4788-8B5A-3A6B387DE78C"};
-inline constexpr Guid UniqueValues{"9C81F1C7-792B-467E-AC80-069E4FDF4DEF"};
 inline constexpr Guid RasterCalcStatsHistogram{"B6195CBE-DFC1-4797-A4E2-E9DDD408D323"};
 inline constexpr Guid RasterCalcUniqueValues{"E218975B-E6A0-4EEC-9716-06C10ED2359F"};
 }  // namespace classes

@@ -18,16 +18,5 @@ struct IGeodataXform : IUnknown {
     virtual HRESULT TransformExtent(int32_t direction, IEnvelope* extent) = 0;
     virtual HRESULT TransformPoints(int32_t direction, IPointCollection* points) = 0;
 };
-struct IIdentityXform : IGeodataXform {
-    using Base = IGeodataXform;
-    static constexpr Guid iid{"476EA691-0668-4A2D-B575-9B1FA74455E4"};
-};
-
-namespace classes {
-inline constexpr Guid IdentityXform{"C4709A2E-299E-4609-9904-6C595319B30F"};
-inline constexpr Guid CoordinateXform{"A11AF4AB-9861-4E86-AC25-775668372108"};
-inline constexpr Guid CompositeXform{"44923EBB-D988-4847-9B29-11AA8E6E132C"};
-inline constexpr Guid RasterXformer{"779BCAAD-7557-4AAE-A2A9-1A4B19573AD4"};
-}  // namespace classes
 
 }  // namespace vexa
