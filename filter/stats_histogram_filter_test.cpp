@@ -1,3 +1,4 @@
+#include "filter/stats_histogram_filter.h"
 #include "filter/test_block.h"
 
 #include "platform/com/class_entry.h"
@@ -63,6 +64,7 @@ public:
     HRESULT get_UniqueCount(int32_t*) override { return E_NOTIMPL; }
 };
 REGISTER_CLASS(Unique);
+REGISTER_CLASS(StatsHistogramFilter);
 
 TEST(StatsHistogramFilter, HandsBlocksOnAsTheyCome) {
     const auto filter = create<IStatsHistogramFilter>(classes::StatsHistogramFilter);
