@@ -352,6 +352,18 @@ TEST_F(RasterDatasetTest, FollowsTheBandsUntilCallersSayOtherwise) {
     EXPECT_EQ(count, 0);
 }
 
+TEST_F(RasterDatasetTest, ABandThatIsRefusedStaysOutside) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(dataset.query<IRasterDataset4>()->Close());
+    const auto raster = create<IRasterBandCollection>(classes::Raster);
+    EXPECT_EQ(raster->AppendBand(band.get()), E_FAIL);
+    int32_t count = -1;
+    check(raster->get_Count(&count));
+    EXPECT_EQ(count, 0);
+}
+
 TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
     const Ref<IRasterDataset> dataset = make("a.tif", 2);
     check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("SENSOR"), Variant("X1")));

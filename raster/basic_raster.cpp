@@ -171,8 +171,9 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     return evaluated([&] {
         if (index < 0 || index > static_cast<int32_t>(bands_.size()))
             fail(E_INVALIDARG, "There is no such place among the bands.");
+        const rstPixelType type = typeOf(band);  // a band without a file has none, and stays outside
         bands_.insert(bands_.begin() + index, Ref(band));
-        type_ = bands_.size() == 1 ? typeOf(band) : typeHolding(type_, typeOf(band));
+        type_ = bands_.size() == 1 ? type : typeHolding(type_, type);
         bandsChanged();
     });
 }
