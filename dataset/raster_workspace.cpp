@@ -386,7 +386,6 @@ private:
     static bool isDescribed(vexaDatasetType type) {
         return type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic;
     }
-    static bool holds(vexaDatasetType type) { return type == DatasetAny || type == 3 || isDescribed(type); }
 
     std::string descriptionPath(vexaDatasetType type, BSTR name) const {
         if (!isDescribed(type)) fail(E_INVALIDARG, "Only rasters are described here.");

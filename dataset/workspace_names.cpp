@@ -10,11 +10,6 @@
 namespace vexa {
 namespace {
 
-bool isListed(vexaDatasetType type) {
-    return type == DatasetAny || type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic ||
-           type == 3;  // whatever holds rasters
-}
-
 class OneName final : public Object<OneName, IEnumName> {
 public:
     explicit OneName(Ref<IName> name) : name_(std::move(name)) {}
@@ -54,7 +49,7 @@ HRESULT WorkspaceNames::get_NamesIn(BSTR container, vexaDatasetType type, IEnumD
     *names = nullptr;
     return guarded([&] {
         const std::string text = bstrToUtf8(container), place = joinPath(folder(), text);
-        if (!isListed(type)) return give(names, enumerateDatasets(self(), {})), S_FALSE;
+        if (!holds(type)) return give(names, enumerateDatasets(self(), {})), S_FALSE;
         if (!std::filesystem::is_directory(place)) {
             Ref<IDatasetName> dataset;
             check(FindName(nullptr, container, type, dataset.out()));
@@ -69,7 +64,7 @@ HRESULT WorkspaceNames::get_NamesIn(BSTR container, vexaDatasetType type, IEnumD
 HRESULT WorkspaceNames::FindName(BSTR container, BSTR name, vexaDatasetType type, IDatasetName** found) {
     if (!found) return E_POINTER;
     *found = nullptr;
-    if (!isListed(type) || type == 3) return S_OK;
+    if (!holds(type) || type == 3) return S_OK;
     return guarded([&] {
         const std::string wanted = bstrToUtf8(name), holder = bstrToUtf8(container);
         const auto [below, own] = splitPath(holder.empty() ? wanted : holder);

@@ -20,6 +20,11 @@ struct WorkspaceNames : IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNa
     HRESULT get_SubsetNames(IUnknown* name, IEnumDatasetName** names) final;
 
 protected:
+    // Whether there can be datasets of this type; nothing else is looked for.
+    static bool holds(vexaDatasetType type) {
+        return type == DatasetAny || type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic ||
+               type == 3;  // whatever holds rasters
+    }
     virtual IWorkspace* self() = 0;
     virtual const std::string& folder() const = 0;
 };
