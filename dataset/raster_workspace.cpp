@@ -183,6 +183,7 @@ public:
             const std::string target = joinPath(splitPath(path_).folder, bstrToUtf8(name));
             if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
             path_ = target;
+            if (properties_) setProperty(properties_.get(), "DATABASE", path_);  // who connects by them finds it
         });
     }
 

@@ -152,6 +152,16 @@ TEST_F(RasterWorkspaceTest, DeletesOnlyItsOwnFolder) {
               S_OK);
 }
 
+TEST_F(RasterWorkspaceTest, IsFoundByItsPropertiesAfterItsFolderIsRenamed) {
+    std::filesystem::create_directory(path("old"));
+    const Ref<IWorkspace> workspace = openFolder(path("old"));
+    check(workspace.query<IDataset>()->Rename(Bstr("new")));
+    Ref<IPropertySet> properties;
+    Ref<IWorkspace> again;
+    check(workspace->get_ConnectionProperties(properties.out()));
+    EXPECT_EQ(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->Open(properties.get(), 0, again.out()), S_OK);
+}
+
 TEST_F(RasterWorkspaceTest, SaysWhatItCanDo) {
     const auto properties = openFolder(path("")).query<IWorkspaceProperties>();
     const auto answer = [&](int32_t group, int32_t type, HRESULT expected) {
