@@ -13,17 +13,12 @@ std::array<double, 2> mapCentre(const DistanceSettings& settings, Position cell)
             settings.north - (cell.row + 0.5) * settings.cellHeight};
 }
 
-int columnOnRaster(const DistanceSettings& settings, int column) {
-    const int width = settings.raster.width;
-    return settings.wrapAround ? (column % width + width) % width : column;
-}
-
 }  // namespace
 
 void cellCentres(const DistanceSettings& settings, Host& host, std::span<const Position> cells,
                  std::span<std::array<double, 2>> centres) {
     for (std::size_t i = 0; i < cells.size(); ++i)
-        centres[i] = mapCentre(settings, {columnOnRaster(settings, cells[i].column), cells[i].row});
+        centres[i] = mapCentre(settings, {settings.columnOnRaster(cells[i].column), cells[i].row});
     host.toGeographic(centres);
     for (auto& [longitude, latitude] : centres) {
         longitude *= settings.radiansPerUnit;

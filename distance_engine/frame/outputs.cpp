@@ -66,7 +66,8 @@ void writeBox(const Tiles& tiles, const Box& box) {
         return writer.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).row; });
     };
     const auto sourceColumn = [&] {
-        return writer.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).column; });
+        return writer.band<std::int32_t>(
+            [&](CellIndex cell, Position) { return tiles.settings().columnOnRaster(sourceOf(cell).column); });
     };
 
     if (wanted.distance) {

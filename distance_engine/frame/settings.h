@@ -96,6 +96,10 @@ struct DistanceSettings {
     bool hasFactors() const { return inputs.horizontal || inputs.vertical; }
     // The cells that blocks can hold: the raster, and with wrap-around the copies of its outer columns.
     Box heldCells() const { return wrapAround ? raster.grown(margin, 0) : raster; }
+    // Where the column of a cell, which may be such a copy, lies on the raster itself.
+    int columnOnRaster(int column) const {
+        return wrapAround ? (column % raster.width + raster.width) % raster.width : column;
+    }
     const SourceCharacteristicsEntry& characteristicsOf(std::int64_t sourceId) const {
         const auto found = sourceCharacteristics.find(sourceId);
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;

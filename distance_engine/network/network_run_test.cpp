@@ -133,6 +133,15 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     }
 }
 
+TEST(NetworkDistance, SourcesAcrossTheSeamLieOnTheRaster) {
+    DistanceCase request = networkCase(8, 1);
+    request.settings.wrapAround = true;
+    request.settings.outputs.sourceLocation = true;
+    request.bind(Input::source, sourcesAt(request.settings.raster, {{{7, 0}, 1}}));
+    for (const int width : {8, 3})
+        EXPECT_EQ(runDistance(request, {.width = width}).bands.at(Output::sourceLocation)[1], std::vector(8, 7.0));
+}
+
 // The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
 TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     DistanceCase request = networkCase(40, 8);
