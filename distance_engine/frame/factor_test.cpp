@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <fstream>
 
+#include <unistd.h>
+
 namespace vexa::fmm {
 namespace {
 
@@ -18,7 +20,8 @@ double vertical(const FactorDescription& d, double rise, double run) {
 
 class TableFile {
 public:
-    explicit TableFile(const std::string& text) : path(testing::TempDir() + "factor_table.txt") {
+    explicit TableFile(const std::string& text)
+        : path(testing::TempDir() + "factor_table_" + std::to_string(getpid()) + ".txt") {
         std::ofstream(path) << text;
     }
     ~TableFile() { std::remove(path.c_str()); }
