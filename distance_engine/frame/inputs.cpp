@@ -69,7 +69,6 @@ void Tiles::ReadEngineInputs(const Box& tile) {
         forEach([&](CellIndex cell, std::int64_t i, Position) {
             cells[cell].cost = static_cast<float>(costs.values[i]);
             sourcesDropped_ |= found.valid[i] && !costs.valid[i];
-            found.valid[i] &= costs.valid[i];
         });
     } else {
         forEach([&](CellIndex cell, std::int64_t, Position) { cells[cell].cost = 1; });
