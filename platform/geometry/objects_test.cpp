@@ -126,6 +126,20 @@ TEST(GeometryObjects, ComeApartIntoRings) {
     double length = 0;
     open.query<ICurve>()->get_Length(&length);
     EXPECT_EQ(length, 40);
+    const WKSPointZ triangle[] = {{0, 0, 7}, {0, 10, 8}, {10, 0, 9}};
+    ASSERT_EQ(open.query<IPointCollectionZ>()->SetPoints(3, triangle), S_OK);
+    Ref<IGeometry> ring;
+    ASSERT_EQ(open.query<IGeometryCollection>()->get_Geometry(0, ring.out()), S_OK);
+    EXPECT_EQ(shapeOf(ring.get()).z, (std::vector<double>{7, 8, 9, 7}));
+    ASSERT_EQ(open.query<IPolycurve>()->Generalize(1), S_OK);
+    EXPECT_EQ(areaOf(shapeOf(open.query<IGeometry>().get())), 50);
+
+    // What is refused leaves nothing behind.
+    const Shape before = shapeOf(whole.get());
+    EXPECT_EQ(whole.query<IGeometryCollection>()->AddGeometry(
+                  newGeometry({.kind = ShapeKind::line, .points = {{0, 0}, {1, 1}}, .parts = {0}}).get()),
+              E_INVALIDARG);
+    EXPECT_EQ(shapeOf(whole.get()), before);
 }
 
 TEST(GeometryObjects, KnowWhichHeightsAreMissing) {

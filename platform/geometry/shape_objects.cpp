@@ -113,7 +113,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
                 return give(geometry, newPoint(at(index), zAt(index), state.reference.get()));
             } else {
                 if (index < 0 || static_cast<size_t>(index) >= state.shape.partCount()) return E_INVALIDARG;
-                return give(geometry, newPart(state.shape, static_cast<size_t>(index), state.reference.get()));
+                return give(geometry, newPart(state.toShape(), static_cast<size_t>(index), state.reference.get()));
             }
         });
     }
@@ -121,11 +121,11 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         if (!geometry) return E_POINTER;
         return guarded([&] {
             const Shape added = shapeIn(geometry, state.reference.get());
+            if (kind != ShapeKind::multipoint && added.kind != kind)
+                fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
             if constexpr (kind != ShapeKind::multipoint)
                 for (const int32_t part : added.parts)
                     state.shape.parts.push_back(part + static_cast<int32_t>(state.shape.points.size()));
-            if (kind != ShapeKind::multipoint && added.kind != kind)
-                fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
             append(added.points, added.z);
         });
     }
@@ -197,7 +197,7 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
         });
     }
     HRESULT get_Length(double* length) override {
-        return give(length, lengthOf(kind == ShapeKind::polygon ? closed(held()) : held()));
+        return guarded([&] { return give(length, lengthOf(whole())); });
     }
     HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
         bool all = held().partCount() > 0;
@@ -206,14 +206,15 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
         return give(closed, all);
     }
     HRESULT Densify(double greatestLength) override {
-        return guarded([&] { held() = densified(held(), greatestLength); });
+        return guarded([&] { held() = densified(whole(), greatestLength); });
     }
     HRESULT Generalize(double tolerance) override {
-        return guarded([&] { held() = generalized(held(), tolerance); });
+        return guarded([&] { held() = generalized(whole(), tolerance); });
     }
 
 private:
     Shape& held() { return static_cast<Self*>(this)->state.shape; }
+    Shape whole() { return static_cast<Self*>(this)->state.toShape(); }  // its rings closed
 };
 
 class Multipoint final
