@@ -46,7 +46,9 @@ struct BasicGeometry : Lead,
         self().state.reference = Ref(reference);
         return S_OK;
     }
-    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return give(empty, shape().isEmpty()); }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override {
+        return guarded([&] { return give(empty, shape().isEmpty()); });
+    }
     HRESULT SetEmpty() override {
         return guarded([&] { take({}); });
     }

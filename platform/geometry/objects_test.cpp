@@ -142,6 +142,15 @@ TEST(GeometryObjects, ComeApartIntoRings) {
     EXPECT_EQ(shapeOf(whole.get()), before);
 }
 
+TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
+    const auto bag = create<IGeometryCollection>(classes::GeometryBag);
+    const Ref<IGeometry> geometry = bag.query<IGeometry>();
+    geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
+    bag->AddGeometry(newPoint({1, 2}, newReference(SpatialReference::fromCode(4001)).get()).get());
+    VARIANT_BOOL empty = 0;
+    EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
+}
+
 TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
     const auto points = create<IPointCollection>(classes::Multipoint);
     const auto heights = points.query<IZAware>();
