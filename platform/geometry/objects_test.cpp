@@ -43,6 +43,24 @@ TEST(GeometryObjects, PersistInEveryForm) {
     checkPersisted(set);
 }
 
+// A code doesn't say all of these: a planet that the registry lacks, and a datum shift that the text fixes.
+TEST(GeometryObjects, KeepSystemsThatTheirCodeDoesNotTell) {
+    const std::string mars = R"(GEOGCRS["Mars",DATUM["Mars",ELLIPSOID["Mars",3396190,169.894447223612]],)"
+                             R"(CS[ellipsoidal,2],AXIS["latitude",north],AXIS["longitude",east],)"
+                             R"(ANGLEUNIT["degree",0.0174532925199433],ID["IAU",49900,2015]])",
+                      shifted = R"(GEOGCS["DHDN",DATUM["Deutsches_Hauptdreiecksnetz",)"
+                                R"(SPHEROID["Bessel 1841",6377397.155,299.1528128],TOWGS84[600,70,400,0,0,0,0]],)"
+                                R"(PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433],AUTHORITY["EPSG","4314"]])";
+    for (const std::string& text : {shifted, mars}) {
+        const SpatialReference system = SpatialReference::fromText(text);
+        ASSERT_NE(system.code(), 0);
+        const auto memory = newMemoryStream();
+        SaveObject(newReference(system).get(), memory.get());
+        memory->Seek(0, IStream::FromStart, nullptr);
+        EXPECT_TRUE(systemOf(LoadObject<ISpatialReference>(memory.get()).get()) == system) << text;
+    }
+}
+
 TEST(GeometryObjects, ProjectEachOther) {
     const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326)),
                                  utm = newReference(SpatialReference::fromCode(32633));

@@ -6,6 +6,17 @@
 namespace vexa {
 namespace {
 
+// Whether the codes alone bring the system back. They don't where a text has a datum shift of its own, or a code that
+// no registry here knows.
+bool isToldByCode(const SpatialReference& system) {
+    if (system.code() == 0) return !system.isKnown();
+    try {
+        return SpatialReference::fromCode(system.code(), system.verticalCode()) == system;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 // One class for every kind: what it answers tells which it is.
 class SpatialReferenceObject final
     : public Object<SpatialReferenceObject, ISpatialReference, IUnknownCoordinateSystem, IGeographicCoordinateSystem,
@@ -17,10 +28,7 @@ public:
 
     struct State : ReferenceState {
         void fields(auto& a) {
-            // A code says it all; the text is for systems that have none.
-            std::string text = system.code() == 0 || system.verticalCode() == SpatialReference::unnamedHeights
-                                   ? system.text()
-                                   : std::string();
+            std::string text = isToldByCode(system) ? std::string() : system.text();
             int32_t code = system.code(), vertical = system.verticalCode();
             a("Code", code);
             a("VerticalCode", vertical);
