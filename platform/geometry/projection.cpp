@@ -62,7 +62,10 @@ void transformPoints(PJ* operation, Direction direction, double* x, double* y, d
         for (size_t i = 0; missing && i < here; ++i)
             if (!std::isnan(zs[i])) zs[i] = heights[i];
         for (size_t i = 0; i < here; ++i)
-            if (!std::isfinite(*after(xs, i)) || !std::isfinite(*after(ys, i))) *after(xs, i) = *after(ys, i) = nan;
+            if (!std::isfinite(*after(xs, i)) || !std::isfinite(*after(ys, i))) {
+                *after(xs, i) = *after(ys, i) = nan;
+                if (zs) zs[i] = nan;
+            }
     }
 }
 

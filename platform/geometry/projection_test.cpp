@@ -189,6 +189,10 @@ TEST(Projection, ServesArraysAndThreads) {
             EXPECT_TRUE(std::all_of(x.begin(), x.end(), [&](double v) { return v == one.x; }));
         });
     for (auto& thread : threads) thread.join();
+    Coord nowhere{1e9, 50};
+    double z = 5;
+    projection.apply(std::span(&nowhere, 1), &z);
+    EXPECT_TRUE(std::isnan(z)) << "a place that is lost has no height: " << z;
 }
 
 TEST(Projection, FollowsBentEdges) {
