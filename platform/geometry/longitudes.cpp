@@ -1,5 +1,6 @@
 #include "platform/geometry/longitudes.h"
 
+#include "platform/com/error.h"
 #include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
@@ -51,6 +52,7 @@ Shape folded(const Shape& polygon, double left) {
     }
     const Box2 extent = extentOf(whole);
     if (extent.isEmpty() || (extent.xMin >= left && extent.xMax <= left + 360)) return whole;
+    if (extent.width() > 360e5) fail(E_INVALIDARG, "The shape goes round the earth too many times.");
     std::vector<Shape> pieces;
     for (double turn = 360 * std::floor((extent.xMin - left) / 360); left + turn < extent.xMax; turn += 360) {
         Shape piece = intersectionOf(whole, polygonOf({left + turn, extent.yMin, left + turn + 360, extent.yMax}));

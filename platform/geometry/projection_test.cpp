@@ -230,6 +230,8 @@ TEST(Projection, KeepsAreasWhole) {
     EXPECT_TRUE(containsPoint(cap, {-45, 88}) && containsPoint(cap, {135, 82}) && !containsPoint(cap, {0, 70}));
     EXPECT_EQ(projected(Box2{-1e6, -1e6, 1.5e6, 1e6}, Projection(north, degrees)).yMax, 90);
 
+    EXPECT_THROW(folded(polygonOf({-1e300, 0, 1e300, 1}), -180), Failure) << "no number of turns is enough";
+
     const Box2 world{-180, -90, 180, 90};
     for (const int datum : {4269, 4267}) {
         EXPECT_NEAR(projected(world, Projection(degrees, SpatialReference::fromCode(datum))).width(), 360, 0.01);
