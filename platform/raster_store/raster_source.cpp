@@ -89,10 +89,12 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
 void RasterSource::flush() {
     if (!state_->isWriting) return;
     const std::lock_guard lock(state_->writerMutex);
-    state_->isWriting = false;
     const GdalErrors errors(path());
-    if (state_->writer) closeChecked(std::move(state_->writer), errors);
+    if (state_->writer) state_->writer->FlushCache(true);
+    state_->writer.reset();
     state_->handles.forget();
+    state_->isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels
+    errors.check("can't be written");
 }
 
 void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool inPlace) {

@@ -275,6 +275,33 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
     EXPECT_EQ(valueOf(read.plane(), 0, 0), 4321);
 }
 
+// A flush hands its readers from the writer's handle to others: none of them may show what was there before.
+TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
+    makeFile(path("counter.tif"), "GTiff", GDT_UInt16, 1, {"COMPRESS=DEFLATE"});
+    const auto source = RasterSource::open(path("counter.tif"));
+    std::atomic<int> written = 0, older = 0;
+    std::atomic<bool> done = false;
+    std::thread reader([&] {
+        const OwnedPlane read(1, 1, PT_U16);
+        while (!done) {
+            const int least = written;
+            source->read(1, {0, 0, 1, 1}, read.plane());
+            older += valueOf(read.plane(), 0, 0) < least;
+        }
+    });
+    const OwnedPlane all(width, height, PT_U16);
+    all.plane().valid.setAll();
+    for (int value = 1; value <= 300; ++value) {
+        std::fill_n(static_cast<uint16_t*>(all.plane().pixels), width * height, static_cast<uint16_t>(value));
+        source->write(1, 0, 0, all.plane());
+        written = value;
+        source->flush();
+    }
+    done = true;
+    reader.join();
+    EXPECT_EQ(older, 0);
+}
+
 TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
