@@ -71,6 +71,8 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
 }
 
 void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
+    pugi::xml_document written;
+    load(path, written);  // GDAL doesn't tell when it could write only a part
     for (const std::string& element : elements) {
         pugi::xml_document document;
         const std::string name = parse(element, document).name();

@@ -275,6 +275,28 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
     }
 }
 
+// GDAL doesn't tell that it wrote only half of a companion.
+TEST_F(RasterWriterTest, aFullDiskKeepsTheOldStatistics) {
+    const auto source = write("a.tif", "TIFF", plain);
+    source->setStatistics(1, {1, 2, 3, 4});
+    const pid_t child = ::fork();
+    if (!child) {
+        const rlimit little{2000, 2000};
+        ::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &little);
+        try {
+            source->setMetadata("long", std::string(5000, 'x'));
+        } catch (const Failure&) {
+            ::_exit(3);
+        }
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 3);
+    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+}
+
 TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
     write("a.tif", "TIFF", plain);
     for (int turn = 0; turn < 12; ++turn) {
