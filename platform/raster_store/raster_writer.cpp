@@ -11,6 +11,8 @@
 #include <cpl_string.h>
 #include <gdal_utils.h>
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -53,7 +55,7 @@ std::optional<double> usableNoData(std::optional<double> value, rstPixelType typ
 
 // Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes.
 void checkWritten(const std::string& target, const std::string& written, int32_t columns, int32_t rows, int32_t bands,
-                  rstPixelType type, bool holes) {
+                  rstPixelType type, const std::function<bool()>& hasHoles) {
     const std::string lost = "The format of " + target + " can't keep this raster: ";
     try {
         const std::shared_ptr<RasterSource> source = RasterSource::open(written);
@@ -61,9 +63,10 @@ void checkWritten(const std::string& target, const std::string& written, int32_t
         if (info->columns != columns || info->rows != rows || static_cast<int32_t>(info->bands.size()) != bands)
             fail(E_FAIL, lost + "its size.");
         if (!holdsAll(info->type(), type)) fail(E_FAIL, lost + "its pixel type.");
-        for (const BandInfo& band : info->bands)
-            if (holes && band.validity == BandInfo::Validity::all && !band.isAlpha)
-                fail(E_FAIL, lost + "which pixels hold no data.");
+        const bool unmarked = std::ranges::any_of(info->bands, [](const BandInfo& band) {
+            return band.validity == BandInfo::Validity::all && !band.isAlpha;
+        });
+        if (unmarked && hasHoles()) fail(E_FAIL, lost + "which pixels hold no data.");
     } catch (const Failure& failure) {
         fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + failure.text());
     }
@@ -179,7 +182,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         });
         removeFile(s.draft);
     }
-    checkWritten(s.save.target(), s.save.path(), s.columns, s.rows, s.bands, s.type, s.hasHoles);
+    checkWritten(s.save.target(), s.save.path(), s.columns, s.rows, s.bands, s.type,
+                 [&] { return s.hasHoles; });
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
 }
@@ -287,10 +291,28 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
         closeChecked(std::move(copy), errors);
     });
-    bool holes = false;
-    for (const BandInfo& band : info->bands) holes = holes || band.validity == BandInfo::Validity::byNoData;
+    const auto hasHoles = [&] {
+        bool holes = false;
+        for (size_t i = 0; i < info->bands.size(); ++i) {
+            const BandInfo::Validity validity = info->bands[i].validity;
+            holes = holes || validity == BandInfo::Validity::byNoData;
+            // A mask may mark nothing; opacity is copied as a band.
+            if (holes || validity == BandInfo::Validity::all || info->bands.back().isAlpha) continue;
+            forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
+                        [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                            if (holes) return;
+                            const OwnedPlane read(width, height, info->bands[i].type);
+                            source.read(static_cast<int32_t>(i + 1),
+                                        {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                                         static_cast<double>(width), static_cast<double>(height)},
+                                        read.plane());
+                            holes = !read.plane().valid.allValid();
+                        });
+        }
+        return holes;
+    };
     checkWritten(path, save.path(), static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
-                 static_cast<int32_t>(info->bands.size()), type, holes);
+                 static_cast<int32_t>(info->bands.size()), type, hasHoles);
     save.publish(options.replace);
     return RasterSource::open(path);
 }

@@ -154,6 +154,9 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
     EXPECT_THROW(saveRaster(*source, path("x.vrt"), formatNamed("VRT")), Failure);
+    // A format without masks is good enough for a mask that marks nothing.
+    EXPECT_THROW(saveRaster(*source, path("x.rst"), formatNamed("RST")), Failure);
+    saveRaster(*write("whole.tif", "TIFF", plain, false, false), path("whole.rst"), formatNamed("RST"));
     EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}),
                  Failure);
     EXPECT_FALSE(fileExists(path("y.tif")));
