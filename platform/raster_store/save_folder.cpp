@@ -4,8 +4,6 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/core/path.h"
-#include "platform/raster_store/path_tests.h"
 
 #include <cerrno>
 #include <cstdio>
