@@ -14,9 +14,11 @@ std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source
     if (cell == source)
         return 0;
     const DistanceSettings& settings = tiles.settings();
-    double degrees = settings.geodesic
-                         ? mapAzimuth(settings, tiles.host(), cell, source)
-                         : std::atan2(source.column - cell.column, cell.row - source.row) * degreesPerRadian;
+    double east = source.column - cell.column;
+    if (settings.wrapAround)
+        east = std::remainder(east, settings.raster.width);  // the shorter way round the world
+    double degrees = settings.geodesic ? mapAzimuth(settings, tiles.host(), cell, source)
+                                       : std::atan2(east, cell.row - source.row) * degreesPerRadian;
     if (degrees < 0)
         degrees += 360;
     const int rounded = static_cast<int>(std::lround(degrees));

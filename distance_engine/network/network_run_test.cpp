@@ -142,6 +142,18 @@ TEST(NetworkDistance, SourcesAcrossTheSeamLieOnTheRaster) {
         EXPECT_EQ(runDistance(request, {.width = width}).bands.at(Output::sourceLocation)[1], std::vector(8, 7.0));
 }
 
+TEST(NetworkDistance, DirectionsGoTheShorterWayRoundTheWorld) {
+    for (const int column : {6, 7}) {  // the margin holds a copy of the last column
+        DistanceCase request = networkCase(8, 1);
+        request.settings.wrapAround = true;
+        request.settings.outputs.globalDirection = true;
+        request.bind(Input::source, sourcesAt(request.settings.raster, {{{column, 0}, 1}}));
+        const std::vector<double> direction = runDistance(request).bands.at(Output::globalDirection)[0];
+        EXPECT_EQ(direction[1], 270) << column;
+        EXPECT_EQ(direction[5], 90) << column;
+    }
+}
+
 // The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
 TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     DistanceCase request = networkCase(40, 8);
