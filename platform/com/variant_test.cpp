@@ -115,5 +115,14 @@ TEST(Variant, SurvivesAStream) {
     for (const Variant& value : values) EXPECT_TRUE(in.variant() == value) << value.type();
 }
 
+TEST(Variant, IsNotReadFromAStreamAsAnotherVariant) {
+    const Ref<IBlobStream> memory = newMemoryStream();
+    StreamWriter out(memory.get());
+    out.put(VARTYPE{VT_VARIANT});
+    out.variant(Variant(int32_t{7}));
+    memory->Seek(0, IStream::FromStart, nullptr);
+    EXPECT_THROW(StreamReader(memory.get()).variant(), Failure);
+}
+
 }  // namespace
 }  // namespace vexa

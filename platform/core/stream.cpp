@@ -102,7 +102,8 @@ Variant StreamReader::variant() {
     }
     const auto element = static_cast<VARTYPE>(type & ~VT_ARRAY);
     const uint32_t size = sizeOfVartype(element);
-    if (size == 0) fail(E_FAIL, "The stored value is of an unknown type.");
+    if (size == 0 || type == VT_VARIANT)  // a value that is another variant has no room in one
+        fail(E_FAIL, "The stored value is of an unknown type.");
     Variant value;
     if (!(type & VT_ARRAY)) {
         loadElement(*this, element, &v.i8);
