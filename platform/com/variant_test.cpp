@@ -124,5 +124,12 @@ TEST(Variant, IsNotReadFromAStreamAsAnotherVariant) {
     EXPECT_THROW(StreamReader(memory.get()).variant(), Failure);
 }
 
+TEST(Variant, StoresNoArrayThatWouldReadBackAsAnother) {
+    std::array<double, 3> pixels[2] = {};  // three values a pixel
+    const SAFEARRAYBOUND bound{2, 0};
+    const Variant value(SafeArray(newArrayHeader(VT_R8, sizeof pixels[0], 1, &bound, pixels)));
+    EXPECT_THROW(StreamWriter(newMemoryStream().get()).variant(value), Failure);
+}
+
 }  // namespace
 }  // namespace vexa

@@ -77,6 +77,8 @@ bool isFlat(VARTYPE type) { return type != VT_BSTR && type != VT_UNKNOWN && type
 void StreamWriter::variant(const VARIANT& value) {
     const Variant direct(value);
     const VARIANT& v = direct.get();
+    if (const SAFEARRAY* array = arrayOf(v); array && array->elementSize != sizeOfVartype(array->type))
+        fail(E_FAIL, "An array of several values an element has no stored form.");
     put(v.vt);
     if (v.vt == VT_EMPTY || v.vt == VT_NULL) return;
     if (!(v.vt & VT_ARRAY)) {
