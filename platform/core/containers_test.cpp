@@ -27,6 +27,7 @@ Ref<IPropertySet> sample() {
     setProperty(set.get(), "Nothing", Variant());
     setProperty(set.get(), "Null", Ref<IUnknown>());
     setProperty(set.get(), "Texts", Variant(std::vector<int16_t>{-1, 2}));
+    setProperty(set.get(), "Large", Variant(std::vector{UINT64_MAX, uint64_t{1}}));
     setProperty(set.get(), "Inner", inner);
     setProperty(set.get(), "Objects", objects);
     setProperty(set.get(), "Mixed", Variant(std::move(mixed)));

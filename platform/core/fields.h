@@ -55,18 +55,18 @@ void storeText(Element& element, const char* name, const Variant& value) {
     place.set("Kind", static_cast<int64_t>(value.type()));
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
     const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+    const bool worded = kind == VT_BSTR || kind == VT_UI8;  // numbers in texts are signed
     if (value.empty()) return;
     if (kind == VT_VARIANT)
         for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
     else if (kind == VT_UNKNOWN && value.isArray())
         fail(E_FAIL, "An array of objects has no text form; use an Array object.");
     else if (kind == VT_UNKNOWN) place.set("Object", value.object().get());
-    else if (kind == VT_BSTR && value.isArray()) {
+    else if (worded && value.isArray()) {
         std::vector<std::string> texts;
         for (size_t i = 0; i < countOf(value.get()); ++i) texts.push_back(elementOf(value.get(), i).text());
         place.set("Texts", std::span<const std::string>(texts));
-    } else if (kind == VT_BSTR) place.set("Text", std::string_view(value.text()));
-    else if (kind == VT_UI8) place.set("Text", std::string_view(value.text()));
+    } else if (worded) place.set("Text", std::string_view(value.text()));
     else if (value.isArray() && real) place.set("Numbers", std::span<const double>(value.list<double>()));
     else if (value.isArray()) place.set("Numbers", std::span<const int64_t>(value.list<int64_t>()));
     else if (real) place.set("Number", value.as<double>());
