@@ -34,7 +34,10 @@ struct Sequence : ISomeArray, PersistedInText<Self> {
 
     struct State {
         std::vector<typename Kept<In>::type> items;
-        void fields(auto& a) { a(Self::itemName, items); }
+        void fields(auto& a) {
+            if (a.reading) items.clear();  // a text without items is an empty array
+            a(Self::itemName, items);
+        }
     };
     State state;
 
@@ -101,7 +104,10 @@ public:
     };
     struct State {
         std::vector<Property> properties;
-        void fields(auto& a) { a("Properties", properties); }
+        void fields(auto& a) {
+            if (a.reading) properties.clear();  // a text without properties is an empty set
+            a("Properties", properties);
+        }
     };
     State state;
 

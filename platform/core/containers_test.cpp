@@ -6,6 +6,7 @@
 #include "platform/core/persisted_check.h"
 
 #include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
 
 namespace vexa {
 namespace {
@@ -160,6 +161,22 @@ TEST(Arrays, AnswerByIndexAndPersist) {
     checkPersisted(newLongArray(std::vector{1, -2}));
     checkPersisted(create<IVariantArray>(classes::VariantArray));
     EXPECT_EQ(valuesOf(static_cast<IDoubleArray*>(nullptr)).size(), 0u);
+}
+
+TEST(Containers, AreEmptyAfterReadingAnEmptyOne) {
+    const Ref<IPropertySet> set = sample();
+    const Ref<IArray> array = newArray();
+    array->Add(set.get());
+    const auto read = [](const Ref<IUnknown>& into, const Ref<IUnknown>& empty) {
+        const Ref<IJSONObject> json = newJsonObject(parseJson(toJson(empty.get())));
+        return into.query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, json.get());
+    };
+    int32_t properties = -1, objects = -1;
+    EXPECT_EQ(read(array, newArray()), S_OK);
+    EXPECT_EQ(read(set, newPropertySet()), S_OK);
+    array->get_Count(&objects);
+    set->get_Count(&properties);
+    EXPECT_EQ(std::pair(objects, properties), std::pair(0, 0));
 }
 
 TEST(Arrays, WithWhatCantBeStoredEqualNothing) {
