@@ -105,6 +105,7 @@ TEST(JSONObject, GivesLargeNumbersAsTheyAre) {
     object->GetValue(Bstr("most"), most.out(), nullptr);
     EXPECT_TRUE(all == Variant(UINT64_MAX));
     EXPECT_TRUE(most == Variant(INT64_MIN));
+    EXPECT_EQ(object->ParseString(Bstr("[1]")), E_FAIL);
 }
 
 TEST(PropertySet, GivesAndTakesAllAtOnce) {

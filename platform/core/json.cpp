@@ -34,7 +34,17 @@ struct JsonValue : Lead, IJsonValue {
     HRESULT ToString(BSTR* text) override {
         return guarded([&] { return give(text, textOf(value)); });
     }
+    HRESULT ParseString(BSTR text) override {
+        return guarded([&] {
+            Json parsed = parseJson(bstrToUtf8(text));
+            if (parsed.type() != kind) fail(E_FAIL, std::string("The JSON text is no ") + Json(kind).type_name() + ".");
+            value = std::move(parsed);
+        });
+    }
     HRESULT get_Count(int32_t* count) override { return give(count, value.size()); }
+
+    static constexpr auto kind =
+        std::is_same_v<Lead, IJSONArray> ? Json::value_t::array : Json::value_t::object;
     Json value;
 };
 
@@ -44,13 +54,6 @@ public:
     static constexpr auto className = "JSONArray";
     explicit JSONArray(Json array = Json::array()) { value = std::move(array); }
 
-    HRESULT ParseString(BSTR text) override {
-        return guarded([&] {
-            Json parsed = parseJson(bstrToUtf8(text));
-            if (!parsed.is_array()) fail(E_FAIL, "The JSON text is no array.");
-            value = std::move(parsed);
-        });
-    }
     HRESULT GetValue(int32_t index, VARIANT* out) override {
         if (!out) return E_POINTER;
         if (index < 0 || static_cast<size_t>(index) >= value.size()) return E_INVALIDARG;
@@ -75,13 +78,6 @@ public:
     static constexpr auto className = "JSONObject";
     explicit JSONObject(Json object = Json::object()) { value = std::move(object); }
 
-    HRESULT ParseString(BSTR text) override {
-        return guarded([&] {
-            Json parsed = parseJson(bstrToUtf8(text));
-            if (!parsed.is_object()) fail(E_FAIL, "The JSON text is no object.");
-            value = std::move(parsed);
-        });
-    }
     HRESULT GetMember(int32_t index, BSTR* name, VARIANT* out) override {
         if (index < 0 || static_cast<size_t>(index) >= value.size()) return E_INVALIDARG;
         const auto member = std::next(value.begin(), index);

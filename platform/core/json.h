@@ -20,7 +20,6 @@ class JsonElement {
 public:
     explicit JsonElement(Json& value) : json_(&value) {}
     vexaQuorinVersion version() const { return currentDocumentVersion; }
-    Json& json() const { return *json_; }
 
     std::string typeName() const;
     void setTypeName(std::string_view type);
