@@ -1,7 +1,7 @@
 #include "platform/com/error.h"
 
+#include "platform/com/give.h"
 #include "platform/com/object.h"
-#include "platform/com/text.h"
 
 namespace vexa {
 namespace {
@@ -15,27 +15,13 @@ struct Story {
 class ErrorInfo final : public Object<ErrorInfo, IErrorInfo> {
 public:
     explicit ErrorInfo(Story story) : story(std::move(story)) {}
-    HRESULT GetGUID(Guid* id) override {
-        if (!id) return E_POINTER;
-        *id = story.interfaceId;
-        return S_OK;
-    }
-    HRESULT GetSource(BSTR* out) override { return copy(story.source, out); }
-    HRESULT GetDescription(BSTR* out) override { return copy(story.text, out); }
-    HRESULT GetHelpFile(BSTR* out) override { return copy(story.helpFile, out); }
-    HRESULT GetHelpContext(uint32_t* context) override {
-        if (!context) return E_POINTER;
-        *context = 0;
-        return S_OK;
-    }
+    HRESULT GetGUID(Guid* id) override { return give(id, story.interfaceId); }
+    HRESULT GetSource(BSTR* out) override { return give(out, story.source); }
+    HRESULT GetDescription(BSTR* out) override { return give(out, story.text); }
+    HRESULT GetHelpFile(BSTR* out) override { return give(out, story.helpFile); }
+    HRESULT GetHelpContext(uint32_t* context) override { return give(context, 0); }
 
     const Story story;
-
-private:
-    HRESULT copy(const std::string& text, BSTR* out) {
-        if (!out) return E_POINTER;
-        return guarded([&] { *out = Bstr(text).detach(); });
-    }
 };
 
 // The text stays plain until somebody asks for the object; a host's own object takes its place.
