@@ -9,6 +9,7 @@
 #include <iconv.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
@@ -59,14 +60,21 @@ public:
     }
     ~Recoder() { if (!plain_) iconv_close(handle_); }
     Recoder(const Recoder&) = delete;
-    bool convert(
-        std::string& text) const {  // false, and the text as it was, when it has letters that the other page lacks
-        if (plain_) return true;
-        std::string out(text.size() * 4 + 4, 0);
+    // False, and the text as it was, when it has letters that the other page lacks. What needs more than `most` bytes
+    // is cut, never inside a character.
+    bool convert(std::string& text, size_t most = std::string::npos) const {
+        if (plain_) {
+            if (most >= text.size()) return true;
+            while (most > 0 && (text[most] & 0xC0) == 0x80) --most;
+            return text.resize(most), true;
+        }
+        std::string out(std::min(text.size() * 4 + 4, most), 0);
         char *in = text.data(), *to = out.data();
         size_t left = text.size(), room = out.size();
-        if (iconv(handle_, &in, &left, &to, &room) != 0)
-            return iconv(handle_, nullptr, nullptr, nullptr, nullptr), false;
+        const size_t result = iconv(handle_, &in, &left, &to, &room);
+        const bool isCut = result == static_cast<size_t>(-1) && errno == E2BIG && out.size() == most;
+        iconv(handle_, nullptr, nullptr, nullptr, nullptr);
+        if (result != 0 && !isCut) return false;
         out.resize(out.size() - room);
         text = std::move(out);
         return true;
@@ -108,7 +116,9 @@ Value valueOf(const Column& column, const std::string& cell, const Recoder& toUt
     }
     if (column.type == 'D') {
         if (cell.size() < 8 || cell.find_first_not_of("0123456789") != std::string::npos) return {};
-        return cell.substr(0, 4) + "-" + cell.substr(4, 2) + "-" + cell.substr(6, 2);
+        const std::string date = cell.substr(0, 4) + "-" + cell.substr(4, 2) + "-" + cell.substr(6, 2);
+        double days;
+        return date >= "0100" && readDate(date, days) ? Value(date) : Value();  // many write zeros for no date
     }
     int64_t whole;
     double real;
@@ -150,14 +160,10 @@ std::string cellOf(const Column& column, const Value& value, const Field& field,
         if (const auto* real = std::get_if<double>(&value); real && column.type == 'N')
             cell = numberText(static_cast<int64_t>(std::llround(*real)));
     }
-    if (!fromUtf8.convert(cell)) fail(E_FAIL, "The text \"" + cell + "\" has letters that the file's code page lacks.");
     const auto width = static_cast<size_t>(column.width);
-    if (cell.size() > width) {
-        if (column.type != 'C') fail(E_INVALIDARG, "The value " + cell + " doesn't fit the field " + field.name + ".");
-        size_t cut = width;
-        while (cut > 0 && (cell[cut] & 0xC0) == 0x80) --cut;  // never inside a character
-        cell.resize(cut);
-    }
+    if (!fromUtf8.convert(cell, column.type == 'C' ? width : std::string::npos))
+        fail(E_FAIL, "The text \"" + cell + "\" has letters that the file's code page lacks.");
+    if (cell.size() > width) fail(E_INVALIDARG, "The value " + cell + " doesn't fit the field " + field.name + ".");
     return column.type == 'C' || column.type == 'D' ? cell + std::string(width - cell.size(), ' ')
                                                     : std::string(width - cell.size(), ' ') + cell;
 }

@@ -59,6 +59,15 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     EXPECT_EQ(readDbf(path).get(1)->values[0], Value("M\xC3\xBCll"));
     EXPECT_EQ(readDbf(path).get(2)->values[0], Value("\xD0\x9C\xD0\xB8\xD1\x80"));
 
+    // Too long a text is cut there too; zeros for a date say nothing.
+    Table notes = base.createTable("notes", {.fields = {{"Note", FieldType::text, 2}, {"Day", FieldType::date}}});
+    notes.insert({0, {std::string("\xD0\x9C\xD0\x98\xD0\xA0"), std::string("2024-02-29")}, {}});
+    replaceFile(folder + "/ground.vat.cpg", "866");
+    writeDbf(path, notes);
+    std::string zeros = readFile(path);
+    replaceFile(path, zeros.replace(zeros.find("20240229"), 8, "00000000"));
+    EXPECT_EQ(readDbf(path).get(1)->values, (std::vector<Value>{"\xD0\x9C\xD0\x98", Value()}));
+
     writeDbf(path, back);
     // Any cut of the file is refused or read as far as it goes.
     const std::string whole = readFile(path);
