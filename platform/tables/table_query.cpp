@@ -33,8 +33,11 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
         if (found.size() > 1 && (found[0] == '"' || found[0] == '[')) found = found.substr(1, found.size() - 2);
         return std::string(found);
     };
+    const std::string_view whole = order;
+    if (!equalNoCase(word(), "ORDER") || !equalNoCase(word(), "BY")) order = whole;  // a field may be called Order
     std::string name = word();
-    if (equalNoCase(name, "ORDER") && equalNoCase(word(), "BY")) name = word();
+    if (name.empty() && !order.empty())
+        fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
     while (!name.empty()) {
         sql += (sql.empty() ? " ORDER BY " : ", ") + quotedName(columnName(schema, name));
         const std::string way = word();

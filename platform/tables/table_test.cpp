@@ -80,6 +80,7 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     EXPECT_EQ(table.count({.area = polygonOf({0, 0, 1, 1}), .relation = Relation::disjoint}), 99999);
     EXPECT_THROW(table.search({.where = "Nothing = 1"}), Failure);
     EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
+    EXPECT_THROW(table.search({.orderBy = "\"Name"}), Failure);
 
     // The index was built in one piece; SQLite goes on with it.
     Connection other(path, SQLITE_OPEN_READONLY);
@@ -132,8 +133,12 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
     without.id = 12345;
     without.values[2] = int64_t{1};
     EXPECT_THROW(table.update(without), Failure);
-    table.addField({"More", FieldType::bigInteger});
+    table.addField({"Order", FieldType::bigInteger});
     EXPECT_TRUE(isNull(table.get(1)->values[4]));
+    row = *table.get(2);
+    row.values[4] = int64_t{1};
+    table.update(row);
+    EXPECT_EQ(table.idsOf({.orderBy = "Order DESC"}).front(), 2);
     base.dropTable("t \"X\"; --");
     EXPECT_TRUE(base.tables().empty());
 }
