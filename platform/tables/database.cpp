@@ -79,10 +79,15 @@ const std::string& Database::path() const { return connection_->path; }
 
 void Database::flush() {
     keep();
-    if (connection_->transactions.empty() &&
-        sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr) !=
-            SQLITE_OK)
-        connection_->complain();
+    if (!connection_->transactions.empty()) return;
+    const auto checkpoint = [&] {
+        return sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    };
+    int result = checkpoint();
+    // SQLite doesn't wait here by itself while another process does the same.
+    for (int waited = 0; result == SQLITE_BUSY && waited < Connection::patience; waited += 5)
+        sqlite3_sleep(5), result = checkpoint();
+    if (result != SQLITE_OK) connection_->complain();
 }
 void Database::keepBy(std::function<void(const Database&)> way) {
     connection_->keep = std::move(way);

@@ -242,6 +242,21 @@ TEST_F(Tables, AreReadWhileAnotherWrites) {
     EXPECT_THROW(one.table("Places").insert(place(1)), Failure);
 }
 
+TEST_F(Tables, AreFlushedByTwoAtOnce) {
+    Database base = Database::open(path, Database::create);
+    base.createTable("Places", places());
+    const auto work = [&] {
+        Database own = Database::open(path);
+        Table places = own.table("Places");
+        for (int i = 0; i < 300; ++i) places.insert(place(i)), own.flush();
+    };
+    const pid_t other = inAnotherProcess(work);
+    EXPECT_NO_THROW(work());
+    int status = -1;
+    waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
 TEST_F(Tables, AreReadByOtherPrograms) {
     {
         Database base = Database::open(path, Database::create);
