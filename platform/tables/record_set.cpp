@@ -16,8 +16,10 @@ struct Records {
     Records(const Records& other) {
         if (!other.table) return;
         start(other.table->schema());
+        Transaction all(table->database());  // together they get their index much faster
         Cursor rows = other.table->search();
         for (Row row; rows.next(row);) table->insert(row);
+        all.commit();
     }
     void start(const TableSchema& schema) { table = Database::inMemory().createTable("Records", schema); }
 };
@@ -41,6 +43,7 @@ void loadValue(StreamReader& in, Records& records) {
     records.table.reset();
     if (!fields) return;
     records.start(schemaOf(fields.get()));
+    Transaction all(records.table->database());
     Row row;
     row.values.resize(records.table->schema().fields.size());
     for (size_t left = in.checked(in.get<int64_t>(), sizeof row.id); left > 0; --left) {
@@ -50,6 +53,7 @@ void loadValue(StreamReader& in, Records& records) {
         row.shape = shape.empty() ? Shape() : unpackShape(shape.list<uint8_t>());
         records.table->insert(row);
     }
+    all.commit();
 }
 
 class RecordSet final : public Object<RecordSet, IRecordSet, IRecordSetInit, Persisted<RecordSet>> {
