@@ -258,8 +258,25 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 1), Variant(2));
     EXPECT_EQ(valueAt(row.get(), 2), Variant(200.0));
+    Ref<ICursor> update;
+    ASSERT_EQ(again->Update(nullptr, update.out()), S_OK);
+    while (update->NextRow(row.out()) == S_OK) {
+        row->put_Value(2, Variant(5.0).get());
+        ASSERT_EQ(update->UpdateRow(row.get()), S_OK);
+    }
+    ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
+    ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 2), Variant(5.0)) << "the end of the rows writes what was changed";
     EXPECT_EQ(workspace->OpenTable(Bstr("../secret"), again.out()), E_INVALIDARG);
+    std::filesystem::rename(folder + "/ground.tif.vat.dbf", folder + "/ground.tif.vat.DBF");
+    Ref<IEnumDatasetName> listed;
+    Ref<IDatasetName> one;
+    Ref<IUnknown> opened;
+    ASSERT_EQ(workspace.query<IWorkspace>()->get_DatasetNames(DatasetAny, listed.out()), S_OK);
+    ASSERT_EQ(listed->Next(one.out()), S_OK);
+    EXPECT_EQ(one.query<IName>()->Open(opened.out()), S_OK);
     ASSERT_EQ(workspace->DeleteTable(Bstr("ground.tif.vat")), S_OK);
+    EXPECT_TRUE(failed(workspace->DeleteTable(Bstr("ground.tif.vat"))));
     EXPECT_TRUE(std::filesystem::is_empty(folder));
     std::filesystem::remove_all(folder);
 }

@@ -150,7 +150,10 @@ public:
         *row = nullptr;
         return guarded([&] {
             if (!row_ || row_->references() > 1) row_ = make<RowObject>(home_);
-            if (!row_->fill(rows_)) return S_FALSE;
+            if (!row_->fill(rows_)) {
+                if (changes_) table_.database().keep();  // few flush after a walk through all rows
+                return S_FALSE;
+            }
             check(row_->get_OID(&last_));
             return give(row, row_);
         });

@@ -125,7 +125,9 @@ protected:
     std::vector<std::string> names() const override {
         std::vector<std::string> found;
         for (const auto& entry : std::filesystem::directory_iterator(folder_))
-            if (equalNoCase(entry.path().extension().string(), ".dbf")) found.push_back(entry.path().stem().string());
+            if (const std::string name = entry.path().stem().string();
+                equalNoCase(entry.path().extension().string(), ".dbf") && entry.path() == fileOf(name))
+                found.push_back(name);
         std::sort(found.begin(), found.end());
         return found;
     }
@@ -136,14 +138,19 @@ protected:
         writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
         return open(name);
     }
-    void drop(const std::string& name) override { removeDbf(fileOf(name)); }
+    void drop(const std::string& name) override {
+        if (!fileExists(fileOf(name))) fail(E_FAIL, "There is no table " + name + " in " + folder_ + ".");
+        removeDbf(fileOf(name));
+    }
 
 private:
     std::string fileOf(const std::string& name) const {
         if (name.empty() || name.find_first_of("/\\") != std::string::npos)
             fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
         const bool whole = name.size() > 4 && equalNoCase(name.substr(name.size() - 4), ".dbf");
-        return (std::filesystem::path(folder_) / (whole ? name : name + ".dbf")).string();
+        const std::string file = (std::filesystem::path(folder_) / name).string();
+        if (whole) return file;
+        return !fileExists(file + ".dbf") && fileExists(file + ".DBF") ? file + ".DBF" : file + ".dbf";
     }
     std::string folder_;
 };
