@@ -17,7 +17,6 @@ Value valueOf(const Variant& value);
 Ref<IFields> newFields(const TableSchema& schema);
 TableSchema schemaOf(IFields* fields);
 
-Table tableOf(ITable* table);  // raises E_INVALIDARG for one that isn't kept by a database here
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
 Ref<IName> newTableName(IDataset* table);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);

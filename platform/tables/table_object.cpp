@@ -161,14 +161,13 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
-    const Table& table() const { return home_->table; }
-
 protected:
     void* answer(const Guid& id) override {
         return (id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes() ? nullptr : Object::answer(id);
     }
 
 private:
+    const Table& table() const { return home_->table; }
     bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
     // Always the same one, as it knows which transactions were started.
     const Ref<IFeatureWorkspace>& home() {
@@ -180,11 +179,6 @@ private:
 
 }  // namespace
 
-Table tableOf(ITable* table) {
-    const auto behind = implementation<TableObject>(table);
-    if (!behind) fail(table ? E_INVALIDARG : E_POINTER, "A table of a database is needed.");
-    return behind->table();
-}
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& workspace) {
     return make<TableObject>(table, workspace);
 }
