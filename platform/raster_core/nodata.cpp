@@ -12,8 +12,10 @@ namespace {
 template<class T>
 std::optional<T> exactly(double value, ValueRange range) {
     if constexpr (std::is_floating_point_v<T>) {
-        if (std::isfinite(value) && !range.holds(value)) return std::nullopt;
-        return static_cast<T>(value);
+        // Rounded first: with fewer digits the lowest float, a common mark, is written as a number below all floats.
+        const T element = static_cast<T>(value);
+        if (std::isfinite(value) && !std::isfinite(element)) return std::nullopt;
+        return element;
     } else {
         if (!range.holds(value) || std::nearbyint(value) != value) return std::nullopt;
         return static_cast<T>(value);
