@@ -23,7 +23,7 @@ public:
 
 private:
     double a_;
-    std::array<std::array<double, 4>, steps> rows_;
+    std::array<std::array<double, 4>, steps + 1> rows_;  // a way just below 1 may have been rounded to it
 };
 
 // The region begins at (column, row) of the target and has the size of the places.

@@ -1,6 +1,7 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_access.h>
 
+#include "pixel/resample.h"
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/block_planes.h"
@@ -137,6 +138,12 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
                     EXPECT_EQ(general.valid.countValid(), separable.valid.countValid());  // nothing outside the region
                 });
             }
+}
+
+TEST(CubicWeights, ReachToTheNextPixel) {
+    const CubicWeights weights(-0.5);
+    const double way = std::nextafter(0.5, 0) - 0.5 + 1;  // of a place just before the first centre
+    EXPECT_NEAR(weights.at(way)[2], 1, 1e-9);
 }
 
 TEST(SimplePixelResampler, TakesTheMostFrequentOfAnyWholeNumbers) {
