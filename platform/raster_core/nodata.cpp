@@ -22,21 +22,34 @@ std::optional<T> exactly(double value, ValueRange range) {
     }
 }
 
-// Clears the bits of elements that equal the value, 64 at a time.
-template<class T>
-void clearEqual(uint8_t* bits, const T* values, T wanted, size_t words) {
+// Clears the bits of elements that match, 64 at a time.
+template<class T, class Matches>
+void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
     vectorized([=] {
         for (size_t word = 0; word < words; ++word) {
-            uint8_t equal[64];
-            for (size_t i = 0; i < 64; ++i) equal[i] = values[word * 64 + i] == wanted;
+            uint8_t found[64];
+            for (size_t i = 0; i < 64; ++i) found[i] = matches(values[word * 64 + i]);
             for (size_t i = 0; i < 8; ++i) {
                 uint64_t flags;
-                std::memcpy(&flags, equal + i * 8, 8);
+                std::memcpy(&flags, found + i * 8, 8);
                 bits[word * 8 + i] &=
                     static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));  // gathers the lowest bits
             }
         }
     });
+}
+
+template<class T, class Matches>
+void maskMatching(const PlaneView<T>& view, bool complex, Matches matches) {
+    const size_t words = view.elements == 1 ? view.size() / 64 : 0;
+    clearMatching(view.valid.data(), view.pixels, matches, words);
+    for (size_t i = words * 64; i < view.size(); ++i) {
+        const T* pixel = view.pixels + i * view.elements;
+        bool all = matches(pixel[0]);
+        // A complex pixel without data has the value in its first part and the same or 0 in its second.
+        for (int e = 1; all && e < view.elements; ++e) all = matches(pixel[e]) || (complex && pixel[e] == T{});
+        if (all) view.valid.clear(i);
+    }
 }
 
 }  // namespace
@@ -46,23 +59,9 @@ void maskNoData(const Plane& plane, double noData) {
         using T = typename decltype(view)::Value;
         const std::optional<T> wanted = exactly<T>(noData, rangeOf(plane.type));
         if (!wanted) return;
-        if (view.elements == 1 && *wanted == *wanted) {
-            const size_t words = view.size() / 64;
-            clearEqual(view.valid.data(), view.pixels, *wanted, words);
-            for (size_t i = words * 64; i < view.size(); ++i)
-                if (view.pixels[i] == *wanted) view.valid.clear(i);
-            return;
-        }
-        const bool searchNaN = *wanted != *wanted;
-        const auto matches = [&](T value) { return searchNaN ? value != value : value == *wanted; };
-        for (size_t i = 0; i < view.size(); ++i) {
-            const T* pixel = view.pixels + i * view.elements;
-            bool all = matches(pixel[0]);
-            // A complex pixel without data has the value in its first part and the same or 0 in its second.
-            for (int e = 1; all && e < view.elements; ++e)
-                all = matches(pixel[e]) || (isComplex(plane.type) && pixel[e] == T{});
-            if (all) view.valid.clear(i);
-        }
+        const bool complex = isComplex(plane.type);
+        if (*wanted == *wanted) maskMatching(view, complex, [value = *wanted](T pixel) { return pixel == value; });
+        else maskMatching(view, complex, [](T pixel) { return pixel != pixel; });
     });
 }
 

@@ -152,6 +152,9 @@ TEST(NoData, MarksWhatEqualsIt) {
     EXPECT_EQ(maskedOf(std::vector<float>{-3.4028235e38f, 1}, PT_F32, -3.4028234663852886e38), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{-3.4028235e38f, 1}, PT_F32, -3.4028235e38), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{-std::numeric_limits<float>::infinity(), 1}, PT_F32, -1e300), 0u);
+    std::vector<float> holes(100, 1.0f);
+    holes[5] = holes[70] = static_cast<float>(nan);
+    EXPECT_EQ(maskedOf(holes, PT_F32, nan), 2u);
     EXPECT_EQ(maskedOf(std::vector<int16_t>{-9999, 0}, PT_S16, -9999), 1u);
     EXPECT_EQ(noDataOf(Variant(std::vector<double>{1, 2}).get(), 1), 2.0);
     EXPECT_EQ(noDataOf(Variant(3).get(), 5), 3.0);
