@@ -40,7 +40,6 @@ public:
 
     int32_t columns() const { return columns_; }
     int32_t rows() const { return rows_; }
-    bool separable() const { return separable_; }
 
     // Positions in source pixels: `x` of each column, `y` of each column or, where `level`, of all of them. Good until
     // the next call.
