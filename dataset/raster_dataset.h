@@ -87,7 +87,6 @@ public:
     HRESULT get_Count(int32_t* count) override;
     HRESULT Clear() override;
     HRESULT Remove(int32_t index) override;
-    HRESULT get_BandIndex(BSTR name, int32_t* index) override;
     HRESULT Item(int32_t index, IRasterBand** band) override;
     HRESULT AppendBands(IRasterBandCollection* bands) override;
 

@@ -50,18 +50,6 @@ HRESULT RasterDataset::Clear() {
         dropBands();
     });
 }
-HRESULT RasterDataset::get_BandIndex(BSTR name, int32_t* index) {
-    if (!index) return E_POINTER;
-    *index = -1;
-    return guarded([&] {
-        for (size_t i = 0; i < bands_.size(); ++i) {
-            Bstr own;
-            check(bandAt(i)->get_BandName(own.out()));
-            if (own.str() == bstrToUtf8(name)) return give(index, static_cast<int32_t>(i));
-        }
-        return S_FALSE;
-    });
-}
 HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
     return guarded([&] {

@@ -6,6 +6,24 @@
 
 namespace vexa {
 
+HRESULT BandCollection::get_BandIndex(BSTR name, int32_t* index) {
+    if (!index) return E_POINTER;
+    *index = -1;
+    return guarded([&] {
+        const std::string wanted = bstrToUtf8(name);
+        int32_t count = 0;
+        check(get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            Bstr own;
+            check(Item(i, band.out()));
+            check(band->get_BandName(own.out()));
+            if (own.str() == wanted) return give(index, i);
+        }
+        return S_FALSE;
+    });
+}
+
 HRESULT BandCollection::get_BandByName(BSTR name, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;

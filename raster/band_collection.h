@@ -12,6 +12,7 @@ class BandCollection : public IRasterBandCollection, public ISaveAs2, public ISa
 public:
     using Interfaces = Answers<IRasterBandCollection, ISaveAs2, ISaveAsImpl>;
 
+    HRESULT get_BandIndex(BSTR name, int32_t* index) override;
     HRESULT get_BandByName(BSTR name, IRasterBand** band) override;
     HRESULT get_Bands(IEnumRasterBand** bands) override;
     HRESULT AppendBand(IRasterBand* band) override;

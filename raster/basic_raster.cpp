@@ -203,18 +203,6 @@ HRESULT BasicRaster::Clear() {
     invalidate();
     return S_OK;
 }
-HRESULT BasicRaster::get_BandIndex(BSTR name, int32_t* index) {
-    if (!index) return E_POINTER;
-    *index = -1;
-    return evaluated([&] {
-        for (size_t i = 0; i < bands_.size(); ++i) {
-            Bstr own;
-            check(bands_[i]->get_BandName(own.out()));
-            if (own.str() == bstrToUtf8(name)) return give(index, static_cast<int32_t>(i));
-        }
-        return S_FALSE;
-    });
-}
 HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;
