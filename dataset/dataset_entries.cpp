@@ -21,11 +21,6 @@ namespace {
 bool isProduct(const std::string&) { return false; }
 std::vector<DatasetEntry> partsOfContainer(IDatasetName*) { return {}; }
 
-bool isFolder(const std::string& path) {
-    std::error_code none;
-    return std::filesystem::is_directory(path, none);
-}
-
 std::vector<std::string> namesInFolder(const std::string& folder, std::string_view pattern) {
     const std::string wanted(pattern == "*.*" ? "" : pattern);  // which hosts say for all, with or without a dot
     std::vector<std::string> names;
@@ -54,6 +49,11 @@ std::optional<EntryKind> kindOf(const std::string& path, vexaDatasetType type) {
 }
 
 }  // namespace
+
+bool isFolder(const std::string& path) {
+    std::error_code none;
+    return std::filesystem::is_directory(path, none);
+}
 
 std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names,
                                         vexaDatasetType type) {

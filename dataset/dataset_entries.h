@@ -37,6 +37,7 @@ std::vector<DatasetEntry> datasetsOfList(const std::string& path);
 // The bands of a dataset, or what a container holds.
 std::vector<DatasetEntry> partsOf(IDatasetName* dataset);
 
+bool isFolder(const std::string& path);  // one that can't be looked at is none
 // All that isn't hidden, by full paths; folders end with a separator.
 std::vector<std::string> pathsInFolder(const std::string& folder, std::string_view pattern = {});
 

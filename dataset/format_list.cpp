@@ -2,14 +2,13 @@
 // speaks of that.
 #include <vexa/formats.h>
 
+#include "dataset/dataset_entries.h"
 #include "dataset/format_catalog.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/formats.h"
 #include "server/module.h"
-
-#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -111,7 +110,7 @@ private:
     bool find(BSTR path) {
         const std::string text = bstrToUtf8(path);
         const std::optional<size_t> found = formats_.find(text);
-        if (found) select(*found, std::filesystem::is_directory(text));
+        if (found) select(*found, isFolder(text));
         return found.has_value();
     }
     HRESULT findPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg, rstPixelType* found,

@@ -34,11 +34,6 @@ namespace {
 constexpr HRESULT alreadyConnected = static_cast<HRESULT>(0x80040252), noPermission = static_cast<HRESULT>(0x80048007),
                   notCreated = static_cast<HRESULT>(0x80048017);
 
-bool isFolder(const std::string& path) {
-    std::error_code none;
-    return std::filesystem::is_directory(path, none);
-}
-
 // Both ask for the type, and mean different things.
 struct DatasetFace : IDataset {
     using Interfaces = Answers<IDataset>;

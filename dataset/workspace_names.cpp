@@ -5,8 +5,6 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 
-#include <filesystem>
-
 namespace vexa {
 namespace {
 
@@ -50,7 +48,7 @@ HRESULT WorkspaceNames::get_NamesIn(BSTR container, vexaDatasetType type, IEnumD
     return guarded([&] {
         const std::string text = bstrToUtf8(container), place = joinPath(folder(), text);
         if (!holds(type)) return give(names, enumerateDatasets(self(), {})), S_FALSE;
-        if (!std::filesystem::is_directory(place)) {
+        if (!isFolder(place)) {
             Ref<IDatasetName> dataset;
             check(FindName(nullptr, container, type, dataset.out()));
             return give(names, dataset ? subsetNamesOf(dataset.get()) : enumerateDatasets(self(), {}));
