@@ -11,8 +11,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <filesystem>
-
 namespace vexa {
 namespace {
 
@@ -198,11 +196,9 @@ HRESULT RasterDataset::get_StatSize64(int64_t* size) {
     if (!size) return E_POINTER;
     *size = 0;
     return guarded([&] {
-        for (const std::string& one : filesOfRaster(path_)) {
-            std::error_code none;
-            const auto bytes = std::filesystem::is_regular_file(one, none) ? std::filesystem::file_size(one, none) : 0;
-            if (!none) *size += static_cast<int64_t>(bytes);
-        }
+        Ref<IName> name;  // which tells it without the dataset, too
+        check(get_FullName(name.out()));
+        return name.query<IDatasetNameFileStat3>()->get_StatSize64(size);
     });
 }
 HRESULT RasterDataset::get_StatSize(int32_t* size) {

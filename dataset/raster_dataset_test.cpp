@@ -401,6 +401,9 @@ TEST_F(RasterDatasetTest, TellsOfItsFiles) {
     int32_t mode = 0;
     check(facts->get_StatMode(&mode));
     EXPECT_EQ(mode, 6);
+
+    check(make("folder.crf", 1, PT_F64, "CRF").query<IDatasetFileStat3>()->get_StatSize64(&size));
+    EXPECT_GT(size, 1000);
 }
 
 TEST_F(RasterDatasetTest, ManyThreadsReadOneDataset) {
