@@ -1,5 +1,6 @@
 #include "platform/com/error.h"
 #include "platform/geometry/shape_algebra.h"
+#include "platform/geometry/wkb.h"
 
 #include <gtest/gtest.h>
 
@@ -110,6 +111,13 @@ TEST(Shape, KeepsItsHeightsWhenItIsCut) {
     roof.z = {0, 0, 100, 100, 0};
     EXPECT_EQ(heightsOf(madeSimple(roof)), std::pair(0.0, 100.0));
     EXPECT_EQ(heightsOf(differenceOf(roof, polygonOf({0, 0, 5, 10}))).second, 100);
+}
+
+TEST(Shape, RefusesStoredPartsOfAnotherKind) {
+    std::vector<uint8_t> bytes = toWkb({.kind = ShapeKind::multipoint, .points = {{1, 2}}});
+    EXPECT_EQ(fromWkb(bytes).points.size(), 1u);
+    bytes[1] = 6;  // areas, it says now
+    EXPECT_THROW(fromWkb(bytes), Failure);
 }
 
 TEST(Shape, GetsMoreOrFewerPoints) {

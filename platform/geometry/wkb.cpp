@@ -91,7 +91,8 @@ class Reader {
 public:
     explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes) {}
 
-    void read(Shape& shape, int depth = 0) {
+    // `within` is the type of the collection around it: 0 for none.
+    void read(Shape& shape, uint32_t within = 0) {
         const bool swap = take<uint8_t>(false) == 0;
         uint32_t type = take<uint32_t>(swap);
         bool hasZ = (type & 0x80000000u) != 0, hasM = (type & 0x40000000u) != 0;  // the older way to say it
@@ -100,9 +101,9 @@ public:
         type %= 1000;
         constexpr ShapeKind kinds[] = {ShapeKind::none,       ShapeKind::point, ShapeKind::line,   ShapeKind::polygon,
                                        ShapeKind::multipoint, ShapeKind::line,  ShapeKind::polygon};
-        if (type == 0 || type >= std::size(kinds) || depth > 1)
+        if (type == 0 || type >= std::size(kinds) || (within != 0 && type + 3 != within))
             fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");
-        if (depth == 0) shape.kind = kinds[type];
+        if (within == 0) shape.kind = kinds[type];
         const auto coords = [&](size_t count) {
             const size_t each = 8 * (2 + hasZ + hasM);
             if (count > rest_.size() / each) fail(E_FAIL, "The stored shape is damaged.");
@@ -124,7 +125,7 @@ public:
         if (type == point) return coords(1);
         if (type == line) return part();
         for (uint32_t count = take<uint32_t>(swap); count > 0; --count)
-            type == polygon ? part() : read(shape, depth + 1);
+            type == polygon ? part() : read(shape, type);
     }
 
 private:
