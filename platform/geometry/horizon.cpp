@@ -13,7 +13,11 @@ namespace {
 // The longitude in the middle of the projection, in degrees.
 double centralLongitude(const SpatialReference& reference) {
     PJ_CONTEXT* proj = projContext();
-    const PjPtr conversion(proj_crs_get_coordoperation(proj, reference.withVertical(0).handle()));
+    const SpatialReference flat = reference.withVertical(0);
+    // A system with a datum shift of its own would answer with that shift.
+    const PjPtr inner(proj_get_type(flat.handle()) == PJ_TYPE_BOUND_CRS ? proj_get_source_crs(proj, flat.handle())
+                                                                        : nullptr);
+    const PjPtr conversion(proj_crs_get_coordoperation(proj, inner ? inner.get() : flat.handle()));
     const int count = conversion ? proj_coordoperation_get_param_count(proj, conversion.get()) : 0;
     for (int i = 0; i < count; ++i) {
         const char* name = nullptr;

@@ -53,6 +53,9 @@ TEST(Horizon, EndsWhereProjectionsTear) {
         disc(SpatialReference::fromCode(4326), SpatialReference::fromCode(3035));
     const Box2 world{-180, -90, 180, 90};
     EXPECT_EQ(horizonOf(utm.to()).left, -165);
+    const SpatialReference shifted =
+        SpatialReference::fromText("+proj=utm +zone=33 +ellps=bessel +towgs84=600,70,400 +type=crs");
+    EXPECT_EQ(horizonOf(shifted).left, -165) << "a datum shift of its own doesn't hide the projection";
     EXPECT_TRUE(containsPoint(horizonOf(utm.to()).degrees, {15, 50}));
     EXPECT_FALSE(
         containsPoint(horizonOf(utm.to()).degrees, {105, 0.5}));  // a quarter round on the equator it is endless
