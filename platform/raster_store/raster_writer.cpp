@@ -206,6 +206,10 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     for (const BandInfo& band : info->bands) hasHoles = hasHoles || band.validity == BandInfo::Validity::byMask;
     const rstPixelType type = options.type.value_or(info->type());
     const bool canHaveColors = type <= PT_U16 && type != PT_S8;
+    // One band's value may be data in another. Folders of blocks know each band's holes without any value.
+    const std::optional<double> noData = info->bands[0].noData;
+    const bool marksAll = format.driver != "CRF" ||
+                          std::ranges::all_of(info->bands, [&](const BandInfo& band) { return band.noData == noData; });
     RasterWriter writer(path, format,
                         {.columns = columns,
                          .rows = rows,
@@ -213,7 +217,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .type = type,
                          .transform = transform,
                          .reference = info->reference,
-                         .noData = info->bands[0].noData,
+                         .noData = marksAll ? noData : std::nullopt,
                          .hasHoles = hasHoles,
                          .hasAlpha = info->bands.back().isAlpha,
                          .colors = canHaveColors ? source.colors(1) : Colors(),

@@ -162,6 +162,16 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     EXPECT_FALSE(fileExists(path("y.tif")));
 }
 
+// One band's value for "no data" is data in another.
+TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
+    RasterShape shape = plain;
+    shape.bands = 2;
+    const auto source = write("a.crf", "CRF", shape);
+    source->setNoData(1, 15);
+    const auto copy = saveRaster(*source, path("b.crf"), formatNamed("CRF"));
+    for (int32_t band : {1, 2}) EXPECT_EQ(differences(readAll(*source, band).plane(), readAll(*copy, band).plane()), 0);
+}
+
 // Neither a value that the pixels can't have nor a file without a mask turns holes into data.
 TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
     RasterShape shape = plain;
