@@ -217,10 +217,9 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
     if (column < 0 || row < 0 || width > layout_.columns - column || height > layout_.rows - row || band < 1 ||
         band > layout_.bands)
         fail(E_INVALIDARG, "The window lies outside of " + path_ + ".");
-    std::vector<uint8_t> pixels(layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type)));
-    std::vector<uint8_t> mask(BitMask::bytesFor(layout_.pixelsPerBlock()) + 8);
-    const Plane block{
-        pixels.data(), {mask.data(), layout_.pixelsPerBlock()}, layout_.blockWidth, layout_.blockHeight, layout_.type};
+    const OwnedPlane owned(layout_.blockWidth, layout_.blockHeight, layout_.type);
+    const Plane& block = owned.plane();
+    std::memset(block.pixels, 0, block.size() * static_cast<size_t>(bytesPerPixel(block.type)));
 
     const int32_t bw = layout_.blockWidth, bh = layout_.blockHeight;
     for (int32_t by = row / bh; by * int64_t{bh} < int64_t{row} + height; ++by)

@@ -3,6 +3,7 @@
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_core/mask_bytes.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <gdal_pam.h>
 
@@ -77,20 +78,6 @@ private:
     bool changed_ = false;
 };
 
-// Buffers of one block, kept from call to call.
-struct BlockBuffer {
-    explicit BlockBuffer(const BlockStoreLayout& layout)
-        : pixels(layout.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout.type))),
-          mask(BitMask::bytesFor(layout.pixelsPerBlock()) + 8),
-          plane{pixels.data(),
-                {mask.data(), layout.pixelsPerBlock()},
-                layout.blockWidth,
-                layout.blockHeight,
-                layout.type} {}
-    std::vector<uint8_t> pixels, mask;
-    Plane plane;
-};
-
 class StoreMask final : public GDALRasterBand {
 public:
     StoreMask(StoreDataset& owner, int band) : owner_(owner), band_(band) {
@@ -104,9 +91,10 @@ public:
     bool IsMaskBand() const override { return true; }
     CPLErr IReadBlock(int column, int row, void* out) override {
         return reported([&] {
-            if (!buffer_) buffer_ = std::make_unique<BlockBuffer>(owner_.layout);
-            owner_.store.read(band_, column, row, buffer_->plane);
-            maskToBytes(buffer_->plane.valid, 0, buffer_->plane.size(), static_cast<uint8_t*>(out));
+            if (!block_) block_.emplace(nBlockXSize, nBlockYSize, owner_.layout.type);
+            const Plane& block = block_->plane();
+            owner_.store.read(band_, column, row, block);
+            maskToBytes(block.valid, 0, block.size(), static_cast<uint8_t*>(out));
         });
     }
     CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
@@ -134,7 +122,7 @@ public:
 private:
     StoreDataset& owner_;
     int band_;
-    std::unique_ptr<BlockBuffer> buffer_;
+    std::optional<OwnedPlane> block_;  // kept from call to call
 };
 
 class StoreBand final : public GDALPamRasterBand {
