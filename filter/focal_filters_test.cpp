@@ -111,12 +111,17 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
 }
 
 TEST(FocalStatistics, AGreatValueLeavesNoTrace) {
-    const Ref<IPixelBlock> block = newBlock(PT_F32, 3, {{1e30, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}});
-    const auto filter = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
-    check(filter->SetSize(2, 2));
-    check(filter.query<IPixelFilter>()->Filter(block.get()));
-    const Pixels pixels = pixelsOf(block.get());
-    EXPECT_EQ(Pixels(pixels.begin() + 7, pixels.end()), (Pixels{1, 1, 2, 1.5, 1.5, 2, 2, 2}));
+    const std::pair<vexaFocalStatistic, Pixels> cases[] = {{FocalMean, {1, 1, 2, 1.5, 1.5, 2, 2, 2}},
+                                                           {FocalStandardDeviation, {0, 0, 2, 0.5, 0.5, 2, 0, 0}}};
+    for (const auto& [statistic, expected] : cases) {
+        const Ref<IPixelBlock> block = newBlock(PT_F32, 3, {{1e30, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}});
+        const auto filter = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
+        check(filter->put_StatisticsType(statistic));
+        check(filter->SetSize(2, 2));
+        check(filter.query<IPixelFilter>()->Filter(block.get()));
+        const Pixels pixels = pixelsOf(block.get());
+        EXPECT_EQ(Pixels(pixels.begin() + 7, pixels.end()), expected) << statistic;
+    }
 }
 
 // Wants to stop when it is asked the second time.

@@ -38,10 +38,7 @@ public:
         if (holes_) counts_.emplace(plane.width, window);
         if constexpr (!deviation) return;
         squares_.emplace(plane.width, window);
-        // Squares of differences have digits to spare, unlike those of great values that hardly differ.
-        for (size_t i = 0; i < plane.size() && base_ == 0; ++i)
-            if (plane.valid.isValid(i) && std::isfinite(static_cast<double>(plane.pixels[i])))
-                base_ = static_cast<Sum>(plane.pixels[i]);
+        base_ = nearestToZero(plane);
     }
 
     void enter(int32_t y) {
@@ -90,6 +87,24 @@ public:
     }
 
 private:
+    // Squares of differences have digits to spare, unlike those of great values that hardly differ. Differences from a
+    // far value would have none, in all windows.
+    static Sum nearestToZero(const PlaneView<T>& plane) {
+        using Key = OrderKey<T>;
+        Key least = std::numeric_limits<Key>::max(), greatest = std::numeric_limits<Key>::lowest();
+        vectorized([&] {
+            Key low = least, high = greatest;
+            plane.forEachValid([&](T value) {
+                const Key key = keyOf(value);
+                low = std::min(low, key);
+                high = std::max(high, value == value ? key : greatest);
+            });
+            least = low, greatest = high;
+        });
+        const auto from = static_cast<Sum>(valueOf<T>(least)), to = static_cast<Sum>(valueOf<T>(greatest));
+        return from > 0 ? from : to < 0 ? to : Sum{0};
+    }
+
     template<class Real>
     Found<T> divide(T* results, size_t positions) {
         const Sum *sums = sum_, *squares = square_;
