@@ -60,7 +60,9 @@ public:
 
 private:
     HRESULT filterBlock(IPixelBlock* block) override {
-        if (grid_.columns == 0) fail(E_FAIL, "The filter doesn't know where the block lies.");
+        // Chains don't hand on that the areas couldn't be brought to the raster: without them all would be cut away.
+        if (grid_.columns == 0 || areas_.size() != shapes_.size())
+            fail(E_FAIL, "The filter doesn't know where the block lies.");
         const BlockShape shape = shapeOf(block);
         const size_t count = static_cast<size_t>(shape.width) * static_cast<size_t>(shape.height);
         std::vector<uint8_t> bits(BitMask::bytesFor(count));

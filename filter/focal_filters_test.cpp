@@ -235,6 +235,9 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
                 }
     }
     EXPECT_EQ(filter->put_ClipType(3), E_INVALIDARG);
+    check(filter->put_ClipType(1));
+    check(filter->Add(rectangle.get()));  // isn't brought to the raster yet
+    EXPECT_EQ(filtered(filter, PT_U8, {7}, E_FAIL), Pixels{7});
 }
 
 TEST(GammaFilter, StretchesAlongItsCurve) {
