@@ -197,7 +197,6 @@ Table readDbf(const std::string& path) {
 
     TableSchema schema;
     FieldNames names;
-    names.take(schema.idName);
     size_t start = head + 1;
     for (const Column& column : columns) {
         Field field = fieldOf(column);
@@ -217,6 +216,7 @@ Table readDbf(const std::string& path) {
         field.name = names.take(column.name);
         schema.fields.push_back(field);
     }
+    schema.idName = names.take(schema.idName);  // last, so that the file's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
     const Recoder toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])), utf8);

@@ -68,6 +68,10 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     replaceFile(path, zeros.replace(zeros.find("20240229"), 8, "00000000"));
     EXPECT_EQ(readDbf(path).get(1)->values, (std::vector<Value>{"\xD0\x9C\xD0\x98", Value()}));
 
+    writeDbf(path, base.createTable("ids", {.fields = {{"ObjectID", FieldType::integer}}, .idName = "Row"}));
+    writeDbf(path, readDbf(path));
+    EXPECT_EQ(readDbf(path).schema().fields[0].name, "ObjectID") << "the file's own fields keep their names";
+
     writeDbf(path, back);
     // Any cut of the file is refused or read as far as it goes.
     const std::string whole = readFile(path);
