@@ -24,7 +24,7 @@ struct Taps {
         const double spread = std::max(1.0, axis.step), radius = (cubic ? 2 : 1) * spread;
         most = static_cast<int>(std::ceil(2 * radius)) + 1;
         first.resize(static_cast<size_t>(cells));
-        count.resize(first.size());
+        std::vector<int32_t> counts(first.size());
         centre.resize(first.size());
         weights.resize(first.size() * static_cast<size_t>(most));
         for (int32_t i = 0; i < cells; ++i) {
@@ -33,26 +33,23 @@ struct Taps {
             const int from = static_cast<int>(std::floor(at - radius + 0.5)),
                       to = static_cast<int>(std::ceil(at + radius - 0.5));
             first[n] = std::clamp(from, 0, size - 1);
-            count[n] = std::clamp(to, first[n] + 1, size) - first[n];
+            counts[n] = std::clamp(to, first[n] + 1, size) - first[n];
             centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
-            for (int k = 0; k < count[n]; ++k)
+            for (int k = 0; k < counts[n]; ++k)
                 weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] = weight(
                     (first[n] + k + 0.5 - at) / spread, cubic);
-            balance(&weights[n * static_cast<size_t>(most)], count[n], first[n] + 0.5 - at, spread,
-                    count[n] == to - from);
+            balance(&weights[n * static_cast<size_t>(most)], counts[n], first[n] + 0.5 - at, spread,
+                    counts[n] == to - from);
         }
         // A loop over an equal number for all is quick: cells that need fewer get more without weight.
-        const int highest = *std::max_element(count.begin(), count.end());
-        if (highest > size) return;
-        for (size_t n = 0; n < count.size(); ++n) {
+        count = *std::max_element(counts.begin(), counts.end());
+        for (size_t n = 0; n < counts.size(); ++n) {
             double* own = &weights[n * static_cast<size_t>(most)];
-            const int back = std::max(0, first[n] + highest - size);  // there is nothing behind the end
-            std::move_backward(own, own + count[n], own + count[n] + back);
+            const int back = std::max(0, first[n] + count - size);  // there is nothing behind the end
+            std::move_backward(own, own + counts[n], own + counts[n] + back);
             std::fill_n(own, back, 0.0);
             first[n] -= back;
-            count[n] = highest;
         }
-        common = highest;
     }
     const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
 
@@ -80,17 +77,17 @@ struct Taps {
             weights[k] -= lean / variance * nearness(k) * (firstDistance + k - first / near);
     }
 
-    int most;        // neighbours of a cell
-    int common = 0;  // all cells have so many; 0: they differ
-    std::vector<int32_t> first, count, centre;
+    int most;   // neighbours that a cell can have
+    int count;  // and that each has here
+    std::vector<int32_t> first, centre;
     std::vector<double> weights;
 };
 
 template<class T>
 double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x, size_t y, size_t element) {
     double sum = 0, weights = 0;
-    for (int j = 0; j < ys.count[y]; ++j)
-        for (int k = 0; k < xs.count[x]; ++k) {
+    for (int j = 0; j < ys.count; ++j)
+        for (int k = 0; k < xs.count; ++k) {
             const size_t pixel = from.index(xs.first[x] + k, ys.first[y] + j);
             if (!from.valid.isValid(pixel)) continue;
             sum += xs.of(x)[k] * ys.of(y)[j] *
@@ -106,7 +103,7 @@ void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t 
     for (size_t x = 0; x < width; ++x) {
         const double* weights = xs.of(x);
         const Sum* from = row + static_cast<size_t>(xs.first[x]) * elements;
-        const int count = known ? known : xs.count[x];
+        const int count = known ? known : xs.count;
         for (size_t e = 0; e < elements; ++e) {
             Sum sum = 0;
             for (int k = 0; k < count; ++k)
@@ -117,8 +114,8 @@ void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t 
 }
 template<class Sum>
 void mixAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std::vector<Sum>& out, size_t width) {
-    if (xs.common == 2 && elements == 1) mixAlong<2>(xs, row.data(), 1, out.data(), width);
-    else if (xs.common == 4 && elements == 1) mixAlong<4>(xs, row.data(), 1, out.data(), width);
+    if (xs.count == 2 && elements == 1) mixAlong<2>(xs, row.data(), 1, out.data(), width);
+    else if (xs.count == 4 && elements == 1) mixAlong<4>(xs, row.data(), 1, out.data(), width);
     else mixAlong<0>(xs, row.data(), elements, out.data(), width);
 }
 
@@ -140,7 +137,7 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
         const auto y = static_cast<size_t>(line);
         std::fill(row.begin(), row.end(), Sum(0));
         std::fill(rowWeight.begin(), rowWeight.end(), Sum(0));
-        for (int k = 0; k < ys.count[y]; ++k) {
+        for (int k = 0; k < ys.count; ++k) {
             const T* pixels = from.row(ys.first[y] + k);
             const auto by = static_cast<Sum>(ys.of(y)[k]);
             if (whole) {
