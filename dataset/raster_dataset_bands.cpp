@@ -122,7 +122,8 @@ void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t 
 void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
     const auto info = file()->info();
     const std::vector<Plane> planes = planesOf(block);
-    const size_t count = std::min(planes.size(), band < 0 ? info->bands.size() : 1);
+    const size_t count = band < 0 ? info->bands.size() : 1;
+    if (planes.size() < count) fail(E_INVALIDARG, "The block has fewer planes than the dataset has bands.");
     writeInside(*file(), std::max(band, 0) + 1, x, y, std::span(planes).first(count));
 }
 

@@ -387,6 +387,13 @@ TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
     EXPECT_EQ(textOf(dataset.query<IRasterKeyProperties>(), "SENSOR", -1), "X1");
 }
 
+TEST_F(RasterDatasetTest, BlocksAreWrittenWholeOrNotAtAll) {
+    const auto blocks = make("a.tif", 2).query<IRawBlocks>();
+    const Ref<IPixelBlock> one = newPixelBlock({1, 4, 4, PT_F64});
+    EXPECT_EQ(blocks->WriteBlock(0, 0, 0, -1, one.get()), E_INVALIDARG);  // for two bands
+    EXPECT_EQ(blocks->WriteBlock(0, 0, 0, 1, one.get()), S_OK);
+}
+
 TEST_F(RasterDatasetTest, TellsOfItsFiles) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     check(dataset.query<IWorldFileExport>()->Write());
