@@ -31,9 +31,6 @@ public:
 
     RasterDataset();
 
-    // For the workspace: binds the object to a file that is open.
-    void bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace);
-
     // IDataset
     HRESULT get_Name(BSTR* name) override { return give(name, name_); }
     HRESULT get_FullName(IName** fullName) override;
@@ -153,6 +150,7 @@ private:
     };
 
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
+    void bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
     Ref<IRasterBand> bandAt(size_t index);
     void makeBands();

@@ -23,7 +23,6 @@
 #include "raster/storage_options.h"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <map>
