@@ -132,7 +132,8 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
     for (int factor = 2;
-         levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512 : factor <= 1 << std::min(levels, 30);
+         levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512
+                    : factor <= 1 << std::min(levels, 29) && factor / 2 < std::max(info->columns, info->rows);
          factor *= 2)
         factors.push_back(factor);
     if (factors.empty()) {

@@ -66,7 +66,8 @@ public:
     void setNoData(int32_t band, std::optional<double> value);
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);
-    // Levels of half the size each, until one side is below 256 cells; no levels takes them away.
+    // Levels of half the size each, until one side is below 256 cells; no levels takes them away. Those asked for end
+    // with a single cell.
     void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1);
 
     // The file was changed behind this object's back: looks at it again.

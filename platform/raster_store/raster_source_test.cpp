@@ -302,6 +302,15 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
     EXPECT_EQ(older, 0);
 }
 
+TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    const auto source = RasterSource::open(path("a.tif"));
+    source->buildPyramids(Resampling::nearest, 1000);
+    const auto levels = source->info()->bands[0].pyramids;
+    ASSERT_EQ(levels.size(), 7u);
+    EXPECT_EQ(levels.back(), std::pair(1, 1));
+}
+
 TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
