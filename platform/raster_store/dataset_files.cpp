@@ -54,6 +54,13 @@ void checkLeaves(const std::string& from, const std::string& to) {
         fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
 }
 
+// A companion there may serve a raster of the same stem.
+void checkFree(const std::string& from, const std::string& to, const std::vector<std::string>& files) {
+    for (const std::string& file : files)
+        if (const std::string name = companionOf(to, from, file); name != file && fileExists(name) && isShared(to, name))
+            fail(E_FAIL, name + " belongs to another raster.");
+}
+
 }  // namespace
 
 std::string worldFileOf(const std::string& path) {
@@ -101,8 +108,10 @@ std::string companionOf(const std::string& newPath, const std::string& oldPath, 
 
 void copyRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
+    const std::vector<std::string> files = filesOfRaster(from);
+    checkFree(from, to, files);
     SaveFolder save(to);
-    for (const std::string& file : filesOfRaster(from)) {
+    for (const std::string& file : files) {
         const std::string copy = companionOf(save.path(), from, file);
         std::error_code error;
         fs::copy(file, copy, fs::copy_options::recursive, error);
@@ -117,6 +126,7 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
     if (fileExists(to)) fail(E_FAIL, to + " exists.");
     const std::vector<std::string> files = filesOfRaster(from);
+    checkFree(from, to, files);
     std::vector<std::string> made;
     try {
         // The companions stand under both names until the raster itself has its new one.

@@ -353,6 +353,14 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     EXPECT_EQ(listing(), both);
     EXPECT_EQ(RasterSource::open(path("A.tif"))->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
 
+    write("c.img", "IMG", plain);
+    std::ofstream(path("c.RPB")) << "of c.img";
+    EXPECT_THROW(moveRasterFiles(path("A.tif"), path("c.tif")), Failure);
+    EXPECT_THROW(copyRasterFiles(path("A.tif"), path("c.tif")), Failure);
+    EXPECT_EQ(readFile(path("c.RPB")), "of c.img");
+    removeRasterFiles(path("c.img"));
+    EXPECT_EQ(listing(), both);
+
     write("b.img", "IMG", plain);
     removeRasterFiles(path("b.tif"));  // b.img needs what is named by the stem
     std::set<std::string> left = filesOf("A");
