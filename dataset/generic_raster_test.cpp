@@ -2,6 +2,7 @@
 #include "dataset/ramp_folder.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted_check.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 namespace {
@@ -80,6 +81,18 @@ TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {
     check(waiting.query<IRasterBandCollection>()->Clear());
     EXPECT_EQ(bandsOf(waiting), 0);
     EXPECT_EQ(namesOf(waiting), "");
+}
+
+TEST_F(GenericRasterTest, LoadingLeavesNothingOfBefore) {
+    const Ref<IBlobStream> stream = newMemoryStream();
+    check(mixed().query<IPersistStream>()->Save(stream.get(), 1));
+    check(stream->Seek(0, IStream::FromStart, nullptr));
+    const auto raster = create<IRaster2>(classes::GenericRaster);
+    check(raster->putref_AttributeTable(newTable(Database::inMemory().createTable("values", {})).get()));
+    check(raster.query<IPersistStream>()->Load(stream.get()));
+    Ref<ITable> table;
+    raster->get_AttributeTable(table.out());
+    EXPECT_FALSE(table);
 }
 
 TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {

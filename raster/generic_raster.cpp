@@ -95,7 +95,7 @@ public:
         check(putref_PixelFilter(state.filter.get()));
         Ref<IUnknown> table;
         const bool opened = state.table && state.table->Open(table.out()) == S_OK;
-        if (opened) check(putref_AttributeTable(table.query<ITable>().get()));
+        check(putref_AttributeTable(opened ? table.query<ITable>().get() : nullptr));
         missingTable_ = opened ? nullptr : state.table;
     }
 
