@@ -91,15 +91,18 @@ private:
     // far value would have none, in all windows.
     static Sum nearestToZero(const PlaneView<T>& plane) {
         using Key = OrderKey<T>;
-        Key least = std::numeric_limits<Key>::max(), greatest = std::numeric_limits<Key>::lowest();
-        vectorized([&] {
-            Key low = least, high = greatest;
-            plane.forEachValid([&](T value) {
-                const Key key = keyOf(value);
-                low = std::min(low, key);
-                high = std::max(high, value == value ? key : greatest);
+        constexpr Key lowest = std::numeric_limits<Key>::lowest();
+        Key least = std::numeric_limits<Key>::max(), greatest = lowest;
+        plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+            vectorized([=, values = plane.pixels, leastOut = &least, greatestOut = &greatest] {
+                Key low = *leastOut, high = *greatestOut;
+                for (size_t i = first; i < end; ++i) {
+                    const Key key = keyOf(values[i]), number = values[i] == values[i] ? key : lowest;
+                    low = key < low ? key : low;
+                    high = high < number ? number : high;
+                }
+                *leastOut = low, *greatestOut = high;
             });
-            least = low, greatest = high;
         });
         const auto from = static_cast<Sum>(valueOf<T>(least)), to = static_cast<Sum>(valueOf<T>(greatest));
         return from > 0 ? from : to < 0 ? to : Sum{0};
