@@ -170,7 +170,6 @@ private:
             check(propertiesOf(inner)->get_PixelType(&current));
             if (current != type) check(propertiesOf(inner)->put_PixelType(type));
         }
-        type_ = type;
         range_.scale = range_.highest = rangeOf(type).greatest;
         range_.lowest = 0;
         Variant noData;
@@ -180,6 +179,7 @@ private:
             if (value && *value == range_.lowest) ++range_.lowest;
             if (value && *value == range_.highest) --range_.highest;
         }
+        type_ = type;  // last: what failed is tried again for the next block
     }
 
     Ref<IPixelBlock> readInner(const Ref<IRaster>& raster) const {
