@@ -1,0 +1,91 @@
+// Statistics of one band while values stream through: extremes, mean and deviation, a histogram if one is defined, and
+// covariances with other bands. `finish` turns the running sums into results; until then two that saw different parts
+// of a raster can be merged.
+//
+// A value outside the histogram switches it off (`resolution` turns negative) until it is defined anew: a histogram
+// that misses values would lie. Who doesn't know the range beforehand reads twice.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <vector>
+
+namespace vexa {
+
+// How one band goes with another: over the pairs seen so far until it is finished, then the sample's covariance.
+struct Covariance {
+    double pairs = 0, value = 0, meanA = 0, meanB = 0;
+
+    void add(double a, double b) {
+        ++pairs;
+        const double da = (a - meanA) / pairs, db = (b - meanB) / pairs;
+        meanA += da;
+        meanB += db;
+        value += (pairs - 1) * da * db - value / pairs;
+    }
+    void merge(const Covariance& other);
+    void finish();
+};
+
+// Moments and extremes of some values, as they are found block by block.
+struct Moments {
+    static constexpr double most = std::numeric_limits<double>::max();
+    double minimum = most, maximum = -most;
+    double weight = 0, mean = 0, squares = 0;  // squares: of the distances from the mean
+
+    void add(double value, double by) {  // not for what is no number
+        maximum = value > maximum ? value : maximum;
+        minimum = value < minimum ? value : minimum;
+        if (!(by > 0)) return;
+        const double distance = value - mean;
+        weight += by;
+        mean += distance * by / weight;
+        squares += (value - mean) * distance * by;
+    }
+    void merge(const Moments& other);
+};
+
+class BandStatistics {
+public:
+    static constexpr double most = Moments::most;
+
+    Moments running;                 // its extremes are those of the results as well
+    double mean = 0, deviation = 0;  // when finished
+    double sampleCount = 0;          // when finished
+
+    // Bin i begins at limitMin + i * resolution. Weights until it is finished, then shares of 1.
+    std::vector<double> bins;
+    double resolution = 0, limitMin = most, limitMax = -most;
+    std::vector<Covariance> covariances;  // one for each band
+
+    bool isValid() const { return running.maximum >= running.minimum; }
+    bool hasHistogram() const { return !bins.empty() && resolution > 0 && limitMax >= limitMin; }
+
+    // Back to nothing; the number of covariances stays.
+    void reset();
+    void defineHistogram(int32_t count, double width, double low, double high);
+    // As many bins as are usual from `low` to `high`, which become the extremes.
+    void defineHistogramOver(double low, double high);
+
+    void add(double value, double weight = 1) {
+        if (value != value) return;
+        running.add(value, weight);
+        if (resolution > 0) addToHistogram(value, weight);
+    }
+    // Counts in its bin a value that `running` has got already.
+    void addToHistogram(double value, double weight);
+
+    void finish();
+    void finishCovariances();
+    // Both unfinished.
+    void merge(const BandStatistics& other);
+
+    // The lower edge of a bin, of a finished histogram; nothing where there is none or where bins are equal.
+    std::optional<double> percentile(double percent) const;
+    std::optional<double> median() const { return percentile(50); }
+    std::optional<double> majority() const;
+    std::optional<double> minority() const;
+};
+
+}  // namespace vexa
