@@ -23,7 +23,7 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.aux.xml"}));
     setAuxElement(name, "GeodataXform", std::nullopt);
     EXPECT_EQ(auxElement(name, "GeodataXform"), std::nullopt);
-    EXPECT_EQ(RasterSource::open(name)->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 1}));
+    EXPECT_EQ(RasterSource::open(name)->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 1}));
 
     EXPECT_THROW(setAuxElement(name, "GeodataXform", "<Other/>"), Failure);
     replaceFile(name + ".aux.xml", "<PAMDataset><cut");

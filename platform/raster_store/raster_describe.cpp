@@ -24,7 +24,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     for (int i = 0; i < band.GetOverviewCount(); ++i)
         if (GDALRasterBand* level = band.GetOverview(i))
             info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
-    BandStatistics statistics;
+    StoredStatistics statistics;
     if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
                            &statistics.standardDeviation) == CE_None)
         info.statistics = statistics;

@@ -76,7 +76,7 @@ void RasterSource::setMetadata(const std::string& name, const std::optional<std:
     }, false);
 }
 
-void RasterSource::setStatistics(int32_t band, const BandStatistics& s) {
+void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
     change([&](GDALDataset& dataset) {
         GDALRasterBand& target = bandOf(dataset, band);
         target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);

@@ -14,9 +14,9 @@
 
 namespace vexa {
 
-struct BandStatistics {
+struct StoredStatistics {
     double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
-    bool operator==(const BandStatistics&) const = default;
+    bool operator==(const StoredStatistics&) const = default;
 };
 
 struct BandHistogram {
@@ -45,7 +45,7 @@ struct BandInfo {
     std::optional<double> noData;
     int32_t blockWidth = 0, blockHeight = 0;       // how the file stores it
     std::vector<std::pair<int32_t, int32_t>> pyramids;  // columns and rows of each level, the finest first
-    std::optional<BandStatistics> statistics;      // as stored; nothing is computed
+    std::optional<StoredStatistics> statistics;      // as stored; nothing is computed
     bool isAlpha = false;                          // tells how opaque the pixels of the other bands are
     bool hasColors = false, hasTable = false, hasHistogram = false;
     std::string unit;

@@ -60,7 +60,7 @@ public:
 
     // None takes the value away, here and below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
-    void setStatistics(int32_t band, const BandStatistics& statistics);
+    void setStatistics(int32_t band, const StoredStatistics& statistics);
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setColors(int32_t band, const Colors& colors);
     void setNoData(int32_t band, std::optional<double> value);

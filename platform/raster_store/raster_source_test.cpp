@@ -213,7 +213,7 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     source->setHistogram(1, {-0.5, 2.5, {3, 4, 5}});
     source->setNoData(1, 8);
     const auto again = RasterSource::open(path("map.tif"));
-    EXPECT_EQ(again->info()->bands[0].statistics, (BandStatistics{1, 99, 40, 5}));
+    EXPECT_EQ(again->info()->bands[0].statistics, (StoredStatistics{1, 99, 40, 5}));
     EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));
     EXPECT_EQ(again->info()->bands[0].noData, 8);
     EXPECT_EQ(info->bands[0].noData, std::nullopt);  // what was told stays as it was told
@@ -230,7 +230,7 @@ TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     const auto source = RasterSource::open(path("b.vrt"));
     source->setStatistics(1, {1, 2, 3, 4});
     source->buildPyramids(Resampling::nearest, 1);
-    EXPECT_EQ(source->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+    EXPECT_EQ(source->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
     ASSERT_EQ(source->info()->bands[0].pyramids.size(), 1u);
     const OwnedPlane read(45, 35, PT_U8);
     source->read(1, {0, 0, 90, 70}, read.plane());

@@ -239,7 +239,7 @@ TEST_F(RasterWriterTest, savesOverItsOwnSource) {
     EXPECT_THROW(saveRaster(*source, path("a.tif"), formatNamed("TIFF")), Failure);
     const auto saved = saveRaster(*source, path("a.tif"), formatNamed("TIFF"), {.type = PT_U16, .replace = true});
     EXPECT_EQ(saved->info()->type(), PT_U16);
-    EXPECT_EQ(saved->info()->bands[0].statistics, (BandStatistics{7, 8, 9, 10}));
+    EXPECT_EQ(saved->info()->bands[0].statistics, (StoredStatistics{7, 8, 9, 10}));
     EXPECT_EQ(differences(original.plane(), readAll(*saved, 1, PT_U8).plane()), 0);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
@@ -307,7 +307,7 @@ TEST_F(RasterWriterTest, aFullDiskKeepsTheOldStatistics) {
     int status = 0;
     ::waitpid(child, &status, 0);
     EXPECT_EQ(WEXITSTATUS(status), 3);
-    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
 }
 
 TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
@@ -351,7 +351,7 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     EXPECT_THROW(moveRasterFiles(path("A.tif"), path("b.tif")), Failure);
     EXPECT_THROW(copyRasterFiles(path("A.tif"), path("b.tif")), Failure);
     EXPECT_EQ(listing(), both);
-    EXPECT_EQ(RasterSource::open(path("A.tif"))->info()->bands[0].statistics, (BandStatistics{1, 2, 3, 4}));
+    EXPECT_EQ(RasterSource::open(path("A.tif"))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
 
     write("c.img", "IMG", plain);
     std::ofstream(path("c.RPB")) << "of c.img";
