@@ -68,8 +68,15 @@ void row(const char* work, const char* type, double whole, double masked, double
 std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type, int planes = 1) {
     const Ref<IPixelBlock> whole = randomBlock(size, planes, type, false),
                            masked = randomBlock(size, planes, type, true);
+    const auto planesMasked = planesOf(masked.get());
+    std::vector<std::vector<uint8_t>> bits;
+    for (const Plane& plane : planesMasked)
+        bits.emplace_back(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
+    const auto restore = [&] {
+        for (size_t i = 0; i < bits.size(); ++i) std::ranges::copy(bits[i], planesMasked[i].valid.data());
+    };
     return {milliseconds([&] { check(filter->Filter(whole.get())); }),
-            milliseconds([&] { check(filter->Filter(masked.get())); })};
+            bestSeconds(7, [&] { check(filter->Filter(masked.get())); }, restore) * 1000};
 }
 
 void convolution(int size) {

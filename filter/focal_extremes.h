@@ -7,8 +7,6 @@
 #include "filter/window_fold.h"
 #include "platform/raster_core/mask_bytes.h"
 
-#include <optional>
-
 namespace vexa {
 
 template<class T, bool least>
@@ -21,46 +19,40 @@ class Extremes {
     static constexpr Key worst = least ? std::numeric_limits<Key>::max() : std::numeric_limits<Key>::lowest();
 
 public:
-    Extremes(const PlaneView<T>& plane, const FilterWindow& window)
-        : plane_(plane), ones_(static_cast<size_t>(plane.width), 1), best_(plane.width, window) {
-        if (!plane.valid.allValid()) any_.emplace(plane.width, window);
-    }
+    Extremes(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
+        : plane_(plane), holes_(holes), valid_(static_cast<size_t>(plane.width)), best_(plane.width, window) {}
 
     void enter(int32_t y) {
-        const size_t width = ones_.size();
+        const size_t width = valid_.size();
         const T* values = plane_.row(y);
         Key* row = best_.next();
-        if (any_) {
-            uint8_t* valid = any_->next();
-            maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
-            vectorized([=] {
+        const uint8_t* valid = valid_.data();
+        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), width, valid_.data(), 1);
+        vectorized([=, this] {
+            if (holes_)
                 for (size_t x = 0; x < width; ++x) row[x] = valid[x] & isNumber(values[x]) ? keyOf(values[x]) : worst;
-            });
-            found_ = any_->fold();
-        } else {
-            vectorized([=] {
+            else
                 for (size_t x = 0; x < width; ++x) row[x] = isNumber(values[x]) ? keyOf(values[x]) : worst;
-            });
-        }
-        result_ = best_.fold();
+            result_ = best_.foldInline();
+        });
     }
     Found<T> find(T* results, size_t positions, int32_t) {
+        if constexpr (std::is_same_v<Key, T>) return {result_, nullptr};
         const Key* keys = result_;
         vectorized([=] {
             for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(keys[x]);
         });
-        return {results, any_ ? found_ : ones_.data()};
+        return {results, nullptr};
     }
 
 private:
     static bool isNumber(T value) { return value == value; }
 
     const PlaneView<T>& plane_;
-    const std::vector<uint8_t> ones_;
+    const bool holes_;
+    std::vector<uint8_t> valid_;
     WindowFold<Key, Better> best_;
-    std::optional<WindowFold<uint8_t, Either>> any_;
     const Key* result_ = nullptr;
-    const uint8_t* found_ = nullptr;
 };
 
 }  // namespace vexa

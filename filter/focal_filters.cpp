@@ -3,29 +3,41 @@
 
 #include "filter/focal_statistics.h"
 #include "platform/core/progress.h"
-#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_core/vectorized.h"
 
 namespace vexa {
 namespace {
 
-// Puts the defined results into the plane, from pixel `first` on. `valid` has a 1 for each pixel that is valid there.
+// Puts the results into the plane, which is valid there from now on.
 template <class T>
-void put(const FocalRow<T>& row, const PlaneView<T>& plane, size_t first, std::vector<uint8_t>& valid,
-         bool onlyHoles = false) {
-    const auto count = static_cast<size_t>(row.count);
-    const T* results = row.results;
-    const uint8_t *defined = row.defined, kept = onlyHoles;
-    T* pixels = plane.pixels + first;
-    uint8_t* there = valid.data();
-    vectorized([=] {
-        for (size_t x = 0; x < count; ++x) {
-            pixels[x] = defined[x] > (there[x] & kept) ? results[x] : pixels[x];
-            there[x] |= defined[x];
-        }
-    });
-    bytesToMask(there, count, plane.valid, first);
+void put(const FocalRow<T>& row, const PlaneView<T>& plane, const FilterWindow& window, bool onlyHoles = false) {
+    const size_t first = plane.index(window.column, row.y + window.row), end = first + static_cast<size_t>(row.count);
+    if (!row.defined) {
+        std::copy_n(row.results, row.count, plane.pixels + first);
+        return;
+    }
+    const size_t firstWindow = plane.index(0, row.y), way = first - firstWindow;
+    const auto putDefined = [&](size_t from, size_t to) {
+        row.defined->forEachRun(true, from - way, to - way, [&](size_t i, size_t stop) {
+            std::copy_n(row.results + (i - firstWindow), stop - i, plane.pixels + i + way);
+            plane.valid.fill(i + way, stop - i, true);
+        });
+    };
+    if (onlyHoles) plane.valid.forEachRun(false, first, end, putDefined);
+    else putDefined(first, end);
+}
+
+// work(first, end) for each run of pixels that lie too near the edge for a whole window.
+template<class Work>
+void forEachEdge(const Plane& plane, const FilterWindow& window, Work&& work) {
+    const auto width = static_cast<size_t>(plane.width), positions = width - static_cast<size_t>(window.columns) + 1;
+    size_t first = 0;
+    for (int32_t y = window.row; window.fits(plane) && y <= plane.height - window.rows + window.row; ++y) {
+        const size_t inner = static_cast<size_t>(y) * width + static_cast<size_t>(window.column);
+        work(first, inner);
+        first = inner + positions;
+    }
+    work(first, plane.size());
 }
 
 template<class Lead>
@@ -48,17 +60,12 @@ private:
     // What lies too near the edge for a whole window becomes invalid.
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
-        std::vector<uint8_t> bits(BitMask::bytesFor(plane.size())), valid(static_cast<size_t>(plane.width));
-        const BitMask results(bits.data(), plane.size());
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
-            const PlaneView<T> result{view.pixels, results, view.width, view.height};
-            focalStatistics<T>(view, window, FocalStatistic::mean, [&](const FocalRow<T>& row) {
-                std::fill(valid.begin(), valid.end(), uint8_t{0});
-                put(row, result, view.index(window.column, row.y + window.row), valid);
-            });
+            focalStatistics<T>(view, window, FocalStatistic::mean,
+                               [&](const FocalRow<T>& row) { put(row, view, window); });
         });
-        plane.valid.copy(0, results, 0, plane.size());
+        forEachEdge(plane, window, [&](size_t first, size_t end) { plane.valid.fill(first, end - first, false); });
     }
 };
 REGISTER_CLASS(FocalMeanFilter);
@@ -82,18 +89,9 @@ private:
     // The edge, and pixels with nothing valid around them, stay as they are.
     template<class T>
     void fill(const PlaneView<T>& view) {
-        std::vector<uint8_t> valid(static_cast<size_t>(view.width));
-        const bool holes = !view.valid.allValid();
-        if (fillOnly_ && !holes) return;
-        focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
-            const size_t first = view.index(window.column, row.y + window.row);
-            if (!holes) {
-                std::copy_n(row.results, row.count, view.pixels + first);
-                return;
-            }
-            maskToBytes(view.valid, first, static_cast<size_t>(row.count), valid.data(), 1);
-            put(row, view, first, valid, fillOnly_);
-        });
+        if (fillOnly_ && view.valid.allValid()) return;
+        focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_),
+                           [&](const FocalRow<T>& row) { put(row, view, window, fillOnly_); });
     }
 
     // Nothing is left at the edge. Where two values are equally frequent the old one stays.
@@ -101,46 +99,24 @@ private:
     void replace(const Plane& plane, const PlaneView<T>& view) {
         const OwnedPlane before(plane.width, plane.height, plane.type);
         copyPart(plane, 0, 0, before.plane(), 0, 0, plane.width, plane.height);
-        const bool holes = !view.valid.allValid();
-        std::vector<uint8_t> valid(static_cast<size_t>(view.width));
+        const auto clear = [&](size_t first, size_t end) {
+            std::fill(view.pixels + first, view.pixels + end, T{});
+            view.valid.fill(first, end - first, false);
+        };
         RasterStatusHelper status;
         try {
             focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
                 status.FireSteps();
                 const size_t first = view.index(window.column, row.y + window.row);
-                const auto count = static_cast<size_t>(row.count);
-                if (type_ != FocalMedian) {
-                    maskToBytes(view.valid, first, count, valid.data(), 1);
-                } else if (holes) {
-                    std::fill_n(valid.begin(), count, uint8_t{0});
-                    std::fill_n(view.pixels + first, count, T{});
-                } else {
-                    std::copy_n(row.results, count, view.pixels + first);
-                    return;
-                }
-                put(row, view, first, valid);
+                if (type_ == FocalMedian && row.defined) clear(first, first + static_cast<size_t>(row.count));
+                put(row, view, window);
             });
         } catch (...) {
             copyPart(before.plane(), 0, 0, plane, 0, 0, plane.width,
                      plane.height);  // a cancelled filter changes nothing
             throw;
         }
-        clearEdge(view);
-    }
-    template<class T>
-    void clearEdge(const PlaneView<T>& view) {
-        const auto clear = [&](int32_t x, int32_t y, int32_t count) {
-            std::fill_n(view.pixels + view.index(x, y), count, T{});
-            view.valid.fill(view.index(x, y), static_cast<size_t>(count), false);
-        };
-        const int32_t columns = view.width - window.columns + 1, rows = view.height - window.rows + 1;
-        for (int32_t y = 0; y < view.height; ++y)
-            if (columns < 1 || y < window.row || y >= window.row + rows) {
-                clear(0, y, view.width);
-            } else {
-                clear(0, y, window.column);
-                clear(window.column + columns, y, view.width - window.column - columns);
-            }
+        forEachEdge(plane, window, clear);
     }
 
     vexaFocalStatistic type_ = FocalMean;

@@ -90,7 +90,8 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
                                                               std::to_string(statistic) + ", window " +
                                                               std::to_string(columns) + "x" + std::to_string(rows) +
                                                               " at " + std::to_string(x) + "," + std::to_string(row.y);
-                                    ASSERT_EQ(row.defined[x] != 0, wanted.defined) << where;
+                                    const bool defined = !row.defined || row.defined->isValid(view.index(x, row.y));
+                                    ASSERT_EQ(defined, wanted.defined) << where;
                                     if (!wanted.defined) continue;
                                     const auto got = static_cast<double>(row.results[x]);
                                     if (std::isnan(wanted.value)) ASSERT_TRUE(std::isnan(got)) << where << " " << got;

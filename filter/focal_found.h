@@ -10,7 +10,7 @@ namespace vexa {
 template<class T>
 struct Found {
     const T* results;
-    const uint8_t* defined;  // 1 for each that is
+    const uint8_t* defined;  // 1 for each that is; only ties need it
 };
 
 struct Either {

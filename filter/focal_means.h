@@ -3,6 +3,7 @@
 
 #include "filter/focal_found.h"
 #include "filter/order_key.h"
+#include "filter/running_sums.h"
 #include "filter/window_fold.h"
 #include "platform/raster_core/mask_bytes.h"
 
@@ -13,63 +14,64 @@ namespace vexa {
 
 template<class T, class Sum, bool deviation>
 class Means {
+    static constexpr bool exact = std::is_integral_v<Sum>;
+    using Count = std::conditional_t<exact, uint16_t, int32_t>;  // the windows of exact sums aren't that great
+
 public:
-    Means(const PlaneView<T>& plane, const FilterWindow& window)
+    Means(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
         : plane_(plane),
           pixels_(window.columns * window.rows),
-          ones_(static_cast<size_t>(plane.width), 1),
-          valid_(ones_),
-          holes_(!plane.valid.allValid()),
+          valid_(static_cast<size_t>(plane.width), 1),
           sums_(plane.width, window) {
-        if (holes_) counts_.emplace(plane.width, window);
+        if (holes) counts_.emplace(plane.width, window);
         if constexpr (!deviation) return;
         squares_.emplace(plane.width, window);
         base_ = nearestToZero(plane);
     }
 
     void enter(int32_t y) {
-        const size_t width = ones_.size();
+        const size_t width = valid_.size();
         const T* values = plane_.row(y);
         uint8_t* valid = valid_.data();
-        if (holes_) {
+        if (counts_) {
             maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
-            int32_t* counts = counts_->next();
-            vectorized([=] {
-                for (size_t x = 0; x < width; ++x) counts[x] = valid[x];
-            });
-            count_ = counts_->fold();
+            counts_->take(valid, nullptr);
         }
-        Sum* sums = sums_.next();
-        if constexpr (deviation) {
-            Sum* squares = squares_->next();
-            const Sum base = base_;
-            vectorized([=] {
+        if constexpr (exact) {
+            sums_.take(values, counts_ ? valid : nullptr);
+        } else if constexpr (deviation) {
+            Sum *sums = sums_.next(), *squares = squares_->next();
+            vectorized([=, base = base_] {
                 for (size_t x = 0; x < width; ++x) {
                     const Sum value = valid[x] ? static_cast<Sum>(values[x]) - base : Sum{0};
                     sums[x] = value;
                     squares[x] = value * value;
                 }
             });
+            sum_ = sums_.fold();
             square_ = squares_->fold();
-        } else if (holes_) {
-            vectorized([=] {
-                for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
-            });
         } else {
-            vectorized([=] {
-                for (size_t x = 0; x < width; ++x) sums[x] = static_cast<Sum>(values[x]);
-            });
+            Sum* sums = sums_.next();
+            if (counts_)
+                vectorized([=] {
+                    for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
+                });
+            else
+                vectorized([=] {
+                    for (size_t x = 0; x < width; ++x) sums[x] = static_cast<Sum>(values[x]);
+                });
+            sum_ = sums_.fold();
         }
-        sum_ = sums_.fold();
     }
 
     Found<T> find(T* results, size_t positions, int32_t) {
+        if constexpr (exact) sum_ = sums_.sums();
         // The quotient of two whole numbers is cut rightly as long as the float has all their digits.
         const double most =
-            std::is_same_v<Sum, double>
-                ? HUGE_VAL
-                : pixels_ * std::max<double>(std::numeric_limits<T>::max(), -double(std::numeric_limits<T>::lowest()));
-        return most < 16777216 ? divide<float>(results, positions) : divide<double>(results, positions);
+            exact ? pixels_ * std::max<double>(std::numeric_limits<T>::max(), -double(std::numeric_limits<T>::lowest()))
+                  : HUGE_VAL;
+        most < 16777216 ? divide<float>(results, positions) : divide<double>(results, positions);
+        return {results, nullptr};
     }
 
 private:
@@ -95,7 +97,7 @@ private:
     }
 
     template<class Real>
-    Found<T> divide(T* results, size_t positions) {
+    void divide(T* results, size_t positions) {
         const Sum *sums = sum_, *squares = square_;
         // All results are values of the type, or between two of them.
         const auto store = [](Real value) {
@@ -108,34 +110,27 @@ private:
             const Real square = (static_cast<Real>(squares[x]) - sum * sum / count) / count;
             return store(std::sqrt(square < 0 ? Real{0} : square));
         };
-        if (!holes_) {
+        if (!counts_) {
             const auto count = static_cast<Real>(pixels_);
             vectorized([=] {
                 for (size_t x = 0; x < positions; ++x) results[x] = result(x, count);
             });
-            return {results, ones_.data()};
+            return;
         }
-        const int32_t* counts = count_;
-        uint8_t* defined = valid_.data();
+        const Count* counts = counts_->sums();
         vectorized([=] {
-            for (size_t x = 0; x < positions; ++x) {
-                results[x] = result(x, static_cast<Real>(counts[x] > 0 ? counts[x] : 1));
-                defined[x] = counts[x] > 0;
-            }
+            for (size_t x = 0; x < positions; ++x)
+                results[x] = result(x, static_cast<Real>(static_cast<int32_t>(counts[x] > 0 ? counts[x] : 1)));
         });
-        return {results, defined};
     }
 
     const PlaneView<T>& plane_;
     const int32_t pixels_;  // of a window
-    const std::vector<uint8_t> ones_;
     std::vector<uint8_t> valid_;
-    const bool holes_;
-    WindowFold<Sum, Plus> sums_;
+    std::conditional_t<exact, RunningSums<T, Sum>, WindowFold<Sum, Plus>> sums_;
     std::optional<WindowFold<Sum, Plus>> squares_;
-    std::optional<WindowFold<int32_t, Plus>> counts_;
+    std::optional<RunningSums<uint8_t, Count>> counts_;  // if there are holes
     const Sum *sum_ = nullptr, *square_ = nullptr;
-    const int32_t* count_ = nullptr;
     Sum base_ = 0;
 };
 

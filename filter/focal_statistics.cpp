@@ -4,21 +4,25 @@
 #include "filter/focal_means.h"
 #include "filter/focal_medians.h"
 #include "filter/focal_orders.h"
+#include "filter/window_mask.h"
 
 namespace vexa {
 namespace {
 
 template <class T, class Statistic>
 void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic,
-           const std::function<void(const FocalRow<T>&)>& work) {
+           const std::function<void(const FocalRow<T>&)>& work, bool holes, bool ties = false) {
     const int32_t positions = plane.width - window.columns + 1;
-    std::vector<T> results(static_cast<size_t>(positions));
+    AlignedVector<T> results(wholeVectors(static_cast<size_t>(plane.width)));
+    std::optional<WindowMask> defined;
+    if (ties || holes) defined.emplace(plane.valid, plane.width, window);
     for (int32_t y = 0; y < plane.height; ++y) {
         statistic.enter(y);
-        const int32_t first = y - window.rows + 1;
-        if (first < 0) continue;
-        const Found<T> found = statistic.find(results.data(), results.size(), first);
-        work({first, found.results, found.defined, positions});
+        const int32_t top = y - window.rows + 1;
+        if (top < 0) continue;
+        const Found<T> found = statistic.find(results.data(), static_cast<size_t>(positions), top);
+        if (ties) bytesToMask(found.defined, static_cast<size_t>(positions), defined->mask(), plane.index(0, top));
+        work({top, positions, found.results, defined ? &defined->mask() : nullptr});
     }
 }
 
@@ -29,22 +33,22 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
                      const std::function<void(const FocalRow<T>&)>& work) {
     if (window.columns > plane.width || window.rows > plane.height) return;
     const int64_t pixels = int64_t{window.columns} * window.rows;
+    const bool holes = !plane.valid.allValid();
+    const auto run = [&](auto made, bool ties = false) { slide<T>(plane, window, std::move(made), work, holes, ties); };
     switch (statistic) {
-        case FocalStatistic::minimum: return slide<T>(plane, window, Extremes<T, true>(plane, window), work);
-        case FocalStatistic::maximum: return slide<T>(plane, window, Extremes<T, false>(plane, window), work);
+        case FocalStatistic::minimum: return run(Extremes<T, true>(plane, window, holes));
+        case FocalStatistic::maximum: return run(Extremes<T, false>(plane, window, holes));
         case FocalStatistic::mean:
             if constexpr (std::is_same_v<T, uint8_t>)
-                if (pixels <= 257) return slide<T>(plane, window, Means<T, uint16_t, false>(plane, window), work);
+                if (pixels <= 257) return run(Means<T, uint16_t, false>(plane, window, holes));
             if constexpr (sizeof(T) <= 2)
-                if (pixels <= 32768) return slide<T>(plane, window, Means<T, int32_t, false>(plane, window), work);
-            return slide<T>(plane, window, Means<T, double, false>(plane, window), work);
-        case FocalStatistic::standardDeviation:
-            return slide<T>(plane, window, Means<T, double, true>(plane, window), work);
+                if (pixels <= 32768) return run(Means<T, int32_t, false>(plane, window, holes));
+            return run(Means<T, double, false>(plane, window, holes));
+        case FocalStatistic::standardDeviation: return run(Means<T, double, true>(plane, window, holes));
         case FocalStatistic::median:
-            if (pixels <= WindowMedian<OrderKey<T>>::most)
-                return slide<T>(plane, window, Medians<T>(plane, window), work);
-            [[fallthrough]];
-        default: slide<T>(plane, window, Ordered<T>(plane, window, statistic), work);
+            if (pixels <= WindowMedian<OrderKey<T>>::most) return run(Medians<T>(plane, window));
+            return run(Ordered<T>(plane, window, statistic));
+        default: run(Ordered<T>(plane, window, statistic), true);
     }
 }
 

@@ -13,16 +13,16 @@ namespace vexa {
 
 enum class FocalStatistic { minimum = 1, maximum, mean, standardDeviation, median, majority, minority };
 
-// What came out for one row of positions, in the order of their columns. `defined`: 1 where there is a result.
+// What came out for one row of positions, in the order of their columns.
 template<class T>
 struct FocalRow {
     int32_t y;  // of the windows' uppermost row
-    const T* results;
-    const uint8_t* defined;
     int32_t count;
+    const T* results;
+    const BitMask* defined;  // for the whole plane, at the windows' first pixels; null when there always is a result
 };
 
-// Positions with too few valid pixels, and ties, have no result. `work` may write into the plane at once.
+// Windows without a valid pixel, and ties, have no result. `work` may write into the plane at once.
 template <class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
                      const std::function<void(const FocalRow<T>&)>& work);

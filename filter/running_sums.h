@@ -1,0 +1,53 @@
+// Sums of whole numbers in a window that moves down a plane. They are exact, and so a row that has left the window can
+// be taken out of them again; window_fold.h is for all other numbers.
+#pragma once
+
+#include "filter/basic_filter.h"
+#include "filter/line_fold.h"
+
+namespace vexa {
+
+template<class Value, class Sum>
+class RunningSums {
+public:
+    RunningSums(int32_t width, const FilterWindow& window)
+        : width_(static_cast<size_t>(width)),
+          along_(width_, static_cast<size_t>(window.columns)),
+          rows_(width_ * static_cast<size_t>(window.rows)),
+          columns_(along_.stride()) {}
+
+    // Takes the valid ones (1) of a row in; without `valid` all of them are.
+    void take(const Value* values, const uint8_t* valid) {
+        Value* old = rows_.data() + at_;
+        at_ = at_ + width_ < rows_.size() ? at_ + width_ : 0;
+        if (valid) replace(old, [=](size_t x) { return static_cast<Value>(valid[x] ? values[x] : 0); });
+        else replace(old, [=](size_t x) { return values[x]; });
+    }
+    // One for each position of the window that ends in the last row.
+    const Sum* sums() {
+        const Sum* result = nullptr;
+        vectorized([this, out = &result] { *out = along_.fold(columns_.data()); });
+        return result;
+    }
+
+private:
+    template<class Entering>
+    void replace(Value* old, Entering entering) {
+        vectorized([=, width = width_, sums = columns_.data()] {
+#pragma GCC ivdep
+            for (size_t x = 0; x < width; ++x) {
+                const Value value = entering(x);
+                sums[x] = static_cast<Sum>(sums[x] + (value - old[x]));
+                old[x] = value;
+            }
+        });
+    }
+
+    const size_t width_;
+    LineFold<Sum, Plus> along_;
+    AlignedVector<Value> rows_;
+    AlignedVector<Sum> columns_;  // of the window's height
+    size_t at_ = 0;
+};
+
+}  // namespace vexa
