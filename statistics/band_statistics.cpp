@@ -1,5 +1,7 @@
 #include "statistics/band_statistics.h"
 
+#include "platform/com/error.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -84,26 +86,46 @@ void BandStatistics::finishCovariances() {
     for (Covariance& covariance : covariances) covariance.finish();
 }
 
+BandStatistics BandStatistics::finished() const {
+    BandStatistics copy = *this;
+    copy.finish();
+    copy.finishCovariances();
+    return copy;
+}
+
+void BandStatistics::resume(const Moments& from) {
+    running = from;
+    sampleCount = 0;
+    for (double& bin : bins) bin *= from.weight;
+}
+
 void BandStatistics::merge(const BandStatistics& other) {
+    if (&other == this) return merge(BandStatistics(other));
     if (!(other.running.weight > 0)) return;
+    if (covariances.size() < other.covariances.size()) {
+        if (running.weight > 0) fail(E_INVALIDARG, "Only statistics of equally many bands can be merged.");
+        covariances.resize(other.covariances.size());
+    }
     if (running.weight == 0)
         defineHistogram(static_cast<int32_t>(other.bins.size()), other.resolution, other.limitMin, other.limitMax);
     running.merge(other.running);
-    for (size_t i = 0; i < std::min(covariances.size(), other.covariances.size()); ++i)
-        covariances[i].merge(other.covariances[i]);
+    for (size_t i = 0; i < other.covariances.size(); ++i) covariances[i].merge(other.covariances[i]);
     if (!(resolution > 0 && other.resolution > 0)) {
         resolution = 0;
         return;
     }
-    const auto take = [this](const std::vector<double>& weights, double width, double low) {
+    const auto binOf = [this](double value, double tolerance) { return (value - limitMin) / resolution + tolerance; };
+    const auto take = [&](const std::vector<double>& weights, double width, double low) {
         for (size_t i = 0; i < weights.size(); ++i) {
-            const double bin = (static_cast<double>(i) * width + low - limitMin) / resolution + 0.0001;
-            if (weights[i] > 0 && bin > -1 && bin < static_cast<double>(bins.size()))
-                bins[static_cast<size_t>(std::max(bin, 0.0))] += weights[i];
+            if (!(weights[i] > 0)) continue;
+            // The values themselves lie within the limits, also where the bin that they come from begins before.
+            const double bin = binOf(static_cast<double>(i) * width + low, 0.0001);
+            const double last = static_cast<double>(bins.size() - 1);
+            bins[bin > 0 ? static_cast<size_t>(std::min(bin, last)) : 0] += weights[i];
         }
     };
     const double low = running.minimum, high = running.maximum;
-    if (low < limitMin || high > limitMax || (resolution == 1 && high - low >= static_cast<double>(bins.size()))) {
+    if (low < limitMin || high > limitMax || !(binOf(high, 0.001) < static_cast<double>(bins.size()))) {
         const std::vector<double> before = std::move(bins);
         const double width = resolution, from = limitMin;
         defineHistogramOver(low, high);
@@ -115,7 +137,7 @@ void BandStatistics::merge(const BandStatistics& other) {
 std::optional<double> BandStatistics::percentile(double percent) const {
     if (!hasHistogram()) return {};
     const double wanted = std::floor(sampleCount * percent / 100);
-    double seen = 0;
+    double seen = sampleCount * 1e-9;  // shares are rounded: 49 times a 49th is less than 1
     for (size_t i = 0; i < bins.size(); ++i) {
         seen += sampleCount * bins[i];
         if (seen >= wanted) return static_cast<double>(i) * resolution + limitMin;

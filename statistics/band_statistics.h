@@ -78,7 +78,10 @@ public:
 
     void finish();
     void finishCovariances();
-    // Both unfinished.
+    BandStatistics finished() const;  // a copy with both done, for who must not end the accumulation
+    // Goes on from statistics that were finished: `from` tells what they were made of.
+    void resume(const Moments& from);
+    // Both unfinished. E_INVALIDARG when the other has covariances that can't be found here.
     void merge(const BandStatistics& other);
 
     // The lower edge of a bin, of a finished histogram; nothing where there is none or where bins are equal.
