@@ -1,0 +1,331 @@
+#include "statistics/unique_values.h"
+
+#include <vexa/statistics.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/messages.h"
+#include "platform/core/persisted.h"
+#include "platform/raster_core/convert.h"
+#include "statistics/band_statistics.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr VARTYPE textArray = VT_ARRAY | VT_BSTR;
+
+bool equalTexts(const Variant& a, const Variant& b) {
+    const size_t count = countOf(a);
+    if (a.type() != textArray || b.type() != textArray || count != countOf(b) ||
+        a.get().array->bounds[0].lower != b.get().array->bounds[0].lower)
+        return false;
+    size_t same = 0;
+    while (same < count && equalNoCase(elementOf(a, same).text(), elementOf(b, same).text())) ++same;
+    return same == count;
+}
+
+}  // namespace
+
+ValueCounts::Key ValueCounts::keyOf(const Variant& value) {
+    switch (value.type()) {
+        case VT_I4: return value.get().i4;
+        case VT_BSTR: return bstrToUtf8(value.get().text);
+        case VT_R4:
+        case VT_R8: {
+            const double number = (value.type() == VT_R4 ? value.get().r4 : value.get().r8) + 0.0;  // no negative zero
+            return std::bit_cast<uint64_t>(number == number ? number : std::numeric_limits<double>::quiet_NaN());
+        }
+        default: return value.as<int32_t>();
+    }
+}
+
+Variant ValueCounts::valueOf(const Key& key) {
+    if (const auto* whole = std::get_if<int32_t>(&key)) return *whole;
+    if (const auto* bits = std::get_if<uint64_t>(&key)) return std::bit_cast<double>(*bits);
+    return std::get<std::string>(key);
+}
+
+int32_t ValueCounts::add(const Variant& value, double count) {
+    if (value.type() == textArray) {
+        entries_.push_back({value, count});
+        return static_cast<int32_t>(size() - 1);
+    }
+    const Key key = keyOf(value);
+    if (const auto known = places_.find(key); known != places_.end()) {
+        entries_[static_cast<size_t>(known->second)].count += count;
+        return removed_ ? find(value) : known->second;
+    }
+    entries_.push_back({valueOf(key), count});
+    try {
+        places_.emplace(key, static_cast<int32_t>(entries_.size() - 1));
+    } catch (...) {
+        entries_.pop_back();
+        throw;
+    }
+    if (value.type() != VT_BSTR) {
+        const double number = entries_.back().value.as<double>();
+        if (number < minimum_) minimum_ = number;
+        if (number > maximum_) maximum_ = number;
+    }
+    return static_cast<int32_t>(size() - 1);
+}
+
+const std::vector<ValueCounts::Entry>& ValueCounts::entries() {
+    if (removed_ == 0) return entries_;
+    std::unordered_map<Key, int32_t> places;
+    places.reserve(places_.size());
+    int32_t position = 0;
+    for (const Entry& entry : entries_) {
+        if (entry.value.empty()) continue;
+        if (!entry.value.isArray()) places.emplace(keyOf(entry.value), position);
+        ++position;
+    }
+    places_ = std::move(places);
+    std::erase_if(entries_, [](const Entry& entry) { return entry.value.empty(); });
+    removed_ = 0;
+    return entries_;
+}
+
+int32_t ValueCounts::find(const Variant& value) {
+    entries();
+    const auto known = places_.find(keyOf(value));
+    return known == places_.end() ? -1 : known->second;
+}
+
+bool ValueCounts::remove(const Variant& value) {
+    auto entry = entries_.end();
+    if (value.type() == textArray) {
+        entry = std::find_if(entries_.begin(), entries_.end(),
+                             [&](const Entry& one) { return equalTexts(one.value, value); });
+    } else if (const auto known = places_.find(keyOf(value)); known != places_.end()) {
+        entry = entries_.begin() + known->second;
+        places_.erase(known);
+    }
+    if (entry == entries_.end()) return false;
+    entry->value = {};
+    ++removed_;
+    return true;
+}
+
+namespace {
+
+struct StoredCount {
+    Variant value;
+    int32_t count = 0;
+    void fields(auto& a) {
+        a("Value", value);
+        a("Count", count);
+    }
+};
+
+class UniqueValues final
+    : public Object<UniqueValues, IUniqueValues4, IUniqueStringValues2, IUniqueMutliStringValues, IUniqueDoubleValues3,
+                    StreamForm<UniqueValues>, VersionForm<UniqueValues>, XmlForm<UniqueValues>> {
+public:
+    static constexpr Guid clsid = classes::UniqueValues;
+    static constexpr auto className = "UniqueValues";
+    static constexpr Versions versions{-1, 1};
+    using VersionWord = int32_t;
+
+    struct State {
+        ValueCounts counts;
+
+        // What is read is added to what is there.
+        void fields(auto& a) {
+            std::vector<StoredCount> stored;
+            if (!a.reading)
+                for (const auto& [value, count] : counts.entries()) stored.push_back({value, cut(count)});
+            if (a.text) textFields(a, stored);
+            else a("Values", stored);
+            if (a.reading)
+                for (const auto& [value, count] : stored) counts.add(value, count);
+        }
+
+    private:
+        // Texts have all values, then all counts.
+        static void textFields(auto& a, std::vector<StoredCount>& stored) {
+            auto size = static_cast<int32_t>(stored.size());
+            std::vector<Variant> values;
+            std::vector<int32_t> numbers;
+            for (const auto& [value, count] : stored) values.push_back(value), numbers.push_back(count);
+            a("UniqueValuesSize", size);
+            a("Values", values);
+            a("Counts", numbers);
+            if (!a.reading) return;
+            if (values.size() != numbers.size() || values.size() != static_cast<size_t>(size))
+                fail(E_FAIL, "The stored values have other counts.");
+            for (size_t i = 0; i < values.size(); ++i) stored.push_back({values[i], numbers[i]});
+        }
+    };
+    State state;
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] { state = PersistedState<UniqueValues>::load(stream, state); });
+    }
+
+    HRESULT FindValue(int32_t value, int32_t* position) override { return find(value, position); }
+    HRESULT AddValue(int32_t value, int32_t count, int32_t* position) override { return add(value, count, position); }
+    HRESULT AddValueEx(int32_t value, double count, int32_t* position) override { return add(value, count, position); }
+    HRESULT RemoveValue(int32_t value) override { return remove(value); }
+    HRESULT RemoveAll() override { return state.counts.clear(), S_OK; }
+
+    HRESULT FindDouble(double value, int32_t* position) override { return find(value, position); }
+    HRESULT AddDouble(double value, int32_t count, int32_t* position) override { return add(value, count, position); }
+    HRESULT AddDoubleEx(double value, double count, int32_t* position) override { return add(value, count, position); }
+    HRESULT RemoveDouble(double value) override { return remove(value); }
+
+    HRESULT FindString(BSTR value, int32_t* position) override { return find(bstrToUtf8(value), position); }
+    HRESULT AddString(BSTR value, int32_t count, int32_t* position) override {
+        return AddStringEx(value, count, position);
+    }
+    HRESULT AddStringEx(BSTR value, double count, int32_t* position) override {
+        return add(bstrToUtf8(value), count, position);
+    }
+    HRESULT RemoveString(BSTR value) override { return remove(bstrToUtf8(value)); }
+
+    HRESULT AddMultiString(VARIANT value, int32_t count, int32_t* position) override {
+        return value.vt == textArray && value.array ? add(Variant(value), count, position) : E_FAIL;
+    }
+    HRESULT RemoveMultiString(VARIANT value) override {
+        if (value.vt != textArray || !value.array) return E_FAIL;
+        return guarded([&] { return state.counts.remove(Variant(value)) ? S_OK : E_FAIL; });
+    }
+
+    HRESULT get_UniqueValue(int32_t position, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        *value = {};
+        return at(position, [&](const Entry& entry) { return VariantCopy(value, &entry.value.get()); });
+    }
+    HRESULT get_ValueCount(int32_t position, int32_t* count) override {
+        return at(position, [&](const Entry& entry) { return give(count, cut(entry.count)); });
+    }
+    HRESULT get_ValueCountDouble(int32_t position, double* count) override {
+        return at(position, [&](const Entry& entry) { return give(count, entry.count); });
+    }
+    HRESULT get_UniqueCount(int32_t* count) override { return give(count, state.counts.size()); }
+
+    HRESULT get_MinValue(int32_t* value) override { return giveWhole(value, state.counts.minimum(), INT32_MIN); }
+    HRESULT get_MaxValue(int32_t* value) override { return giveWhole(value, state.counts.maximum(), INT32_MAX); }
+    HRESULT get_MinDouble(double* value) override { return give(value, state.counts.minimum()); }
+    HRESULT get_MaxDouble(double* value) override { return give(value, state.counts.maximum()); }
+
+    HRESULT GetValuesAndCounts(VARIANT* values, VARIANT* counts) override { return giveAll<int32_t>(values, counts); }
+    HRESULT GetValuesAndDoubleCounts(VARIANT* values, VARIANT* counts) override {
+        return giveAll<double>(values, counts);
+    }
+
+    HRESULT Merge(IUniqueValues* other) override {
+        if (!other) return E_INVALIDARG;
+        return guarded([&] {
+            const auto source = queryAs<IUniqueValues2>(other);
+            if (!source) fail(E_NOINTERFACE);
+            int32_t size = 0;
+            check(source->get_UniqueCount(&size));
+            for (int32_t i = 0; i < size; ++i) {
+                Variant value;
+                double count = 0;
+                check(source->get_UniqueValue(i, value.out()));
+                check(source->get_ValueCountDouble(i, &count));
+                check(add(value, count, nullptr));
+            }
+        });
+    }
+    HRESULT AddArrays(SAFEARRAY* values, SAFEARRAY* counts) override {
+        const auto fits = [](const SAFEARRAY* array, VARTYPE type) {
+            return array && array->type == type && array->bounds[0].lower == 0;
+        };
+        if (!fits(values, VT_R8) || !fits(counts, VT_I4)) return E_INVALIDARG;
+        return guarded([&] {
+            const std::span<double> all = elementsOf<double>(values);
+            const std::span<int32_t> times = elementsOf<int32_t>(counts);
+            if (all.size() != times.size()) fail(E_FAIL, "There must be as many counts as values.");
+            for (size_t i = 0; i < all.size(); ++i) check(add(all[i], times[i], nullptr));
+        });
+    }
+
+    HRESULT ComputeStatistics(IRasterStatistics** statistics) override {
+        if (!statistics) return E_POINTER;
+        *statistics = nullptr;
+        return guarded([&] {
+            const auto made = create<IRasterStatistics>(classes::RasterStatistics);
+            check(made->put_IsValid(VARIANT_FALSE));
+            give(statistics, made);
+            BandStatistics found;
+            for (const Entry& entry : state.counts.entries()) found.add(entry.value.as<double>(), entry.count);
+            found.finish();
+            if (!(found.sampleCount > 0)) return S_FALSE;
+            check(made->put_IsValid(VARIANT_TRUE));
+            check(made->put_Maximum(found.running.maximum));
+            check(made->put_Minimum(found.running.minimum));
+            check(made->put_Mean(found.mean));
+            return check(made->put_StandardDeviation(found.deviation));
+        });
+    }
+
+private:
+    using Entry = ValueCounts::Entry;
+
+    static int32_t cut(double count) { return stored<int32_t, Rounding::cut>(count); }
+
+    HRESULT add(const Variant& value, double count, int32_t* position) {
+        return guarded([&] {
+            try {
+                const int32_t place = state.counts.add(value, count);
+                if (position) *position = place;
+            } catch (const std::bad_alloc&) {
+                fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
+            }
+        });
+    }
+    HRESULT find(const Variant& value, int32_t* position) {
+        return guarded([&] {
+            const int32_t found = state.counts.find(value);
+            return found < 0 ? S_FALSE : give(position, found);
+        });
+    }
+    HRESULT remove(const Variant& value) {
+        return guarded([&] { state.counts.remove(value); });
+    }
+    HRESULT at(int32_t position, auto&& use) {
+        return guarded([&] {
+            const std::vector<Entry>& all = state.counts.entries();
+            const auto index = static_cast<size_t>(position);  // a negative one is large
+            return index < all.size() ? use(all[index]) : E_FAIL;
+        });
+    }
+    // S_FALSE and the other value for what is no 32-bit number. Of no values at all both extremes are the least one.
+    HRESULT giveWhole(int32_t* out, double value, int32_t otherwise) {
+        if (!out) return E_POINTER;
+        const bool none = state.counts.minimum() > state.counts.maximum();
+        const bool whole = value == std::floor(value) && value >= INT32_MIN && value <= INT32_MAX;
+        *out = none ? INT32_MIN : whole ? static_cast<int32_t>(value) : otherwise;
+        return none || whole ? S_OK : S_FALSE;
+    }
+    template<class Count>
+    HRESULT giveAll(VARIANT* values, VARIANT* counts) {
+        if (!values || !counts) return E_POINTER;
+        return guarded([&] {
+            std::vector<double> all;
+            std::vector<Count> times;
+            for (const Entry& entry : state.counts.entries()) {
+                all.push_back(entry.value.as<double>());
+                times.push_back(stored<Count, Rounding::cut>(entry.count));
+            }
+            Variant first(all), second(times);
+            *values = first.detach();
+            *counts = second.detach();
+        });
+    }
+};
+REGISTER_CLASS(UniqueValues);
+
+}  // namespace
+
+ValueCounts* valueCountsOf(IUnknown* object) {
+    const Ref<UniqueValues> own = implementation<UniqueValues>(object);
+    return own ? &own->state.counts : nullptr;
+}
+
+}  // namespace vexa
