@@ -86,6 +86,17 @@ void BandStatistics::finishCovariances() {
     for (Covariance& covariance : covariances) covariance.finish();
 }
 
+std::vector<double> BandStatistics::covarianceValues() const {
+    std::vector<double> values;
+    for (const Covariance& covariance : covariances) values.push_back(covariance.value);
+    return values;
+}
+
+void BandStatistics::setCovarianceValues(const std::vector<double>& values) {
+    covariances.clear();
+    for (const double value : values) covariances.push_back({.value = value});
+}
+
 BandStatistics BandStatistics::finished() const {
     BandStatistics copy = *this;
     copy.finish();

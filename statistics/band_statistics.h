@@ -78,6 +78,8 @@ public:
 
     void finish();
     void finishCovariances();
+    std::vector<double> covarianceValues() const;
+    void setCovarianceValues(const std::vector<double>& values);  // as finished ones
     BandStatistics finished() const;  // a copy with both done, for who must not end the accumulation
     // Goes on from statistics that were finished: `from` tells what they were made of.
     void resume(const Moments& from);

@@ -3,10 +3,10 @@
 #include "statistics/stats_histogram.h"
 
 #include "platform/com/activation.h"
-#include "platform/com/class_entry.h"
-#include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
+#include "platform/core/persisted.h"
+#include "statistics/stored_statistics.h"
 
 #include <cmath>
 #include <numeric>
@@ -32,11 +32,19 @@ HRESULT giveDoubles(VARIANT* out, const std::vector<double>& values) {
     return guarded([&] { *out = Variant(values).detach(); });
 }
 
-class StatsHistogram final : public Object<StatsHistogram, IStatsHistogram4, IStatsHistogramImpl> {
+class StatsHistogram final
+    : public Object<StatsHistogram, IStatsHistogram4, IStatsHistogramImpl, PersistedInText<StatsHistogram>,
+                    JsonStreamForm<StatsHistogram>> {
 public:
     static constexpr Guid clsid = classes::StatsHistogram;
     static constexpr auto className = "StatsHistogram";
-    BandStatistics state;
+    static constexpr Versions versions{-1, 1, 1, 1, 2, 5, 6};
+    using VersionWord = int32_t;
+    using State = StoredStatistics;
+    State state;
+
+    // Texts came later than streams.
+    HRESULT get_MinNamespaceSupported(BSTR* name) override { return give(name, namespaceOf(3)); }
 
     HRESULT get_Minimum(double* minimum) override { return give(minimum, state.running.minimum); }
     HRESULT put_Minimum(double minimum) override { return state.running.minimum = minimum, S_OK; }
@@ -141,18 +149,13 @@ public:
         if (!covariances) return E_POINTER;
         *covariances = {};
         if (state.covariances.empty()) return S_FALSE;
-        return guarded([&] {
-            std::vector<double> values;
-            for (const Covariance& covariance : state.covariances) values.push_back(covariance.value);
-            return giveDoubles(covariances, values);
-        });
+        return guarded([&] { return giveDoubles(covariances, state.covarianceValues()); });
     }
     HRESULT put_Covariances(VARIANT* covariances) override {
         return guarded([&] {
             const std::vector<double> values = doublesOf(covariances);
             if (values.empty()) fail(E_INVALIDARG, "There must be a covariance for each band.");
-            state.covariances.clear();
-            for (const double value : values) state.covariances.push_back({.value = value});
+            state.setCovarianceValues(values);
         });
     }
     HRESULT GetCovarianceState(int32_t index, double* pairs, double* covariance, double* meanA,
@@ -199,12 +202,8 @@ public:
             check(made->put_IsValid(VARIANT_TRUE));
             if (const auto median = done.median()) check(made->put_Median(*median));
             if (const auto mode = done.majority()) check(made->put_Mode(*mode));
-            std::vector<double> covariances;
-            for (const Covariance& covariance : done.covariances) covariances.push_back(covariance.value);
-            if (!covariances.empty()) {
-                VARIANT all = Variant(covariances);
-                check(made->put_Covariances(&all));
-            }
+            Variant covariances(done.covarianceValues());
+            if (!done.covariances.empty()) check(made->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
             return give(statistics, made);
         });
     }

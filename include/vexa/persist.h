@@ -41,6 +41,14 @@ struct IPersistStream : IPersist {
     virtual HRESULT GetSizeMax(uint64_t* size) = 0;
 };
 
+// Of classes that can stand in a stream as JSON text.
+struct ICIMPersistStream : IUnknown {
+    static constexpr Guid iid{"10C94FEE-744E-40EF-9E20-5D5D7F2E2522"};
+    enum Flags : int32_t { WithClassID = 15 };  // in front, for who makes the object from the stream alone
+    virtual HRESULT Save(IStream* stream, int32_t flags) = 0;
+    virtual HRESULT Load(IStream* stream) = 0;  // behind the class id
+};
+
 struct IClone : IUnknown {
     static constexpr Guid iid{"9BFF8AEB-E415-11D0-943C-080009EEBECB"};
     virtual HRESULT Clone(IClone** copy) = 0;

@@ -8,7 +8,8 @@
 //         ...
 //
 // Persisted<Self> answers IPersistStream, IClone and IDocumentVersionSupport; PersistedInText<Self> adds the XML and
-// JSON forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer.
+// JSON forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer;
+// few answer JsonStreamForm, too.
 //
 // Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes
 // nothing. What a class may add:
@@ -18,6 +19,7 @@
 //   bool changed = false;              the class says itself whether it has to be stored; otherwise it always has
 #pragma once
 
+#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/fields.h"
@@ -208,7 +210,10 @@ struct JsonForm : IJSONRasterSerialize {
 
     HRESULT SerializeJSONObject(IPropertySet*, IJSONObject* object) override {
         if (!object) return E_INVALIDARG;
-        return guarded([&] { PersistedState<Self>::write(self().state, JsonElement(jsonOf(object))); });
+        return guarded([&] {
+            JsonElement(jsonOf(object)).setTypeName(factsOf<Self>().typeName);
+            PersistedState<Self>::write(self().state, JsonElement(jsonOf(object)));
+        });
     }
     HRESULT DeserializeJSONObject(IPropertySet*, IJSONObject* object) override {
         if (!object) return E_INVALIDARG;
@@ -220,6 +225,28 @@ struct JsonForm : IJSONRasterSerialize {
 
 private:
     Self& self() { return static_cast<Self&>(*this); }
+};
+
+// The JSON form as text in a stream.
+template<class Self>
+struct JsonStreamForm : ICIMPersistStream {
+    using Interfaces = Answers<ICIMPersistStream>;
+
+    HRESULT Save(IStream* stream, int32_t flags) override {
+        return guarded([&] {
+            StreamWriter out(stream);
+            const std::string text = toJson(this);
+            if (flags == WithClassID) out.put(Self::clsid);
+            out.text(text);
+        });
+    }
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] {
+            const auto json = create<IJSONObject>(classes::JSONObject);
+            check(json->ParseString(Bstr(StreamReader(stream).text())));
+            check(static_cast<Self&>(*this).DeserializeJSONObject(nullptr, json.get()));
+        });
+    }
 };
 
 template<class Self>
