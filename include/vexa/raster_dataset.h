@@ -73,8 +73,8 @@ struct IRasterBand : IUnknown {
 struct IRasterBandEdit : IUnknown {
     static constexpr Guid iid{"0AB74C4D-7574-440E-B45A-2A36F22C57C8"};
     virtual HRESULT AlterStatistics(IRasterStatistics* statistics) = 0;
-    virtual HRESULT ComputeStatistics() = 0;
-    virtual HRESULT ComputeHistogram() = 0;
+    virtual HRESULT AlterHistogram(IRasterHistogram* histogram) = 0;
+    virtual HRESULT ComputeStatistics(int32_t pyramidLevel) = 0;
 };
 
 struct IRasterBandImpl : IUnknown {

@@ -361,7 +361,11 @@ bool JsonElement::get(std::string_view name, int64_t& value) const {
     if (found) value = wholeOf(*found);
     return found != nullptr;
 }
-bool JsonElement::get(std::string_view name, std::string& text) const { return getPlain(*json_, name, text); }
+bool JsonElement::get(std::string_view name, std::string& text) const {
+    const Json* found = member(*json_, name);
+    if (found) text = found->is_number() ? found->dump() : found->get<std::string>();
+    return found != nullptr;
+}
 bool JsonElement::get(std::string_view name, double& value) const {
     const Json* found = member(*json_, name);
     if (found) value = numberOf(*found);

@@ -1,0 +1,41 @@
+#include "filter/histogram_match.h"
+
+#include "platform/com/error.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+CountedValues unitBins(double first, std::vector<double> counts) {
+    const double count = static_cast<double>(counts.size());
+    return {std::move(counts), first - 0.5, first + count - 0.5};
+}
+
+TEST(HistogramMatch, FindsWhereTheWishedDistributionIsAsFar) {
+    const auto given = unitBins(0, {1, 1, 1, 1}), wished = unitBins(0, {0, 0, 2, 2});
+    EXPECT_EQ(scaledSums(given.counts), (std::vector<double>{64, 128, 192, 255}));
+    EXPECT_EQ(matchHistograms(given, wished), (std::vector<int32_t>{2, 2, 3, 3}));
+    EXPECT_EQ(matchHistograms(unitBins(0, {3, 0, 4}), unitBins(0, {3, 0, 4})), (std::vector<int32_t>{0, 0, 2}));
+    EXPECT_EQ(matchHistograms(unitBins(0, {0, 0}), unitBins(0, {1, 2})), (std::vector<int32_t>{0, 1}));
+    // Bins stand at their values, wherever the histograms begin.
+    EXPECT_EQ(matchHistograms(unitBins(1, {1, 1}), unitBins(3, {1, 1})), (std::vector<int32_t>{0, 3, 4, 4, 4}));
+    // Wide bins: the shorter histogram goes into the longer one, if it fits.
+    EXPECT_EQ(matchHistograms({{1, 1}, 1, 5}, {{1, 1, 1, 1}, 0, 8}), (std::vector<int32_t>{0, 1, 3, 3}));
+    EXPECT_THROW(matchHistograms({{1, 1}, 3, 7}, {{1, 1, 1, 1}, 0, 8}), Failure);
+    EXPECT_THROW(matchHistograms(unitBins(1e9, {1}), unitBins(0, {1})), Failure);
+    EXPECT_THROW(matchHistograms({}, unitBins(0, {1})), Failure);
+
+    // Whatever the total is, sums end at the top, so that the brightest values become the brightest.
+    std::minstd_rand random(1);
+    for (int i = 0; i < 2000; ++i) {
+        std::vector<double> counts(i % 2 ? 255 : 256);
+        for (double& count : counts) count = static_cast<double>(random() % 100000);
+        ASSERT_EQ(scaledSums(counts).back(), i % 2 ? 255 : 4095);
+    }
+}
+
+}  // namespace
+}  // namespace vexa

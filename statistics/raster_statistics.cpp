@@ -1,0 +1,284 @@
+// The statistics of one band as a value: hosts fill, store and read them. They compute nothing; they can only have
+// their band do so.
+#include <vexa/raster_dataset.h>
+#include <vexa/statistics.h>
+
+#include "platform/com/numbers.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+std::string formatted(double value, std::chars_format format, int digits) {
+    char text[400];  // the largest number with six places
+    return {text, std::to_chars(text, text + sizeof text, value, format, digits).ptr};
+}
+
+std::string joined(const std::vector<double>& values, auto&& text) {
+    std::string all;
+    for (const double value : values) all += (all.empty() ? "" : ",") + text(value);
+    return all;
+}
+std::vector<double> separated(std::string_view text) {
+    std::vector<double> values;
+    for (size_t start = 0; start <= text.size();) {
+        const size_t end = std::min(text.find(',', start), text.size());
+        const std::string_view piece = text.substr(start, end - start);
+        values.push_back(piece.empty() ? 0 : parseNumber(piece));
+        start = end + 1;
+    }
+    return values;
+}
+
+// Numbers that callers may give as an array or as a single one. Streams keep them just so; XML has an array, JSON a text
+// with commas or the single number.
+struct Numbers {
+    Variant value;
+    std::vector<double> list() const {
+        return value.isArray() || value.isNumber() ? value.list<double>() : std::vector<double>();
+    }
+};
+void storeValue(StreamWriter& out, const Numbers& numbers) { out.variant(numbers.value); }
+void loadValue(StreamReader& in, Numbers& numbers) { numbers.value = in.variant(); }
+
+void storeText(XmlElement& element, const char* name, const Numbers& numbers) {
+    const std::vector<double> list = numbers.list();
+    if (!list.empty()) element.set(name, std::span(list));
+}
+bool loadText(const XmlElement& element, const char* name, Numbers& numbers) {
+    std::vector<double> list;
+    if (!element.get(name, list) || list.empty()) return false;
+    numbers.value = list;
+    return true;
+}
+void storeText(JsonElement& element, const char* name, const Numbers& numbers) {
+    if (numbers.value.isNumber()) return element.set(name, numbers.value.as<double>());
+    const std::vector<double> list = numbers.list();
+    if (list.empty()) return;
+    element.set(name, joined(list, [](double value) {
+        const std::string usual = formatted(value, std::chars_format::fixed, 6);
+        return parseNumber(usual) == value ? usual : numberText(value);  // small covariances would become 0
+    }));
+}
+bool loadText(const JsonElement& element, const char* name, Numbers& numbers) {
+    std::string text;
+    if (!element.get(name, text)) return false;
+    numbers.value = separated(text);
+    return true;
+}
+
+template<class List>
+constexpr bool isJson = requires(List& a) { requires std::is_same_v<decltype(a.element), JsonElement>; };
+
+// The coarsest level whose cells aren't larger than the steps.
+int32_t pyramidLevel(int32_t skipX, int32_t skipY) {
+    return std::bit_width(static_cast<uint32_t>(std::max(1, std::min(skipX, skipY)))) - 1;
+}
+
+class RasterStatistics final
+    : public Object<RasterStatistics, IRasterStatistics3, StreamForm<RasterStatistics>, VersionForm<RasterStatistics>,
+                    XmlForm<RasterStatistics>, JsonForm<RasterStatistics>, IPersistProperties> {
+public:
+    static constexpr Guid clsid = classes::RasterStatistics;
+    static constexpr auto className = "RasterStatistics";
+    static constexpr Versions versions{-1, -1, -1, -1, 1, 2};
+
+    struct State {
+        static constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
+        double minimum = 0, maximum = -1, mean = 0, deviation = -1, median = unknown, mode = unknown;
+        int32_t skipX = 1, skipY = 1;
+        Numbers ignored, covariances;
+        double count = 0;
+
+        void fields(auto& a) {
+            a("Min", minimum);
+            a("Max", maximum);
+            a("Mean", mean);
+            a("StandardDeviation", deviation);
+            const bool all = a.stream || a.reading;
+            if (all || median == median) a("Median", median);
+            if (all || mode == mode) a("Mode", mode);
+            a("SkipX", skipX);
+            a("SkipY", skipY);
+            a("Ignores", ignored);
+            a("Covariances", covariances, {.since = 2});
+            if constexpr (isJson<std::remove_reference_t<decltype(a)>>) {
+                a("Count", count);
+                const double expected = count * mean;
+                double sum = expected;
+                a("Sum", sum);
+                if (sum != expected && (sum == sum || expected == expected))
+                    fail(E_INVALIDARG, "The sum of the statistics doesn't go with their count and mean.");
+            }
+        }
+    };
+    State state;
+    void stateChanged() { put_IsValid(state.maximum >= state.minimum ? VARIANT_TRUE : VARIANT_FALSE); }
+
+    HRESULT get_Minimum(double* minimum) override { return give(minimum, state.minimum); }
+    HRESULT put_Minimum(double minimum) override { return put(state.minimum, minimum); }
+    HRESULT get_Maximum(double* maximum) override { return give(maximum, state.maximum); }
+    HRESULT put_Maximum(double maximum) override { return put(state.maximum, maximum); }
+    HRESULT get_Mean(double* mean) override { return give(mean, state.mean); }
+    HRESULT put_Mean(double mean) override { return put(state.mean, mean); }
+    HRESULT get_StandardDeviation(double* deviation) override { return give(deviation, state.deviation); }
+    HRESULT put_StandardDeviation(double deviation) override { return put(state.deviation, deviation); }
+    HRESULT get_Median(double* median) override { return give(median, state.median); }
+    HRESULT put_Median(double median) override { return put(state.median, median); }
+    HRESULT get_Mode(double* mode) override { return give(mode, state.mode); }
+    HRESULT put_Mode(double mode) override { return put(state.mode, mode); }
+    HRESULT get_Count(double* count) override { return give(count, state.count); }
+    HRESULT put_Count(double count) override { return count < 0 ? E_INVALIDARG : put(state.count, count); }
+    HRESULT get_Sum(double* sum) override { return give(sum, state.count * state.mean); }
+    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return give(valid, valid_); }
+    HRESULT put_IsValid(VARIANT_BOOL valid) override { return put(valid_, valid); }
+
+    // What was computed in another way than is asked for now isn't valid any more.
+    HRESULT get_IgnoredValues(VARIANT* values) override { return copyTo(values, state.ignored); }
+    HRESULT put_IgnoredValues(VARIANT* values) override { return copyFrom(values, state.ignored, VARIANT_FALSE); }
+    HRESULT get_SkipFactorX(int32_t* factor) override { return give(factor, state.skipX); }
+    HRESULT put_SkipFactorX(int32_t factor) override { return putSkip(state.skipX, factor); }
+    HRESULT get_SkipFactorY(int32_t* factor) override { return give(factor, state.skipY); }
+    HRESULT put_SkipFactorY(int32_t factor) override { return putSkip(state.skipY, factor); }
+    HRESULT get_Covariances(VARIANT* covariances) override { return copyTo(covariances, state.covariances); }
+    HRESULT put_Covariances(VARIANT* covariances) override { return copyFrom(covariances, state.covariances, valid_); }
+
+    HRESULT putref_Band(IRasterBand* band) override {
+        if (band_.get() == band) return S_FALSE;
+        band_ = Ref(band);
+        return S_OK;
+    }
+
+    HRESULT Recalculate() override {
+        return guarded([&] {
+            const Ref<IRasterBand> band = band_;  // the band may unbind itself meanwhile
+            if (!band) fail(E_FAIL, "Statistics without a band can't be computed.");
+            const auto edit = band.query<IRasterBandEdit>();
+            if (!edit) fail(E_UNEXPECTED, "This band doesn't compute statistics.");
+            valid_ = VARIANT_FALSE;
+            check(edit->ComputeStatistics(pyramidLevel(state.skipX, state.skipY)));
+            Ref<IRasterStatistics> fresh;
+            check(band->get_Statistics(fresh.out()));
+            if (!fresh) fail(E_FAIL, "The band has no statistics although it computed them.");
+            if (!sameObject(fresh.get(), static_cast<IRasterStatistics3*>(this))) state = stateOf(*fresh.get());
+            valid_ = VARIANT_TRUE;
+        });
+    }
+
+    // The keys belong to a text form that is shared with others: band, then name.
+    HRESULT WriteBandProperties(int32_t band, IBandPropertyStore* store) override {
+        if (!store) return E_POINTER;
+        return guarded([&] {
+            const auto write = [&](const char* name, const std::string& text) {
+                Variant value(text);
+                VARIANT plain = value.get();
+                check(store->SetProperty(Bstr(key(band, name)), &plain, 0, 0, 0));
+            };
+            const auto number = [](double value) { return formatted(value, std::chars_format::general, 16); };
+            write("skipFactorX", numberText(state.skipX));
+            write("skipFactorY", numberText(state.skipY));
+            write("min", number(state.minimum));
+            write("max", number(state.maximum));
+            write("mean", number(state.mean));
+            write("stddev", number(state.deviation));
+            if (state.covariances.value.type() == (VT_ARRAY | VT_R8))
+                write("covariances", joined(state.covariances.list(), [&](double value) {
+                    return number(value == std::numeric_limits<float>::lowest() ? -1 : value);
+                }));
+        });
+    }
+    HRESULT ReadBandProperties(int32_t band, IBandPropertyStore* store) override {
+        if (!store) return E_POINTER;
+        return guarded([&] {
+            const auto read = [&](const char* name) {
+                Bstr text;
+                store->GetText(Bstr(key(band, name)), text.out());  // stores may fail for what they don't have
+                return text.str();
+            };
+            const auto number = [&](const char* name) {
+                const std::string text = read(name);
+                return text.empty() ? -1 : parseNumber(text);
+            };
+            const auto whole = [&](const char* name) { return Variant(number(name)).as<int32_t>(); };
+            State fresh = state;
+            fresh.skipX = whole("skipFactorX");
+            fresh.skipY = whole("skipFactorY");
+            fresh.minimum = number("min");
+            fresh.maximum = number("max");
+            fresh.mean = number("mean");
+            fresh.deviation = number("stddev");
+            if (const std::string text = read("covariances"); !text.empty()) fresh.covariances.value = separated(text);
+            state = std::move(fresh);
+        });
+    }
+
+    // The count has no place in streams.
+    HRESULT Save(IPropertySet* properties) override {
+        if (!properties) return E_INVALIDARG;
+        return guarded([&] { setProperty(properties, countProperty, state.count); });
+    }
+    HRESULT Load(IPropertySet* properties) override {
+        return guarded([&] {
+            const Variant count = property(properties, countProperty);
+            if (count.isNumber()) state.count = count.as<double>();
+            if (const auto set = queryAs<IPropertySet2>(properties)) set->RemoveProperty(Bstr(countProperty));
+        });
+    }
+    using StreamForm<RasterStatistics>::Load;
+    using StreamForm<RasterStatistics>::Save;
+
+private:
+    static constexpr auto countProperty = "RasterStatics.Count";
+
+    static std::string key(int32_t band, const char* name) {
+        return "Band[" + std::to_string(band) + "]/" + name;
+    }
+    template<class T>
+    static HRESULT put(T& place, T value) {
+        place = value;
+        return S_OK;
+    }
+    HRESULT putSkip(int32_t& place, int32_t factor) {
+        if (factor != place) valid_ = VARIANT_FALSE;
+        return put(place, factor);
+    }
+    static HRESULT copyTo(VARIANT* out, const Numbers& numbers) {
+        return out ? VariantCopy(out, &numbers.value.get()) : E_POINTER;
+    }
+    HRESULT copyFrom(const VARIANT* values, Numbers& numbers, VARIANT_BOOL valid) {
+        if (!values) return E_POINTER;
+        return guarded([&] {
+            numbers.value = Variant(*values);
+            valid_ = valid;
+        });
+    }
+    static State stateOf(IRasterStatistics& other) {
+        State state;
+        check(other.get_Minimum(&state.minimum));
+        check(other.get_Maximum(&state.maximum));
+        check(other.get_Mean(&state.mean));
+        check(other.get_StandardDeviation(&state.deviation));
+        check(other.get_Median(&state.median));
+        check(other.get_Mode(&state.mode));
+        check(other.get_SkipFactorX(&state.skipX));
+        check(other.get_SkipFactorY(&state.skipY));
+        check(other.get_IgnoredValues(state.ignored.value.out()));
+        if (const auto second = queryAs<IRasterStatistics2>(&other))
+            check(second->get_Covariances(state.covariances.value.out()));
+        if (const auto third = queryAs<IRasterStatistics3>(&other)) check(third->get_Count(&state.count));
+        return state;
+    }
+
+    VARIANT_BOOL valid_ = VARIANT_FALSE;
+    Ref<IRasterBand> band_;
+};
+REGISTER_CLASS(RasterStatistics);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,45 @@
+// The statistics and histograms of all bands of a raster. Histograms have two collections that differ in name alone;
+// stored documents hold both.
+#include <vexa/statistics.h>
+
+#include "platform/core/collection.h"
+
+namespace vexa {
+namespace {
+
+class RasterStatisticsArray final
+    : public Object<RasterStatisticsArray,
+                    Collection<RasterStatisticsArray, IRasterStatisticsArray, IRasterStatistics>> {
+public:
+    static constexpr Guid clsid = classes::RasterStatisticsArray;
+    static constexpr auto className = "RasterStatisticsArray";
+    static constexpr auto elementName = "RasterStatistics";
+    static constexpr auto typeName = "ArrayOfRasterStatistics";
+    static constexpr Versions versions = Versions::from(4);
+};
+REGISTER_CLASS(RasterStatisticsArray);
+
+class RasterHistograms final
+    : public Object<RasterHistograms, Collection<RasterHistograms, IRasterHistograms, IRasterHistogram>> {
+public:
+    static constexpr Guid clsid = classes::RasterHistograms;
+    static constexpr auto className = "RasterHistograms";
+    static constexpr auto elementName = "RasterHistogram";
+    static constexpr auto typeName = "ArrayOfRasterHistogram";
+    static constexpr Versions versions = Versions::from(4);
+};
+REGISTER_CLASS(RasterHistograms);
+
+class RasterHistogramArray final
+    : public Object<RasterHistogramArray, Collection<RasterHistogramArray, IRasterHistogramArray, IRasterHistogram>> {
+public:
+    static constexpr Guid clsid = classes::RasterHistogramArray;
+    static constexpr auto className = "RasterHistogramArray";
+    static constexpr auto elementName = "RasterHistogram";
+    static constexpr auto typeName = "ArrayOfRasterHistogram";
+    static constexpr Versions versions = Versions::from(4);
+};
+REGISTER_CLASS(RasterHistogramArray);
+
+}  // namespace
+}  // namespace vexa
