@@ -70,35 +70,71 @@ void fillNoData(const PlaneView<T>& view, int32_t passes, bool singleRing) {
 
 // ---- Sums
 
-// 32 bytes of numbers at once, wherever they lie.
-template<class Sum> struct Vector;
-template<> struct Vector<float> { typedef float Lanes __attribute__((vector_size(32), aligned(4), may_alias)); };
-template<> struct Vector<double> { typedef double Lanes __attribute__((vector_size(32), aligned(8), may_alias)); };
-constexpr size_t padding = 64;  // so many sums are made at once at most: no addition waits for the one before
+// Rows of numbers that begin where a vector does.
+template<class Sum>
+class Rows {
+public:
+    static constexpr size_t padding = 128;  // more may be read and written behind a row
 
+    Rows(int32_t count, size_t width)
+        : each_((width + padding) / std::size(Line{}.numbers) + 1), lines_(static_cast<size_t>(count) * each_) {}
+    Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * each_].numbers; }
+
+private:
+    struct alignas(64) Line { Sum numbers[64 / sizeof(Sum)]; };
+    size_t each_;
+    std::vector<Line> lines_;
+};
+
+// Two rows of results are made at once: most pixels count for both, and are read once.
 template<class Sum>
 struct Tap {
     int32_t column, row;
-    Sum weight;
+    Sum weights[2];  // in the sums of the upper row, and of the lower
     const Sum* source = nullptr;
 };
 
-// Writes, and reads, up to `padding` numbers more than it is asked for.
-template<class Sum>
-VEXA_VECTORIZED void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* sums) {
-    using Lanes = typename Vector<Sum>::Lanes;
-    constexpr size_t lanes = sizeof(Lanes) / sizeof(Sum), together = 8;
+// `together` vectors of a row at once: no addition waits for the one before.
+template<size_t bytes, size_t together, class Sum>
+inline void addUpIn(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* upper, Sum* lower) {
+    typedef Sum Lanes __attribute__((vector_size(bytes), aligned(sizeof(Sum)), may_alias));  // wherever they lie
+    constexpr size_t lanes = bytes / sizeof(Sum);
+    static_assert(lanes * together <= Rows<Sum>::padding);
     for (size_t x = 0; x < count; x += lanes * together) {
-        Lanes sum[together];
-        for (Lanes& some : sum) some = Lanes{} + bias;
+        Lanes sums[2][together], pixels[together];
+        for (size_t i = 0; i < together; ++i) sums[0][i] = sums[1][i] = Lanes{} + bias;
         for (const Tap<Sum>& tap : taps) {
             const Sum* source = tap.source + first + x;
-            for (size_t i = 0; i < together; ++i)
-                sum[i] += *reinterpret_cast<const Lanes*>(source + lanes * i) * tap.weight;
+            for (size_t i = 0; i < together; ++i) pixels[i] = *reinterpret_cast<const Lanes*>(source + lanes * i);
+            for (size_t row = 0; row < 2; ++row)
+                if (const Sum weight = tap.weights[row]; weight != 0)  // else not-a-number would count
+                    for (size_t i = 0; i < together; ++i) sums[row][i] += pixels[i] * weight;
         }
-        for (size_t i = 0; i < together; ++i) *reinterpret_cast<Lanes*>(sums + x + lanes * i) = sum[i];
+        for (size_t i = 0; i < together; ++i) {
+            *reinterpret_cast<Lanes*>(upper + x + lanes * i) = sums[0][i];
+            *reinterpret_cast<Lanes*>(lower + x + lanes * i) = sums[1][i];
+        }
     }
 }
+template<class Sum>
+VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const std::vector<Tap<Sum>>& taps, Sum bias, size_t first,
+                             size_t count, Sum* upper, Sum* lower) {
+    if (vectorBytes == 64) addUpIn<64, 8>(taps, bias, first, count, upper, lower);
+    else if (vectorBytes == 32) addUpIn<32, 4>(taps, bias, first, count, upper, lower);
+    else addUpIn<16, 4>(taps, bias, first, count, upper, lower);
+}
+
+// In vectors as wide as the processor has them.
+template<class Sum>
+void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Rows<Sum>& sums) {
+    size_t vectorBytes = 16;
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("avx512dq")) vectorBytes = 64;
+    else if (__builtin_cpu_supports("avx2")) vectorBytes = 32;
+#endif
+    addUpBy(vectorBytes, taps, bias, first, count, sums[0], sums[1]);
+}
+
 template<class T, class Sum>
 VEXA_VECTORIZED void widen(const T* values, Sum* wide, size_t count) {
     for (size_t i = 0; i < count; ++i) wide[i] = static_cast<Sum>(values[i]);
@@ -202,12 +238,15 @@ double singlePrecisionError(const Convolution& convolution, const Factors& facto
     return exact ? 0 : steps * sum / most;
 }
 
+// The taps of two rows of results, the second a row below the first. `weights` has `columns` a row.
 template<class Sum>
 std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
+    const auto count = static_cast<int32_t>(weights.size());
+    const auto weight = [&](int32_t i) { return static_cast<Sum>(i < 0 || i >= count ? 0 : weights[static_cast<size_t>(i)]); };
     std::vector<Tap<Sum>> taps;
-    for (int32_t i = 0; i < static_cast<int32_t>(weights.size()); ++i)
-        if (const double weight = weights[static_cast<size_t>(i)]; weight != 0)
-            taps.push_back({i % columns, i / columns, static_cast<Sum>(weight)});
+    for (int32_t i = 0; i < count + columns; ++i)
+        if (const Tap<Sum> tap{i % columns, i / columns, {weight(i), weight(i - columns)}}; tap.weights[0] != 0 || tap.weights[1] != 0)
+            taps.push_back(tap);
     return taps;
 }
 
@@ -233,37 +272,44 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     std::vector<Tap<Sum>> down = tapsOf<Sum>(factors.column, 1),
                           taps = tapsOf<Sum>(factors ? factors.row : convolution.cells, window.columns);
 
-    // Results take the places of pixels that later windows need, so the window's rows are kept beside.
-    constexpr size_t part = 480;  // results that are made at once, near the processor
-    const size_t stride = width + padding, around = static_cast<size_t>(window.columns - 1);
-    std::vector<Sum> kept(static_cast<size_t>(window.rows) * stride), columnSums(part + around + 2 * padding),
-        sums(part + padding);
+    // Results take the places of pixels that later windows need, so the windows' rows are kept beside.
+    constexpr size_t part = 480;  // results of a row that are made at once, near the processor
+    const auto around = static_cast<size_t>(window.columns - 1);
+    Rows<Sum> kept(window.rows + 1, width), columnSums(2, part + around), sums(2, part);
     std::vector<uint8_t> marks(part + 1);
-    const auto keptRow = [&](int32_t y) { return kept.data() + static_cast<size_t>(y % window.rows) * stride; };
+    const auto keptRow = [&](int32_t y) { return kept[y % (window.rows + 1)]; };
     for (int32_t y = 0; y < window.rows - 1; ++y) widen(view.row(y), keptRow(y), width);
-    for (int32_t y = 0; y + window.rows <= view.height; ++y) {
-        widen(view.row(y + window.rows - 1), keptRow(y + window.rows - 1), width);
-        for (Tap<Sum>& tap : down) tap.source = keptRow(y + tap.row);
-        for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums.data() : keptRow(y + tap.row)) + tap.column;
+    for (int32_t top = 0; top + window.rows <= view.height; top += 2) {
+        const int32_t last = top + window.rows - 1, next = std::min(last + 2, view.height);
+        for (int32_t y = last; y < next; ++y) widen(view.row(y), keptRow(y), width);
+        for (Tap<Sum>& tap : down) tap.source = keptRow(top + tap.row);
+        for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums[tap.row] : keptRow(top + tap.row)) + tap.column;
         for (size_t x = 0; x < results; x += part) {
             const size_t count = std::min(part, results - x);
-            // The next row is on its way while this one is computed.
-            const T* next = view.row(std::min(y + window.rows, view.height - 1)) + x;
-            for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
-            const size_t centre = view.index(window.column, y + window.row) + x, end = centre + count;
-            if (BitMask(view.valid.data(), end).nextValid(centre) == end) continue;  // nobody asks for these
-            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums.data());
-            addUp<Sum>(taps, bias, factors ? 0 : x, count, sums.data());
-            T* target = view.pixels + centre;
-            narrow(sums.data(), target, count);
-            if constexpr (std::is_same_v<Sum, float>) {
-                if (error == 0) continue;
-                markNearHalves(sums.data(), static_cast<float>(error), marks.data(), count);
-                marks[count] = 1;  // ends the search
-                for (size_t i = 0; (i = nextMark(marks, i)) < count; ++i) {
-                    target[i] = fitted<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
-                        return keptRow(y + r)[x + i + static_cast<size_t>(c)];
-                    }));
+            // The next rows are on their way while these are computed.
+            for (int32_t y = next; y < std::min(next + 2, view.height); ++y)
+                for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(view.row(y) + x + i);
+            const auto wanted = [&](int32_t y) {
+                const size_t centre = view.index(window.column, y + window.row) + x, end = centre + count;
+                return y + window.rows <= next && view.valid.nextValid(centre, end) < end;
+            };
+            const bool rows[] = {wanted(top), wanted(top + 1)};
+            if (!rows[0] && !rows[1]) continue;
+            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums);
+            addUp<Sum>(taps, bias, factors ? 0 : x, count, sums);
+            for (int32_t row = 0; row < 2; ++row) {
+                if (!rows[row]) continue;
+                T* target = view.row(top + row + window.row) + window.column + x;
+                narrow(sums[row], target, count);
+                if constexpr (std::is_same_v<Sum, float>) {
+                    if (error == 0) continue;
+                    markNearHalves(sums[row], static_cast<float>(error), marks.data(), count);
+                    marks[count] = 1;  // ends the search
+                    for (size_t i = 0; (i = nextMark(marks, i)) < count; ++i) {
+                        target[i] = fitted<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
+                            return keptRow(top + row + r)[x + i + static_cast<size_t>(c)];
+                        }));
+                    }
                 }
             }
         }
