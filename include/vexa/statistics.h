@@ -30,8 +30,10 @@ struct IRasterStatistics : IUnknown {
     virtual HRESULT put_SkipFactorX(int32_t factor) = 0;
     virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;
     virtual HRESULT put_SkipFactorY(int32_t factor) = 0;
-    virtual HRESULT putref_Band(IRasterBand* band) = 0;  // not kept alive by this; S_FALSE when it was held already
-    virtual HRESULT Recalculate() = 0;
+    // Kept until there is another: a band must not hold on to statistics that it is put into. S_FALSE when it was held
+    // already.
+    virtual HRESULT putref_Band(IRasterBand* band) = 0;
+    virtual HRESULT Recalculate() = 0;  // by that band, whose fresh statistics are taken over
 };
 struct IRasterStatistics2 : IRasterStatistics {
     using Base = IRasterStatistics;
