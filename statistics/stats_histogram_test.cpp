@@ -82,6 +82,47 @@ TEST(StatsHistogram, TakesReadyMadeStatistics) {
     EXPECT_EQ(object.query<IStatsHistogramImpl>()->Merge(nullptr), E_FAIL);
 }
 
+// Also of one that nobody finished, and which goes on afterwards.
+TEST(StatsHistogram, TurnsIntoTheObjectsThatKeepStatistics) {
+    const auto object = counted({0, 0, 1, 7});
+    Ref<IRasterStatistics> statistics;
+    ASSERT_EQ(object->ToRasterStatistics(statistics.out()), S_OK);
+    const auto kept = statistics.query<IRasterStatistics3>();
+    double mean = 0, count = 0, median = -1, mode = -1;
+    Variant covariances;
+    kept->get_Mean(&mean);
+    kept->get_Count(&count);
+    kept->get_Median(&median);
+    kept->get_Mode(&mode);
+    kept->get_Covariances(covariances.out());
+    EXPECT_EQ((std::vector<double>{mean, count, median, mode}), (std::vector<double>{2, 4, 0, 0}));
+    EXPECT_DOUBLE_EQ(covariances.list<double>().at(0), 34.0 / 3);
+
+    Ref<IRasterHistogram> histogram;
+    ASSERT_EQ(object->ToRasterHistogram(histogram.out()), S_OK);
+    int32_t bins = 0;
+    double low = 0, high = 0;
+    histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &low, &high);
+    EXPECT_EQ((std::vector<double>{double(bins), low, high}), (std::vector<double>{8, -0.5, 7.5}));
+    Variant counts;
+    histogram->get_Counts(counts.out());
+    EXPECT_EQ(counts.list<double>(), (std::vector<double>{2, 1, 0, 0, 0, 0, 0, 1}));
+
+    Ref<IUniqueValues> unique;
+    ASSERT_EQ(object.query<IStatsHistogramImpl>()->ToUniqueValues(unique.out()), S_OK);
+    Variant values;
+    unique.query<IUniqueValues3>()->GetValuesAndDoubleCounts(values.out(), counts.out());
+    EXPECT_EQ(values.list<double>(), (std::vector<double>{0, 1, 7}));
+    EXPECT_EQ(counts.list<double>(), (std::vector<double>{2, 1, 1}));
+
+    EXPECT_EQ(statisticsOf(object.get()).running.weight, 4);
+    object->Reset();
+    EXPECT_EQ(object->ToRasterStatistics(statistics.out()), S_FALSE);
+    EXPECT_EQ(object->ToRasterHistogram(histogram.out()), S_FALSE);
+    EXPECT_EQ(object.query<IStatsHistogramImpl>()->ToUniqueValues(unique.out()), S_FALSE);
+    EXPECT_FALSE(statistics || histogram || unique);
+}
+
 TEST(StatsHistogram, GoesOnAfterItWasStored) {
     const auto object = counted({3, 5, 5, 11});
     checkPersisted(object);
