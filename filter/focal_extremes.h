@@ -23,12 +23,12 @@ public:
         : plane_(plane), holes_(holes), valid_(static_cast<size_t>(plane.width)), best_(plane.width, window) {}
 
     void enter(int32_t y) {
-        const size_t width = valid_.size();
-        const T* values = plane_.row(y);
-        Key* row = best_.next();
-        const uint8_t* valid = valid_.data();
-        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), width, valid_.data(), 1);
-        vectorized([=, this] {
+        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), valid_.size(), valid_.data(), 1);
+        vectorized([this, y] {  // two words go in registers: that counts where a row takes some 50 ns
+            const size_t width = valid_.size();
+            const T* values = plane_.row(y);
+            const uint8_t* valid = valid_.data();
+            Key* row = best_.next();
             if (holes_)
                 for (size_t x = 0; x < width; ++x) row[x] = valid[x] & isNumber(values[x]) ? keyOf(values[x]) : worst;
             else

@@ -3,29 +3,58 @@
 
 #include "filter/focal_statistics.h"
 #include "platform/core/progress.h"
+#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/vectorized.h"
 
 namespace vexa {
 namespace {
 
-// Puts the results into the plane, which is valid there from now on.
-template <class T>
-void put(const FocalRow<T>& row, const PlaneView<T>& plane, const FilterWindow& window, bool onlyHoles = false) {
-    const size_t first = plane.index(window.column, row.y + window.row), end = first + static_cast<size_t>(row.count);
-    if (!row.defined) {
-        std::copy_n(row.results, row.count, plane.pixels + first);
-        return;
+// Puts results into a plane, which is valid there from now on.
+template<class T>
+class ResultsInto {
+public:
+    ResultsInto(const PlaneView<T>& plane, const FilterWindow& window, bool onlyHoles = false)
+        : plane_(plane), way_(plane.index(window.column, window.row)), onlyHoles_(onlyHoles) {}
+
+    void operator()(const FocalRow<T>& row) {
+        const size_t first = plane_.index(0, row.y), end = first + static_cast<size_t>(row.count);
+        if (!row.defined) {
+            std::copy_n(row.results, row.count, plane_.pixels + first + way_);
+            return;
+        }
+        size_t i = first;
+        for (int runs = 0; runs < 8 && !onlyHoles_; ++runs) {
+            const size_t start = row.defined->nextValid(i, end);
+            if (start == end) return;
+            i = row.defined->nextInvalid(start, end);
+            std::copy_n(row.results + (start - first), i - start, plane_.pixels + start + way_);
+            plane_.valid.fill(start + way_, i - start, true);
+        }
+        putScattered(row.results + (i - first), *row.defined, i, end - i);
     }
-    const size_t firstWindow = plane.index(0, row.y), way = first - firstWindow;
-    const auto putDefined = [&](size_t from, size_t to) {
-        row.defined->forEachRun(true, from - way, to - way, [&](size_t i, size_t stop) {
-            std::copy_n(row.results + (i - firstWindow), stop - i, plane.pixels + i + way);
-            plane.valid.fill(i + way, stop - i, true);
+
+private:
+    // Where holes lie all over the place a look at each pixel is cheaper than one at each run.
+    void putScattered(const T* results, const BitMask& defined, size_t first, size_t count) {
+        defined_.resize(count), valid_.resize(count);
+        maskToBytes(defined, first, count, defined_.data(), 1);
+        maskToBytes(plane_.valid, first + way_, count, valid_.data(), 1);
+        vectorized([=, pixels = plane_.pixels + first + way_, found = defined_.data(), valid = valid_.data(),
+                    kept = static_cast<uint8_t>(onlyHoles_)] {
+            for (size_t x = 0; x < count; ++x) {
+                pixels[x] = found[x] > (valid[x] & kept) ? results[x] : pixels[x];
+                valid[x] |= found[x];
+            }
         });
-    };
-    if (onlyHoles) plane.valid.forEachRun(false, first, end, putDefined);
-    else putDefined(first, end);
-}
+        bytesToMask(valid_.data(), count, plane_.valid, first + way_);
+    }
+
+    const PlaneView<T> plane_;
+    const size_t way_;  // from a window's first pixel to that which it is for
+    const bool onlyHoles_;
+    std::vector<uint8_t> defined_, valid_;
+};
 
 // work(first, end) for each run of pixels that lie too near the edge for a whole window.
 template<class Work>
@@ -62,8 +91,7 @@ private:
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
-            focalStatistics<T>(view, window, FocalStatistic::mean,
-                               [&](const FocalRow<T>& row) { put(row, view, window); });
+            focalStatistics<T>(view, window, FocalStatistic::mean, ResultsInto<T>(view, window));
         });
         forEachEdge(plane, window, [&](size_t first, size_t end) { plane.valid.fill(first, end - first, false); });
     }
@@ -91,7 +119,7 @@ private:
     void fill(const PlaneView<T>& view) {
         if (fillOnly_ && view.valid.allValid()) return;
         focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_),
-                           [&](const FocalRow<T>& row) { put(row, view, window, fillOnly_); });
+                           ResultsInto<T>(view, window, fillOnly_));
     }
 
     // Nothing is left at the edge. Where two values are equally frequent the old one stays.
@@ -103,13 +131,14 @@ private:
             std::fill(view.pixels + first, view.pixels + end, T{});
             view.valid.fill(first, end - first, false);
         };
+        ResultsInto<T> put(view, window);
         RasterStatusHelper status;
         try {
             focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
                 status.FireSteps();
                 const size_t first = view.index(window.column, row.y + window.row);
                 if (type_ == FocalMedian && row.defined) clear(first, first + static_cast<size_t>(row.count));
-                put(row, view, window);
+                put(row);
             });
         } catch (...) {
             copyPart(before.plane(), 0, 0, plane, 0, 0, plane.width,

@@ -66,11 +66,21 @@ public:
 
     Found<T> find(T* results, size_t positions, int32_t) {
         if constexpr (exact) sum_ = sums_.sums();
-        // The quotient of two whole numbers is cut rightly as long as the float has all their digits.
-        const double most =
-            exact ? pixels_ * std::max<double>(std::numeric_limits<T>::max(), -double(std::numeric_limits<T>::lowest()))
-                  : HUGE_VAL;
-        most < 16777216 ? divide<float>(results, positions) : divide<double>(results, positions);
+        const Sum *sums = sum_, *squares = square_;
+        if constexpr (deviation) {
+            fill(results, positions, [=](size_t x, int32_t count) { return root(sums[x], squares[x], count); });
+        } else if constexpr (!exact) {
+            fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(sums[x] / count); });
+        } else if (int64_t{pixels_} << 8 * sizeof(T) <= 1 << 24) {  // a float has all digits of a sum
+            fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(quotient(sums[x], count)); });
+        } else {
+            fill(results, positions, [=](size_t x, int32_t count) {
+                // The quotient may come out as the next whole number.
+                const int32_t sum = std::is_signed_v<T> ? std::abs(sums[x]) : sums[x], near = quotient(sum, count),
+                              rest = sum - near * count, size = near + (rest >= count) - (rest < 0);
+                return static_cast<T>(std::is_signed_v<T> && sums[x] < 0 ? -size : size);
+            });
+        }
         return {results, nullptr};
     }
 
@@ -96,32 +106,27 @@ private:
         return from > 0 ? from : to < 0 ? to : Sum{0};
     }
 
-    template<class Real>
-    void divide(T* results, size_t positions) {
-        const Sum *sums = sum_, *squares = square_;
-        // All results are values of the type, or between two of them.
-        const auto store = [](Real value) {
-            if constexpr (std::is_integral_v<T> && sizeof(T) <= 2) return static_cast<T>(static_cast<int32_t>(value));
-            else return static_cast<T>(value);
-        };
-        const auto result = [=](size_t x, Real count) {
-            const auto sum = static_cast<Real>(sums[x]);
-            if constexpr (!deviation) return store(sum / count);
-            const Real square = (static_cast<Real>(squares[x]) - sum * sum / count) / count;
-            return store(std::sqrt(square < 0 ? Real{0} : square));
-        };
-        if (!counts_) {
-            const auto count = static_cast<Real>(pixels_);
-            vectorized([=] {
+    static int32_t quotient(int32_t sum, int32_t count) {
+        return static_cast<int32_t>(static_cast<float>(sum) / static_cast<float>(count));
+    }
+    static T root(Sum sum, Sum squares, Sum count) {
+        const Sum square = (squares - sum * sum / count) / count, result = std::sqrt(square < 0 ? Sum{0} : square);
+        // The type has room for it; processors turn floats into 32 bits the fastest.
+        if constexpr (std::is_integral_v<T> && sizeof(T) <= 2) return static_cast<T>(static_cast<int32_t>(result));
+        else return static_cast<T>(result);
+    }
+
+    // With result(x, count) for each position, where `count` pixels are valid.
+    template<class Result>
+    void fill(T* results, size_t positions, Result result) {
+        if (!counts_)
+            vectorized([=, count = pixels_] {
                 for (size_t x = 0; x < positions; ++x) results[x] = result(x, count);
             });
-            return;
-        }
-        const Count* counts = counts_->sums();
-        vectorized([=] {
-            for (size_t x = 0; x < positions; ++x)
-                results[x] = result(x, static_cast<Real>(static_cast<int32_t>(counts[x] > 0 ? counts[x] : 1)));
-        });
+        else
+            vectorized([=, counts = counts_->sums()] {
+                for (size_t x = 0; x < positions; ++x) results[x] = result(x, counts[x] > 0 ? counts[x] : 1);
+            });
     }
 
     const PlaneView<T>& plane_;
