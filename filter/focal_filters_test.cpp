@@ -64,11 +64,11 @@ Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFoca
 
 TEST(FocalStatistics, EqualEachWindowByItself) {
     std::mt19937 random(5);
-    constexpr int32_t width = 31, height = 23;
-    const std::pair<int32_t, int32_t> sizes[] = {{1, 1}, {3, 3}, {5, 4}, {4, 7}, {12, 3}, {31, 23}, {32, 1}};
+    const std::pair<int32_t, int32_t> sizes[] = {{1, 1}, {3, 3}, {5, 4}, {5, 5}, {4, 7}, {12, 3}, {31, 23}, {32, 1}};
     for (const rstPixelType type : realTypes)
-        for (const int holes : {0, 1, 2})  // none, some, and most
+        for (const int holes : {0, 1, 2, 3})  // none, some, most, and all on one side of a wide plane
             for (const auto& [columns, rows] : sizes) {
+                const int32_t width = holes == 3 ? 230 : 31, height = holes == 3 ? 7 : 23;
                 const Ref<IPixelBlock> block = newPixelBlock({1, width, height, type});
                 visitPlane(planeOf(block.get(), 0), [&](auto view) {
                     using T = typename decltype(view)::Value;
@@ -76,7 +76,9 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
                         view.pixels[i] = static_cast<T>(random() % 9 + (std::is_signed_v<T> ? -4.0 : 0.0));
                         if (std::is_floating_point_v<T> && random() % 90 == 0)
                             view.pixels[i] = static_cast<T>(std::nan(""));
-                        view.valid.put(i, holes == 0 || (holes == 1 ? random() % 9 != 0 : random() % 9 == 0));
+                        view.valid.put(i, holes == 0 || (holes == 1   ? random() % 9 != 0
+                                                         : holes == 2 ? random() % 9 == 0
+                                                                      : i % 230 > 90));
                     }
                     const std::vector<T> before(view.pixels, view.pixels + view.size());
                     const FilterWindow window = FilterWindow::centred(columns, rows);

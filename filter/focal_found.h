@@ -13,8 +13,4 @@ struct Found {
     const uint8_t* defined;  // 1 for each that is; only ties need it
 };
 
-struct Either {
-    static uint8_t of(uint8_t a, uint8_t b) { return a | b; }
-};
-
 }  // namespace vexa

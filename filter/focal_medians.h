@@ -1,12 +1,10 @@
 // Medians of a small window that moves down a plane.
 #pragma once
 
+#include "filter/basic_filter.h"
 #include "filter/focal_found.h"
-#include "filter/window_fold.h"
 #include "filter/window_median.h"
 #include "platform/raster_core/mask_bytes.h"
-
-#include <optional>
 
 namespace vexa {
 
@@ -17,55 +15,76 @@ class Medians {
 public:
     Medians(const PlaneView<T>& plane, const FilterWindow& window)
         : plane_(plane),
-          window_(window),
-          stride_(static_cast<size_t>(plane.width) + WindowMedian<Key>::count),
-          keys_(stride_ * static_cast<size_t>(window.rows)),
+          width_(static_cast<size_t>(plane.width)),
+          rows_(static_cast<size_t>(window.rows)),
+          columns_(static_cast<size_t>(window.columns)),
+          stride_(wholeVectors(width_) + wholeVectors(columns_)),
+          holes_(!plane.valid.allValid()),
+          keys_(stride_ * rows_),
           medians_(stride_),
-          ones_(static_cast<size_t>(plane.width), 1),
-          median_(static_cast<size_t>(window.rows) * static_cast<size_t>(window.columns)) {
-        if (plane.valid.allValid()) return;
+          median_(rows_, columns_) {
+        if (!holes_) return;
         valid_.resize(keys_.size());
-        any_.emplace(plane.width, window);
+        bytes_.resize(width_);
+        bits_.resize(stride_ / 8, 0xFF);
+        lastHole_.resize(stride_ / 64, -1);
+        lastPixel_ = lastHole_;
     }
 
     void enter(int32_t y) {
-        const size_t width = ones_.size(), row = static_cast<size_t>(y % window_.rows) * stride_;
-        const T* values = plane_.row(y);
-        Key* keys = keys_.data() + row;
-        vectorized([=] {
+        const size_t row = static_cast<size_t>(y) % rows_ * stride_;
+        vectorized([keys = keys_.data() + row, values = plane_.row(y), width = width_] {
             for (size_t x = 0; x < width; ++x) keys[x] = keyOf(values[x]);
         });
-        if (!any_) return;
-        uint8_t* there = any_->next();
-        Key* valid = valid_.data() + row;
-        maskToBytes(plane_.valid, plane_.index(0, y), width, there, 1);
-        vectorized([=] {
-            for (size_t x = 0; x < width; ++x) valid[x] = static_cast<Key>(there[x] ? -1 : 0);
+        if (!holes_) return;
+        maskToBytes(plane_.valid, plane_.index(0, y), width_, bytes_.data());
+        vectorized([valid = valid_.data() + row, bytes = bytes_.data(), width = width_] {
+            for (size_t x = 0; x < width; ++x) valid[x] = static_cast<Key>(static_cast<int8_t>(bytes[x]));
         });
-        found_ = any_->fold();
+        const BitMask bits(bits_.data(), stride_);
+        bits.copy(0, plane_.valid, plane_.index(0, y), width_);
+        for (size_t x = 0; x < width_; x += 64) {
+            const uint64_t word = bits.word(x);
+            if (~word) lastHole_[x / 64] = y;
+            if (word) lastPixel_[x / 64] = y;
+        }
     }
 
-    Found<T> find(T* results, size_t positions, int32_t) {
-        const auto rows = static_cast<size_t>(window_.rows);
-        std::vector<const Key*> keys(rows), valid(rows);
-        for (size_t r = 0; r < rows; ++r) keys[r] = keys_.data() + r * stride_, valid[r] = valid_.data() + r * stride_;
-        Key* medians = medians_.data();
-        median_.find(keys.data(), any_ ? valid.data() : nullptr, rows, static_cast<size_t>(window_.columns), medians,
-                     positions);
-        vectorized([=] {
+    Found<T> find(T* results, size_t positions, int32_t y) {
+        for (size_t x = 0, end; x < positions; x = end) {
+            end = positions;
+            Under under = whole;
+            if (holes_) {
+                under = underWindows(x, y);
+                for (end = x + 64; end < positions && underWindows(end, y) == under;) end += 64;
+            }
+            if (under != nothing)
+                median_.find({keys_.data() + x, under == whole ? nullptr : valid_.data() + x, stride_},
+                             medians_.data() + x, std::min(end, positions) - x);
+        }
+        if constexpr (std::is_same_v<T, Key>) return {medians_.data(), nullptr};
+        vectorized([=, medians = medians_.data()] {
             for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(medians[x]);
         });
-        return {results, any_ ? found_ : ones_.data()};
+        return {results, nullptr};
     }
 
 private:
+    // What lies under 64 windows. Those without holes take half the time, those without pixels none.
+    enum Under { nothing, some, whole };
+    Under underWindows(size_t x, int32_t y) const {
+        bool hole = false, pixel = false;
+        for (size_t i = x / 64; i <= (x + 62 + columns_) / 64; ++i)
+            hole |= lastHole_[i] >= y, pixel |= lastPixel_[i] >= y;
+        return !hole ? whole : pixel ? some : nothing;
+    }
+
     const PlaneView<T>& plane_;
-    const FilterWindow window_;
-    const size_t stride_;  // a few more than there are, for the last positions of a row
-    std::vector<Key> keys_, valid_, medians_;
-    const std::vector<uint8_t> ones_;
-    std::optional<WindowFold<uint8_t, Either>> any_;
-    const uint8_t* found_ = nullptr;
+    const size_t width_, rows_, columns_, stride_;
+    const bool holes_;
+    AlignedVector<Key> keys_, valid_, medians_;
+    std::vector<uint8_t> bytes_, bits_;
+    std::vector<int32_t> lastHole_, lastPixel_;  // the last row with one, for 64 columns each
     WindowMedian<Key> median_;
 };
 

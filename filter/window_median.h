@@ -2,99 +2,104 @@
 // one is left, the same way at every position. That beats a search in each window as long as windows are small.
 #pragma once
 
+#include "filter/line_fold.h"
 #include "filter/order_key.h"
-#include "platform/raster_core/vectorized.h"
+#include "filter/square_median.h"
 
-#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <limits>
-#include <vector>
 
 namespace vexa {
+
+// The rows under a window, in any order. `valid` has all bits or none for each key; null when all are valid.
+template<class Key>
+struct KeyRows {
+    const Key *keys, *valid;
+    size_t stride;
+};
+
+// What is missing counts as the least and the greatest value in turn, which leaves the middle where it is. So does one
+// value more, when there is an even number. `Keys` are one, or a vector of them.
+template<class Keys>
+void fill(Keys& key, const Keys& valid, Keys& filler) {
+    key = static_cast<Keys>((key & valid) | (filler & ~valid));
+    filler = static_cast<Keys>(filler ^ ~valid);
+}
 
 template<class Key>
 class WindowMedian {
 public:
-    static constexpr int count = 64 / sizeof(Key);  // positions at once
-    static constexpr int64_t most = 225;            // pixels of a window
-    explicit WindowMedian(size_t pixels) : kept_((pixels | 1) / 2 + 2), places_(kept_) {}
+    static constexpr int64_t most = 225;  // pixels of a window
 
-    // For each position. `rows` are the keys under the window, `valid` all bits or none for each; null when all are
-    // valid. They and the medians have `count` elements to spare at their end. Of an even number of values it takes the
-    // lower one in the middle.
-    void find(const Key* const* rows, const Key* const* valid, size_t rowCount, size_t columns, Key* medians,
-              size_t positions) {
-        Keys* places = &places_[0].keys;
-        const size_t kept = kept_;
-        vectorized([=] {
-            for (size_t x = 0; x < positions; x += count) {
-                Taken taken(rows, valid, x, rowCount * columns % 2);
-                Keys median;
-                if (rowCount == 3 && columns == 3) {
-                    Keys nine[9];
-                    for (size_t i = 0; i < 9; ++i) taken.take(nine[i], i / 3, i % 3);
-                    median = middleOf(nine);
-                } else {
-                    size_t filled = 0, left = kept;
-                    if (rowCount * columns % 2 == 0) places[filled++] = taken.least;
-                    for (size_t r = 0; r < rowCount; ++r)
-                        for (size_t c = 0; c < columns; ++c) {
-                            // Of more than half of all, neither the least nor the greatest is the median: a new value
-                            // takes their place.
-                            if (filled == kept) drop(places, left--);
-                            taken.take(places[filled < kept ? filled++ : 0], r, c);
-                        }
-                    if (rowCount * columns > 1) drop(places, left);
-                    median = places[rowCount * columns > 1];
-                }
-                std::memcpy(medians + x, &median, sizeof median);
+    WindowMedian(size_t rows, size_t columns)
+        : rows_(rows), columns_(columns), kept_((rows * columns | 1) / 2 + 2), places_(kept_) {}
+
+    // For `positions` and as many more as make vectors whole. Of an even number of values it takes the lower one in the
+    // middle.
+    void find(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+        if (rows_ == 3 && columns_ == 3) findInSquares<3>(rows, medians, positions);
+        else if (rows_ == 5 && columns_ == 5) findInSquares<5>(rows, medians, positions);
+        else findInAny(rows, medians, positions);
+    }
+
+private:
+    template<size_t n, bool holes = false>
+    static void findInSquares(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+        if constexpr (!holes)
+            if (rows.valid) return findInSquares<n, true>(rows, medians, positions);
+        vectorized([=, count = wholeVectors(positions)] {
+#pragma GCC ivdep
+            for (size_t x = 0; x < count; ++x) {
+                Key places[n * n], filler = std::numeric_limits<Key>::lowest();
+                forEach<n * n>([&](size_t i) {
+                    const size_t at = i / n * rows.stride + x + i % n;
+                    places[i] = rows.keys[at];
+                    if constexpr (holes) fill(places[i], rows.valid[at], filler);
+                });
+                medians[x] = squareMedian<n>(places);
             }
         });
     }
 
-private:
-    typedef Key Keys __attribute__((vector_size(64)));
-    struct alignas(64) Place {
+    // All but the oldest processors have vectors of this size. Greater ones are taken apart, and then through memory.
+    typedef Key Keys __attribute__((vector_size(32)));
+    struct Place {
         Keys keys;
     };
 
-    // Values of the windows from `x` on. What is missing counts as the least and the greatest value in turn, which
-    // leaves the middle where it is. So does one value more, when there is an even number.
-    struct Taken {
-        Taken(const Key* const* r, const Key* const* v, size_t first, bool odd)
-            : rows(r),
-              valid(v),
-              x(first),
-              least(Keys{} + std::numeric_limits<Key>::lowest()),
-              greatest(Keys{} + std::numeric_limits<Key>::max()),
-              filler(odd ? least : greatest) {}
-        void take(Keys& value, size_t row, size_t column) {
-            std::memcpy(&value, rows[row] + x + column, sizeof value);
-            if (!valid) return;
-            Keys there;
-            std::memcpy(&there, valid[row] + x + column, sizeof there);
-            value = (value & there) | (filler & ~there);
-            filler ^= ~there & (least ^ greatest);
-        }
-        const Key *const *rows, *const *valid;
-        const size_t x;
-        const Keys least, greatest;
-        Keys filler;
-    };
+    void findInAny(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+        Keys* places = &places_[0].keys;
+        vectorized([=, kept = kept_, rowCount = rows_, columns = columns_] {
+            const Keys least = Keys{} + std::numeric_limits<Key>::lowest();
+            for (size_t x = 0; x < positions; x += sizeof(Keys) / sizeof(Key)) {
+                const size_t pixels = rowCount * columns;
+                Keys filler = pixels % 2 ? least : ~least;
+                size_t filled = 0, left = kept;
+                if (pixels % 2 == 0) places[filled++] = least;
+                for (size_t r = 0; r < rowCount; ++r)
+                    for (size_t c = 0; c < columns; ++c) {
+                        const size_t at = r * rows.stride + x + c;
+                        Keys keys, valid;
+                        std::memcpy(&keys, rows.keys + at, sizeof keys);
+                        if (rows.valid) {
+                            std::memcpy(&valid, rows.valid + at, sizeof valid);
+                            fill(keys, valid, filler);
+                        }
+                        // Of more than half of all, neither the least nor the greatest is the median: a new value
+                        // takes their place.
+                        if (filled == kept) drop(places, left--);
+                        places[filled < kept ? filled++ : 0] = keys;
+                    }
+                if (pixels > 1) drop(places, left);
+                std::memcpy(medians + x, &places[pixels > 1], sizeof(Keys));
+            }
+        });
+    }
     static void order(Keys& low, Keys& high) {
         const Keys a = low, b = high;
         low = b < a ? b : a;
         high = b < a ? a : b;
-    }
-    // Sorts the columns, then finds the middle of the greatest least, the middle middle and the least greatest.
-    static Keys& middleOf(Keys (&k)[9]) {
-        for (int i = 0; i < 9; i += 3) order(k[i + 1], k[i + 2]), order(k[i], k[i + 1]), order(k[i + 1], k[i + 2]);
-        order(k[0], k[3]), order(k[3], k[6]);
-        order(k[5], k[8]), order(k[2], k[5]);
-        order(k[1], k[4]), order(k[4], k[7]), order(k[1], k[4]);
-        order(k[2], k[6]), order(k[2], k[4]), order(k[4], k[6]);
-        return k[4];
     }
     // Brings the least of `count` values to the first place, the greatest to the last.
     static void drop(Keys* places, size_t count) {
@@ -114,8 +119,8 @@ private:
         places[0] = least, places[count - 1] = greatest;
     }
 
-    const size_t kept_;
-    std::vector<Place> places_;
+    const size_t rows_, columns_, kept_;
+    AlignedVector<Place> places_;
 };
 
 }  // namespace vexa
