@@ -1,5 +1,6 @@
 // Rasters read and saved through their interfaces, beside GDAL doing the same: bench_rasters [folder] [cells a side]
 #include <vexa/raster_dataset.h>
+#include <vexa/statistics.h>
 
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
@@ -26,7 +27,8 @@ void compare(const std::string& what, double ours, double theirs) {
     fflush(stdout);
 }
 
-void makeFile(const std::string& path, int size, int bands, rstPixelType type, const char* compression) {
+void makeFile(const std::string& path, int size, int bands, rstPixelType type, const char* compression,
+              int factor = 1) {
     if (std::filesystem::exists(path)) return;
     RasterShape shape{.columns = size, .rows = size, .bands = bands, .type = type,
                       .transform = std::array<double, 6>{400000, 10, 0, 5500000, 0, -10},
@@ -42,8 +44,8 @@ void makeFile(const std::string& path, int size, int bands, rstPixelType type, c
             visitPlane(plane, [&](auto view) {
                 for (int32_t i = 0; i < width * height; ++i) {
                     const int column = x + i % width, row = y + i / width;
-                    view.pixels[i] = static_cast<typename decltype(view)::Value>(column / 16 + row / 9 +
-                                                                                 (column * 31 + row * 17 + band) % 7);
+                    view.pixels[i] = static_cast<typename decltype(view)::Value>(
+                        factor * (column / 16 + row / 9 + (column * 31 + row * 17 + band) % 7));
                 }
             });
             planes.push_back(plane);
@@ -83,6 +85,39 @@ void run(const std::string& command) {
     if (std::system(command.c_str()) != 0) abort();
 }
 
+// Exact statistics and a histogram of 256 bins.
+void compareStatistics(const std::string& folder, int size) {
+    struct Case {
+        const char *name, *compression;
+        rstPixelType type;
+        int factor;  // 16-bit values below 4096 take a single pass
+    };
+    for (const Case& one : {Case{"8 bits", "NONE", PT_U8, 1}, Case{"16 bits, small values", "NONE", PT_U16, 1},
+                            Case{"16 bits", "NONE", PT_U16, 30}, Case{"16 bits, LZW", "LZW", PT_U16, 30},
+                            Case{"float", "NONE", PT_F32, 1}}) {
+        const std::string path = folder + "/statistics.tif";
+        makeFile(path, size, 1, one.type, one.compression, one.factor);
+        const double ours = seconds([&] {
+            Ref<IArray> found;
+            check(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
+                      ->ComputeStatsHistograms(open(path).get(), VARIANT_TRUE, found.out()));
+        });
+        const auto forget = [&] { std::filesystem::remove(path + ".aux.xml"); };  // GDAL keeps there what it found
+        const double theirs = bestSeconds(3, [&] {
+            const std::unique_ptr<GDALDataset> dataset(GDALDataset::Open(path.c_str()));
+            GDALRasterBand* const band = dataset->GetRasterBand(1);
+            double least = 0, greatest = 0, mean = 0, deviation = 0;
+            GUIntBig counts[256];
+            if (band->ComputeStatistics(false, &least, &greatest, &mean, &deviation, nullptr, nullptr) != CE_None ||
+                band->GetHistogram(least, greatest, 256, counts, true, false, nullptr, nullptr) != CE_None)
+                abort();
+        }, forget);
+        compare(std::string("statistics and histogram: ") + one.name, ours, theirs);
+        forget();
+        std::filesystem::remove(path);
+    }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -91,6 +126,7 @@ int main(int argc, char** argv) {
     const int size = argc > 2 ? atoi(argv[2]) : 10000;
     std::filesystem::create_directories(folder);
     printf("%d x %d cells; best of three\n%-46s %10s %10s %6s\n", size, size, "", "ours", "GDAL", "ratio");
+    compareStatistics(folder, size);
     struct Case {
         const char *name, *compression;
         int bands;

@@ -1,0 +1,214 @@
+#include "statistics/accumulate.h"
+
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <array>
+#include <memory>
+
+namespace vexa {
+namespace {
+
+constexpr size_t runLength = 1024;
+constexpr size_t lanes = 8;  // sums that grow side by side, in whatever vectors the processor has
+
+template<class T>
+void toDoubles(const T* pixels, double* values, size_t count) {
+    vectorized([=] { for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(pixels[i]); });
+}
+
+// Fills up the last lanes with the first value: differences from it add nothing.
+size_t padded(double* values, size_t count) {
+    const size_t end = (count + lanes - 1) / lanes * lanes;
+    std::fill(values + count, values + end, values[0]);
+    return end;
+}
+
+// The sums are no number where a value is none, or infinite.
+Moments momentsOf(double* values, size_t count) {
+    double found[4];
+    vectorized([=, end = padded(values, count), found = found] {
+        const double base = values[0];
+        double least[lanes], greatest[lanes], sum[lanes] = {}, squares[lanes] = {};
+        for (size_t j = 0; j < lanes; ++j) least[j] = greatest[j] = base;
+        for (size_t i = 0; i < end; i += lanes)
+            for (size_t j = 0; j < lanes; ++j) {
+                const double value = values[i + j], distance = value - base;
+                least[j] = value < least[j] ? value : least[j];
+                greatest[j] = value > greatest[j] ? value : greatest[j];
+                sum[j] += distance;
+                squares[j] += distance * distance;
+            }
+        for (size_t j = 1; j < lanes; ++j) {
+            least[0] = least[j] < least[0] ? least[j] : least[0];
+            greatest[0] = greatest[j] > greatest[0] ? greatest[j] : greatest[0];
+            sum[0] += sum[j];
+            squares[0] += squares[j];
+        }
+        found[0] = least[0], found[1] = greatest[0], found[2] = sum[0], found[3] = squares[0];
+    });
+    const auto weight = static_cast<double>(count);
+    const double distance = found[2] / weight;
+    return {found[0], found[1], weight, values[0] + distance, std::max(found[3] - found[2] * distance, 0.0)};
+}
+
+Covariance covarianceOf(double* a, double* b, size_t count) {
+    double found[3];
+    padded(b, count);
+    vectorized([=, end = padded(a, count), found = found] {
+        const double baseA = a[0], baseB = b[0];
+        double sumA[lanes] = {}, sumB[lanes] = {}, products[lanes] = {};
+        for (size_t i = 0; i < end; i += lanes)
+            for (size_t j = 0; j < lanes; ++j) {
+                const double da = a[i + j] - baseA, db = b[i + j] - baseB;
+                sumA[j] += da;
+                sumB[j] += db;
+                products[j] += da * db;
+            }
+        for (size_t j = 1; j < lanes; ++j) sumA[0] += sumA[j], sumB[0] += sumB[j], products[0] += products[j];
+        found[0] = sumA[0], found[1] = sumB[0], found[2] = products[0];
+    });
+    const auto pairs = static_cast<double>(count);
+    const double da = found[0] / pairs, db = found[1] / pairs;
+    return {pairs, found[2] / pairs - da * db, a[0] + da, b[0] + db};
+}
+
+// What a block adds to a histogram. Neighbours count in different tables, as equal ones would wait for each other.
+class BinCounts {
+public:
+    BinCounts(BandStatistics& band, size_t pixels) : band_(band), pixels_(pixels) {}
+
+    void add(const double* values, size_t count, const Moments& run) {
+        for (const double extreme : {run.minimum, run.maximum})
+            if (band_.resolution > 0) band_.addToHistogram(extreme, 0);  // switched off when it lies outside
+        if (!(band_.resolution > 0)) return;
+        if (counts_.empty()) makeTables();
+        int32_t bins[runLength];
+        vectorized([=, low = band_.limitMin, width = band_.resolution, bins = bins] {
+            for (size_t i = 0; i < count; ++i) bins[i] = static_cast<int32_t>((values[i] - low) / width + 0.001);
+        });
+        const auto [a, b, c, d] = tables_;
+        size_t i = 0;
+        for (; i + 4 <= count; i += 4) {
+            const int32_t first = bins[i], second = bins[i + 1], third = bins[i + 2], fourth = bins[i + 3];
+            ++a[first], ++b[second], ++c[third], ++d[fourth];
+        }
+        for (; i < count; ++i) ++a[bins[i]];
+    }
+    void finish() {
+        for (size_t first = 0; first < counts_.size(); first += band_.bins.size())
+            for (size_t i = 0; i < band_.bins.size(); ++i) band_.bins[i] += counts_[first + i];
+    }
+
+private:
+    void makeTables() {
+        const size_t size = band_.bins.size();
+        const bool apart = pixels_ >= 4 * size;
+        counts_.resize(apart ? 4 * size : size);
+        for (size_t j = 0; j < 4; ++j) tables_[j] = counts_.data() + (apart ? j * size : 0);
+    }
+
+    BandStatistics& band_;
+    const size_t pixels_;
+    std::vector<uint32_t> counts_;
+    std::array<uint32_t*, 4> tables_{};
+};
+
+// Bytes have so few values that it is enough to count each.
+template<class T>
+void addBytes(const PlaneView<T>& view, BandStatistics& statistics) {
+    uint32_t counts[4][256] = {};
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(view.pixels);
+    for (size_t first = 0; first < view.size(); first += 64) {
+        const uint64_t valid = view.valid.word(first);
+        if (valid == 0) continue;
+        const size_t end = std::min(first + 64, view.size());
+        if (~valid == 0)
+            for (size_t i = first; i < end; i += 4) {
+                const uint8_t a = bytes[i], b = bytes[i + 1], c = bytes[i + 2], d = bytes[i + 3];
+                ++counts[0][a], ++counts[1][b], ++counts[2][c], ++counts[3][d];
+            }
+        else
+            for (size_t i = first; i < end; ++i) counts[i & 3][bytes[i]] += valid >> (63 - (i & 63)) & 1;
+    }
+    for (int value = std::numeric_limits<T>::min(); value <= std::numeric_limits<T>::max(); ++value) {
+        const auto byte = static_cast<uint8_t>(value);
+        const uint32_t count = counts[0][byte] + counts[1][byte] + counts[2][byte] + counts[3][byte];
+        if (count) statistics.add(value, count);
+    }
+}
+
+template<class T>
+void addNumbers(const PlaneView<T>& view, BandStatistics& statistics) {
+    BinCounts histogram(statistics, view.size());
+    double values[runLength];
+    for (size_t first = 0; first < view.size(); first += runLength) {
+        const size_t end = std::min(first + runLength, view.size());
+        if (view.valid.nextValid(first, end) == end) continue;
+        size_t count = end - first;
+        toDoubles(view.pixels + first, values, count);
+        const bool whole = view.valid.nextInvalid(first, end) == end;
+        Moments run;
+        if (whole) run = momentsOf(values, count);
+        if (!whole || run.mean != run.mean) {
+            count = 0;
+            for (size_t i = first; i < end; ++i) {
+                const double value = values[i - first];
+                values[count] = value;
+                count += view.valid.isValid(i) & (value == value);
+            }
+            if (count == 0) continue;
+            run = momentsOf(values, count);
+        }
+        statistics.running.merge(run);
+        histogram.add(values, count, run);
+    }
+    histogram.finish();
+}
+
+}  // namespace
+
+void accumulate(const Plane& plane, BandStatistics& band) {
+    visitPlane(plane, [&](auto view) {
+        if constexpr (sizeof(typename decltype(view)::Value) == 1) addBytes(view, band);
+        else addNumbers(view, band);
+    });
+}
+
+void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* const> bands) {
+    if (planes.size() < 2) return;
+    struct Run {
+        double values[runLength];
+        bool whole;
+    };
+    const auto runs = std::make_unique_for_overwrite<Run[]>(planes.size());
+    const size_t pixels = planes[0].size();
+    for (size_t first = 0; first < pixels; first += runLength) {
+        const size_t end = std::min(first + runLength, pixels), count = end - first;
+        for (size_t i = 0; i < planes.size(); ++i) {
+            visitPlane(planes[i], [&](auto view) { toDoubles(view.pixels + first, runs[i].values, count); });
+            runs[i].whole = planes[i].valid.nextInvalid(first, end) == end;
+        }
+        for (size_t i = 1; i < planes.size(); ++i)
+            for (size_t j = 0; j < i; ++j) {
+                Covariance run;
+                const bool whole = runs[i].whole && runs[j].whole;
+                if (whole) run = covarianceOf(runs[i].values, runs[j].values, count);
+                if (!whole || run.value != run.value) {
+                    double a[runLength], b[runLength];
+                    size_t kept = 0;
+                    for (size_t k = 0; k < count; ++k) {
+                        a[kept] = runs[i].values[k];
+                        b[kept] = runs[j].values[k];
+                        kept += planes[i].valid.isValid(first + k) & planes[j].valid.isValid(first + k) &
+                                (a[kept] == a[kept]) & (b[kept] == b[kept]);
+                    }
+                    if (kept == 0) continue;
+                    run = covarianceOf(a, b, kept);
+                }
+                bands[i]->covariances[j].merge(run);
+            }
+    }
+}
+
+}  // namespace vexa

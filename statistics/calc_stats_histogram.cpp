@@ -1,0 +1,399 @@
+// Statistics, histograms and covariances of whole rasters and of single blocks, put into one StatsHistogram for each
+// band. The arithmetic stands in accumulate.h.
+//
+// The range of a band isn't known before all of it was read, and a histogram with a value outside is none. Who asks for
+// histograms of whatever range gets them in two passes.
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/containers.h"
+#include "platform/core/trace.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/vectorized.h"
+#include "statistics/accumulate.h"
+#include "statistics/known_statistics.h"
+#include "statistics/raster_tiles.h"
+#include "statistics/real_planes.h"
+#include "statistics/stats_histogram.h"
+
+namespace vexa {
+namespace {
+
+constexpr int32_t mostBandsAtOnce = 50;  // of more, a tile would take too much memory
+
+using Bands = std::vector<BandStatistics*>;
+
+// The statistics in an array of StatsHistogram objects, which live as long as this does.
+struct Targets {
+    explicit Targets(IArray* array) {
+        if (!array) fail(E_FAIL, "There is nothing to put the statistics into.");
+        for (const Ref<IUnknown>& object : objects = objectsOf<IUnknown>(array))
+            bands.push_back(&statisticsOf(object.get()));
+    }
+    std::vector<Ref<IUnknown>> objects;
+    Bands bands;
+};
+
+// Whether no valid pixel has another value.
+bool holdsOnly(const Plane& plane, double value) {
+    return visitPlane(plane, [&](auto view) {
+        bool differs = false;
+        view.valid.forEachRun(true, 0, view.size(), [&](size_t first, size_t end) {
+            if (differs) return;
+            vectorized([=, pixels = view.pixels, found = &differs] {
+                bool any = false;
+                for (size_t i = first; i < end; ++i) any |= static_cast<double>(pixels[i]) != value;
+                *found = any;
+            });
+        });
+        return !differs;
+    });
+}
+
+// ---- histograms
+
+struct Definition {
+    int32_t bins = 256;
+    double width = 1, minimum = 0, maximum = 0;
+
+    bool isRange() const { return maximum > minimum; }
+    bool holds(double value) const {
+        const double bin = (value - minimum) / width + 0.001;
+        return bin > -1 && bin < bins;
+    }
+};
+
+void define(BandStatistics& band, const Definition& definition) {
+    band.defineHistogram(definition.bins, definition.width, definition.minimum, definition.maximum);
+}
+
+// Values of these types lie anywhere in a range that is much wider than theirs.
+bool isWide(rstPixelType type) { return elementType(type) == PT_S16 || elementType(type) >= PT_S32; }
+
+// Of the other types: a bin for each value, or for those that are usual.
+Definition usualDefinition(rstPixelType type, double width) {
+    const ValueRange range = rangeOf(type);
+    return {static_cast<int32_t>(std::min(range.greatest - range.least + 1, 4096.0)), width, range.least,
+            range.greatest};
+}
+
+// These have so few values that one pass can count each, and make of that the histogram that two would find.
+bool hasFewValues(rstPixelType type) { return type == PT_U16 || type == PT_S16; }
+
+void defineByCounts(BandStatistics& band, const Definition& definition) {
+    const std::vector<double> counts = std::exchange(band.bins, {});
+    const double least = band.limitMin;
+    define(band, definition);
+    for (size_t i = 0; i < counts.size(); ++i)
+        if (counts[i] > 0) band.addToHistogram(least + static_cast<double>(i), counts[i]);
+}
+
+bool lacksHistogram(const Bands& bands) {
+    return std::any_of(bands.begin(), bands.end(),
+                       [](const BandStatistics* band) { return band->isValid() && !band->hasHistogram(); });
+}
+
+// ---- one block
+
+// What a computation does beside adding up.
+struct Job {
+    bool finish = true;       // results instead of sums that can be merged
+    bool covariances = true;
+    bool repeated = false;    // there will be another pass if a histogram is missing
+};
+
+void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& noData, const Job& job) {
+    const size_t elements = planes.empty() ? 1 : static_cast<size_t>(elementCount(planes[0].type));
+    const bool apart = bands.size() != planes.size();  // each element has its own statistics
+    if (apart && bands.size() != planes.size() * elements)
+        fail(E_INVALIDARG, "Statistics are wanted for another number of bands.");
+    const RealPlanes real(planes);
+    for (size_t i = 0; i < real.all().size(); ++i) {
+        const Plane& plane = real.all()[i];
+        if (const auto value = apart ? noDataOf(noData, static_cast<int32_t>(i)) : std::nullopt)
+            maskNoData(plane, *value);
+        accumulate(plane, *bands[apart ? i : i / elements]);
+    }
+    if (job.covariances && elements == 1 && !(job.repeated && lacksHistogram(bands)))
+        accumulatePairs(real.all(), bands);
+}
+
+void finish(const Bands& bands, const Job& job) {
+    for (BandStatistics* band : bands) band->finish();
+    if (!job.covariances) return;
+    for (size_t i = 0; i < bands.size(); ++i) {
+        bands[i]->finishCovariances();
+        bands[i]->covariances[i] = {.value = bands[i]->deviation * bands[i]->deviation};
+        for (size_t j = 0; j < i; ++j) bands[j]->covariances[i] = {.value = bands[i]->covariances[j].value};
+    }
+}
+
+// ---- the object
+
+class RasterCalcStatsHistogram final
+    : public Object<RasterCalcStatsHistogram, IRasterCalcStatsHistogram3, IRasterCalcStatsHistogramImpl> {
+public:
+    static constexpr Guid clsid = classes::RasterCalcStatsHistogram;
+    static constexpr auto className = "RasterCalcStatsHistogram";
+
+    HRESULT get_AccumulateOnly(VARIANT_BOOL* only) override { return give(only, accumulateOnly_); }
+    HRESULT put_AccumulateOnly(VARIANT_BOOL only) override { return accumulateOnly_ = only, S_OK; }
+    HRESULT SetHistogramDefinition(int32_t bins, double width, double minimum, double maximum) override;
+    HRESULT GetHistogramDefinition(int32_t* bins, double* width, double* minimum, double* maximum) override;
+
+    HRESULT ComputeFromRaster(IRaster* raster, int32_t band, IUnknown* target) override;
+    HRESULT ComputeAllFromRaster(IRaster* raster, IArray* targets) override {
+        return guarded([&] { addRaster(raster, Targets(targets).bands, job()); });
+    }
+    HRESULT ComputeStatsHistograms(IUnknown* raster, VARIANT_BOOL histogram, IArray** result) override {
+        return ComputeStatsHistogramsEx(raster, histogram, VARIANT_TRUE, result);
+    }
+    HRESULT ComputeStatsHistogramsEx(IUnknown* raster, VARIANT_BOOL histogram, VARIANT_BOOL covariance,
+                                     IArray** result) override;
+
+    HRESULT ComputeAllFromPixelBlock(IPixelBlock* block, IArray* targets) override;
+    HRESULT ComputeFromPixelBlock(IPixelBlock* block, VARIANT_BOOL histogram, IArray* target) override {
+        return ComputeFromPixelBlockEx(block, histogram, VARIANT_TRUE, target);
+    }
+    HRESULT ComputeFromPixelBlockEx(IPixelBlock* block, VARIANT_BOOL histogram, VARIANT_BOOL covariance,
+                                    IArray* target) override;
+    HRESULT MergeStatsHistograms(IArray* source, IArray* target) override;
+
+    HRESULT FromBandStatistics(IUnknown* band, VARIANT ignored, IUnknown* target) override {
+        return FromBandStatisticsEx(band, ignored, VARIANT_FALSE, target);
+    }
+    HRESULT FromBandStatisticsEx(IUnknown* band, VARIANT ignored, VARIANT_BOOL useOwn, IUnknown* target) override {
+        return guarded([&] {
+            VARIANT copy = Variant(ignored).detach();
+            const HRESULT result = StatsHistogramFromBand(band, nullptr, &copy, useOwn, target);
+            VariantClear(&copy);
+            return result;
+        });
+    }
+    // No band keeps an object like the target, so there is none of its own to use.
+    HRESULT StatsHistogramFromBand(IUnknown* band, IUnknown* key, VARIANT* ignored, VARIANT_BOOL,
+                                   IUnknown* target) override {
+        return guarded([&] { return takeKnownStatistics(band, key, ignored, target); });
+    }
+
+    HRESULT IsAllNoData(IUnknown* raster, VARIANT_BOOL* result) override { return IsAllValue(raster, nullptr, result); }
+    HRESULT IsAllValue(IUnknown* raster, VARIANT* value, VARIANT_BOOL* result) override;
+
+private:
+    Job job() const { return {.finish = accumulateOnly_ == VARIANT_FALSE}; }
+    Definition definitionFor(rstPixelType type, const Moments& known = {}) const;
+    void prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const;
+    void addRaster(IRaster* raster, const Bands& bands, const Job& job) const;
+    void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
+
+    VARIANT_BOOL accumulateOnly_ = VARIANT_FALSE;
+    Definition own_;  // for types whose values lie anywhere
+};
+REGISTER_CLASS(RasterCalcStatsHistogram);
+
+HRESULT RasterCalcStatsHistogram::SetHistogramDefinition(int32_t bins, double width, double minimum, double maximum) {
+    if (minimum <= maximum) {
+        if (!(width > 0)) width = 1;
+        if (maximum < minimum + width) maximum = (bins - 1.0) * width + minimum;
+    }
+    own_ = {bins, width, minimum, maximum};
+    return S_OK;
+}
+
+HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* width, double* minimum,
+                                                         double* maximum) {
+    if (bins) *bins = own_.bins;
+    if (width) *width = own_.width;
+    if (minimum && maximum) *minimum = own_.minimum, *maximum = own_.maximum;
+    return S_OK;
+}
+
+// ---- rasters
+
+// `known` has the extremes that an earlier pass found.
+Definition RasterCalcStatsHistogram::definitionFor(rstPixelType type, const Moments& known) const {
+    const double low = known.minimum, high = known.maximum;
+    if (low < high) return {256, (high - low) / 255, low, high};
+    const Definition usual = isWide(type) ? own_ : usualDefinition(type, own_.width);
+    // All pixels may be equal, in a place that the usual bins don't reach.
+    if (usual.isRange() && (low > high || usual.holds(low))) return usual;
+    return {own_.bins, own_.width, low, low + own_.bins};
+}
+
+void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, const Job& job) const {
+    const auto properties = queryAs<IRasterImpl>(raster);
+    if (!properties) fail(E_FAIL, "There is no raster to read.");
+    int32_t count = 0;
+    rstPixelType type = PT_U8;
+    Variant noData;
+    check(properties->get_BandCount(&count));
+    if (count > mostBandsAtOnce && bands.size() == static_cast<size_t>(count)) {
+        RasterStatusHelper status;
+        status.FireStart(count);
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRaster> one;
+            check(properties->GetRaster(i, one.out()));
+            addRaster(one.get(), {bands[static_cast<size_t>(i)]}, job);
+            status.FireSteps();
+        }
+        return;
+    }
+    const Trace trace(5, "RasterCalcStatsHistogram::ComputeAllFromRaster",
+                      [&] { return "Statistics of " + std::to_string(count) + " bands."; });
+    check(properties->get_PixelType(&type));
+    check(properties->get_NoDataValue(noData.out()));
+    const bool countsAll = job.repeated && hasFewValues(type);
+    const ValueRange range = rangeOf(type);
+    for (BandStatistics* band : bands) {
+        const Moments known = band->running;
+        band->reset();
+        define(*band, countsAll ? Definition{65536, 1, range.least, range.greatest} : definitionFor(type, known));
+        if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
+    }
+    readTiles(raster, [&](const std::vector<Plane>& planes) {
+        addBlock(planes, bands, noData, job);
+        return true;
+    });
+    if (countsAll) {
+        const Definition first = definitionFor(type);
+        const bool fits = std::all_of(bands.begin(), bands.end(), [&](const BandStatistics* band) {
+            const Moments& found = band->running;
+            return !band->isValid() || (first.holds(found.minimum) && first.holds(found.maximum));
+        });
+        for (BandStatistics* band : bands) defineByCounts(*band, fits ? first : definitionFor(type, band->running));
+    }
+    if (job.finish && bands.size() == static_cast<size_t>(count)) finish(bands, job);
+}
+
+HRESULT RasterCalcStatsHistogram::ComputeFromRaster(IRaster* raster, int32_t band, IUnknown* target) {
+    return guarded([&] {
+        const auto properties = queryAs<IRasterImpl>(raster);
+        if (!properties) fail(E_FAIL, "There is no raster to read.");
+        const Ref<IUnknown> held(target);
+        int32_t count = 0;
+        check(properties->get_BandCount(&count));
+        Ref<IRaster> one(raster);
+        if (count > 1) check(properties->GetRaster(band, one.out()));
+        addRaster(one.get(), {&statisticsOf(target)}, job());
+    });
+}
+
+HRESULT RasterCalcStatsHistogram::ComputeStatsHistogramsEx(IUnknown* raster, VARIANT_BOOL histogram,
+                                                           VARIANT_BOOL covariance, IArray** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    return guarded([&] {
+        const auto properties = queryAs<IRasterImpl>(raster);
+        if (!properties) fail(E_INVALIDARG, "There is no raster to read.");
+        int32_t count = 0;
+        check(properties->get_BandCount(&count));
+        const Ref<IArray> array = newArray();
+        for (int32_t i = 0; i < count; ++i) check(array->Add(create<IStatsHistogram>(classes::StatsHistogram).get()));
+        const Targets targets(array.get());
+        const Ref<IRaster> pixels = properties.query<IRaster>();
+        Job job = this->job();
+        job.covariances = covariance != VARIANT_FALSE;
+        job.repeated = histogram != VARIANT_FALSE;
+        addRaster(pixels.get(), targets.bands, job);
+        if (std::exchange(job.repeated, false) && lacksHistogram(targets.bands))
+            addRaster(pixels.get(), targets.bands, job);
+        return give(result, array);
+    });
+}
+
+// ---- blocks
+
+void RasterCalcStatsHistogram::prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const {
+    const double low = band.running.minimum;
+    const double high = band.running.maximum == low ? low + 1 : band.running.maximum;
+    const Definition usual = isWide(type) ? own_ : usualDefinition(type, own_.width);
+    if (low > high) {
+        if (usual.isRange()) define(band, usual);
+    } else if (job.finish) {
+        define(band, {256, (high - low) / 255, low, high});
+    }
+}
+
+void RasterCalcStatsHistogram::addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const {
+    for (BandStatistics* band : bands) {
+        if (!planes.empty()) prepareForBlock(*band, planes[0].type, job);
+        // Sums that go on over several blocks keep their pairs.
+        if (job.covariances && (job.finish || band->covariances.size() != planes.size()))
+            band->covariances.assign(planes.size(), {});
+    }
+    addBlock(planes, bands, {}, job);
+    if (job.finish && bands.size() == planes.size()) finish(bands, job);
+}
+
+HRESULT RasterCalcStatsHistogram::ComputeAllFromPixelBlock(IPixelBlock* block, IArray* targets) {
+    if (!block) return E_FAIL;
+    return guarded([&] { addPlanes(planesOf(block), Targets(targets).bands, job()); });
+}
+
+// The results stay open for those of further blocks.
+HRESULT RasterCalcStatsHistogram::ComputeFromPixelBlockEx(IPixelBlock* block, VARIANT_BOOL histogram,
+                                                          VARIANT_BOOL covariance, IArray* target) {
+    if (!block) return E_FAIL;
+    return guarded([&] {
+        const Targets targets(target);
+        const std::vector<Plane> planes = planesOf(block);
+        Job job{.finish = false, .covariances = covariance != VARIANT_FALSE, .repeated = histogram != VARIANT_FALSE};
+        if (!job.repeated) return addPlanes(planes, targets.bands, job);
+        std::vector<BandStatistics> found(targets.bands.size());
+        Bands bands;
+        for (BandStatistics& band : found) bands.push_back(&band);
+        addPlanes(planes, bands, job);
+        job.repeated = false;
+        if (lacksHistogram(bands)) {
+            for (BandStatistics& band : found) {
+                const double low = band.running.minimum, high = band.running.maximum;
+                band = {};
+                if (low <= high) band.defineHistogramOver(low, high);
+            }
+            addPlanes(planes, bands, job);
+        }
+        for (size_t i = 0; i < found.size(); ++i) targets.bands[i]->merge(found[i]);
+    });
+}
+
+HRESULT RasterCalcStatsHistogram::MergeStatsHistograms(IArray* source, IArray* target) {
+    return guarded([&] {
+        const auto from = objectsOf<IStatsHistogram>(source);
+        const auto to = objectsOf<IStatsHistogramImpl>(target);
+        for (size_t i = 0; i < std::min(from.size(), to.size()); ++i)
+            if (from[i] && to[i]) check(to[i]->Merge(from[i].get()));
+    });
+}
+
+// ---- whole rasters of one value
+
+HRESULT RasterCalcStatsHistogram::IsAllValue(IUnknown* raster, VARIANT* value, VARIANT_BOOL* result) {
+    if (!result) return E_POINTER;
+    *result = VARIANT_FALSE;
+    return guarded([&] {
+        const auto properties = queryAs<IRasterImpl>(raster);
+        if (!properties) fail(E_INVALIDARG, "There is no raster to read.");
+        rstPixelType type = PT_U8;
+        check(properties->get_PixelType(&type));
+        std::optional<double> wanted;
+        if (value && value->vt != VT_EMPTY) {
+            if (failed(VariantChangeType(value, value, elementVartype(type))))
+                fail(E_INVALIDARG, "No pixel of this type can have that value.");
+            wanted = Variant(*value).as<double>();
+        }
+        bool all = true;
+        readTiles(properties.query<IRaster>().get(), [&](const std::vector<Plane>& planes) {
+            if (wanted) {
+                const RealPlanes real(planes);
+                for (const Plane& plane : real.all()) all = all && holdsOnly(plane, *wanted);
+            } else {
+                for (const Plane& plane : planes) all = all && !plane.valid.anyValid();
+            }
+            return all;
+        });
+        return give(result, all);
+    });
+}
+
+}  // namespace
+}  // namespace vexa

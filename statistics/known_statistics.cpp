@@ -1,0 +1,68 @@
+#include "statistics/known_statistics.h"
+
+#include "platform/com/variant.h"
+#include "platform/raster_core/pixel_type.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <algorithm>
+
+namespace vexa {
+
+HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUnknown* target) {
+    const auto to = queryAs<IStatsHistogram3>(target);
+    if (!to) fail(E_FAIL, "There is nothing to put the statistics into.");
+    const auto properties = queryAs<IRasterProps>(band);
+    if (!properties) fail(E_INVALIDARG, "There is no band.");
+    rstPixelType type = PT_U8;
+    check(properties->get_PixelType(&type));
+    const ValueRange range = elementType(type) <= PT_CS32 ? rangeOf(type) : ValueRange{0, 0};
+    check(to->SetHistogramRange(range.least, range.greatest));
+
+    // What a band doesn't have it answers with a failure.
+    const auto plain = queryAs<IRasterBand>(band);
+    const auto keyed = queryAs<IRasterBandKeyedStatistics>(band);
+    Ref<IRasterStatistics> statistics;
+    if (keyed) keyed->GetStatistics(key, statistics.out());
+    if (!statistics && plain) plain->get_Statistics(statistics.out());
+    if (!statistics) return S_FALSE;
+    double low = 0, high = 0, mean = 0, deviation = 0;
+    check(statistics->get_Minimum(&low));
+    check(statistics->get_Maximum(&high));
+    check(statistics->get_Mean(&mean));
+    check(statistics->get_StandardDeviation(&deviation));
+    check(to->SetStatistics(low, high, mean, deviation));
+    Variant covariances;
+    if (const auto more = statistics.query<IRasterStatistics2>();
+        more && more->get_Covariances(covariances.out()) == S_OK && !covariances.empty()) {
+        VARIANT all = covariances.get();
+        check(to->put_Covariances(&all));
+    }
+    if (elementType(type) > PT_U16) check(to->SetHistogramRange(low, high));
+
+    Ref<IRasterHistogram> histogram;
+    if (keyed) keyed->GetHistogram(key, histogram.out());
+    else if (plain) plain->get_Histogram(histogram.out());
+    if (!histogram) return S_OK;
+    Variant stored;
+    int32_t bins = 0;
+    const auto definition = histogram.query<IRasterHistogramImpl>();
+    if (!definition || failed(histogram->get_Counts(stored.out())) ||
+        failed(definition->GetRange(&bins, &low, &high)))
+        fail(E_FAIL, "The histogram can't be read.");
+    check(to->SetHistogramDefinition(bins, (high - low) / std::max(bins - 1, 1), low, high));
+    std::vector<double> counts = stored.list<double>();
+    if (ignored && ignored->vt != VT_EMPTY && !failed(VariantChangeType(ignored, ignored, elementVartype(type)))) {
+        const double value = Variant(*ignored).as<double>();
+        if (low < high && value >= low && value <= high && !counts.empty()) {
+            const double bin = (value - low) * static_cast<double>(counts.size() - 1) / (high - low);
+            counts[static_cast<size_t>(bin + 0.001)] = 0;  // where such values were counted
+        }
+    }
+    VARIANT all = Variant(counts).detach();
+    to->put_Histogram(&all);  // refuses one without a pixel: then there are statistics alone
+    VariantClear(&all);
+    return S_OK;
+}
+
+}  // namespace vexa
