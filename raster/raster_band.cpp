@@ -132,14 +132,8 @@ HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
 HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
     return guarded([&] { return give(has, info().hasTable); });
 }
-HRESULT RasterBand::HasStatistics(VARIANT_BOOL* has) {
-    return guarded([&] { return give(has, info().statistics.has_value()); });
-}
 HRESULT RasterBand::HasColormap(VARIANT_BOOL* has) {
     return guarded([&] { return give(has, info().hasColors); });
-}
-HRESULT RasterBand::HasHistogram(VARIANT_BOOL* has) {
-    return guarded([&] { return give(has, info().hasHistogram); });
 }
 HRESULT RasterBand::get_ValueKind(int32_t* kind) {
     return guarded([&] {

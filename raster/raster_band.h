@@ -48,6 +48,13 @@ inline SpatialReference referenceOf(const RasterInfo& info) {
 // written.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
 
+// What reading all pixels of a band found.
+struct BandScan {
+    uint64_t revision = 0;  // of the file
+    std::optional<StoredStatistics> statistics;  // none when no pixel is valid
+    std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
+};
+
 // What stays of a band when nobody holds its object.
 struct BandState {
     int32_t number = 0;       // in the file, from 1
@@ -57,12 +64,14 @@ struct BandState {
     int32_t valueKind = 1;    // its cells are values, not codes
     std::optional<Box2> extent;  // in place of the file's
     Ref<IUnknown> masks[2];
+    std::mutex scanMutex;
+    std::shared_ptr<const BandScan> scan;  // the last one
 };
 
 class RasterBand final
-    : public Object<RasterBand, IRasterBand, IDataset, IRasterProps, IRasterDataset, IGeoDataset2, IRasterPyramid,
-                    INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps, IRasterMaskPrivate,
-                    IKestrowRasterBand> {
+    : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
+                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
+                    IRasterMaskPrivate, IKestrowRasterBand> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -103,9 +112,9 @@ public:
     HRESULT HasTable(VARIANT_BOOL* has) override;
     HRESULT HasStatistics(VARIANT_BOOL* has) override;
     HRESULT HasColormap(VARIANT_BOOL* has) override;
-    HRESULT get_Statistics(IRasterStatistics**) override { return E_NOTIMPL; }
-    HRESULT ComputeStatsAndHist() override { return E_NOTIMPL; }
-    HRESULT get_Histogram(IRasterHistogram**) override { return E_NOTIMPL; }
+    HRESULT get_Statistics(IRasterStatistics** statistics) override;
+    HRESULT ComputeStatsAndHist() override;
+    HRESULT get_Histogram(IRasterHistogram** histogram) override;
     HRESULT get_Colormap(IRasterColormap**) override { return E_NOTIMPL; }
     HRESULT get_AttributeTable(ITable**) override { return E_NOTIMPL; }
     HRESULT get_RasterTable(IUnknown**) override { return E_NOTIMPL; }
@@ -118,6 +127,11 @@ public:
     HRESULT get_BandName(BSTR* name) override;  // also of IRasterBandImpl
     HRESULT SelectSubset(int32_t) override { return S_OK; }
     HRESULT get_Unit(BSTR* unit) override;
+
+    // IRasterBandEdit. Histograms follow from the pixels alone, and ComputeStatsAndHist is what computes.
+    HRESULT AlterStatistics(IRasterStatistics* statistics) override;
+    HRESULT AlterHistogram(IRasterHistogram*) override { return E_NOTIMPL; }
+    HRESULT ComputeStatistics(int32_t) override { return E_NOTIMPL; }
 
     // IRasterProps, IGeoDataset2. The file gives size and type; they can't be changed here.
     HRESULT get_Width(int32_t* width) override;
@@ -169,7 +183,7 @@ public:
     // IRasterBandImpl
     HRESULT HasHistogram(VARIANT_BOOL* has) override;
     HRESULT Refresh() override;
-    HRESULT CreateStatistics() override { return E_NOTIMPL; }
+    HRESULT CreateStatistics(IRasterStatistics** statistics) override;
     HRESULT put_BandName(BSTR name) override;
     HRESULT HasUniqueValues(VARIANT_BOOL* has) override { return give(has, false); }
     HRESULT get_UniqueValues(IUnknown**) override { return E_NOTIMPL; }
@@ -183,6 +197,10 @@ public:
     HRESULT get_SecondMask(IGeometry** area) override { return giveMask(1, area); }
 
 private:
+    // The last scan if the pixels are still the same; null when there is none.
+    std::shared_ptr<const BandScan> lastScan() const;
+    std::shared_ptr<const BandScan> scanned(bool withHistogram);
+    BandScan scan(bool withHistogram, const std::optional<StoredStatistics>& known);
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.

@@ -52,8 +52,10 @@ struct IRasterBand : IUnknown {
     virtual HRESULT HasTable(VARIANT_BOOL* has) = 0;
     virtual HRESULT HasStatistics(VARIANT_BOOL* has) = 0;
     virtual HRESULT HasColormap(VARIANT_BOOL* has) = 0;
+    // Those stored with the file, else found by reading all pixels: E_SCAN_STOPPED when somebody stops that, S_FALSE and
+    // null when no pixel is valid.
     virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;
-    virtual HRESULT ComputeStatsAndHist() = 0;
+    virtual HRESULT ComputeStatsAndHist() = 0;  // anew, and stores them
     virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
@@ -81,7 +83,7 @@ struct IRasterBandImpl : IUnknown {
     static constexpr Guid iid{"C86BCE16-FAB5-429D-AFC8-6B706804577E"};
     virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;
     virtual HRESULT Refresh() = 0;
-    virtual HRESULT CreateStatistics() = 0;
+    virtual HRESULT CreateStatistics(IRasterStatistics** statistics) = 0;  // empty ones, to be filled
     virtual HRESULT get_BandName(BSTR* name) = 0;
     virtual HRESULT put_BandName(BSTR name) = 0;  // in place of the file's; an empty one gives that back
     virtual HRESULT HasUniqueValues(VARIANT_BOOL* has) = 0;

@@ -12,6 +12,13 @@
 
 namespace vexa {
 
+namespace {
+uint64_t newRevision() {
+    static std::atomic<uint64_t> last = 0;
+    return ++last;
+}
+}  // namespace
+
 struct RasterSource::State {
     explicit State(const std::string& path) : handles(path) {}
 
@@ -23,6 +30,7 @@ struct RasterSource::State {
     std::atomic<bool> isWriting = false;
     mutable std::mutex writerMutex;
     DatasetHandle writer;
+    std::atomic<uint64_t> revision = newRevision();
 
     void describe(GDALDataset& dataset) {
         auto described = std::make_shared<const RasterInfo>(describeRaster(handles.path(), dataset));
@@ -82,6 +90,7 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->writer = openRasterFile(path(), true);
     state_->isWriting = true;
+    state_->revision = newRevision();
     const GdalErrors errors(path());
     if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
 }
@@ -118,8 +127,14 @@ void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool in
     refresh();
 }
 
+uint64_t RasterSource::revision() const {
+    const std::lock_guard lock(state_->writerMutex);  // what is being written has its number already
+    return state_->revision;
+}
+
 void RasterSource::refresh() {
     state_->handles.forget();
+    state_->revision = newRevision();
     const HandlePool::Use handle = state_->handles.take();
     state_->describe(*handle);
 }

@@ -72,6 +72,9 @@ public:
 
     // The file was changed behind this object's back: looks at it again.
     void refresh();
+    // Another number after each change, and none that another source has: who keeps what he found in the pixels can tell
+    // by it whether they are still the same.
+    uint64_t revision() const;
 
     // For this folder: work on a handle of its own. `change` is alone with the file, and closes it again.
     void use(const std::function<void(GDALDataset&)>& work) const;
