@@ -227,8 +227,13 @@ TEST_F(BandStatisticsTest, AreStoredWhereOthersFindThem) {
         EXPECT_EQ(statisticsOf(band), (Numbers{-3, 17.25, 4, 0.5}));
         // The range that was said holds none of the values but few.
         EXPECT_EQ(histogramOf(band).minimum, 0);
-        EXPECT_EQ(band->ComputeStatsAndHist(), S_OK);
+        Ref<IRasterStatistics> said;
+        check(band->get_Statistics(said.out()));
+        EXPECT_EQ(said->Recalculate(), S_OK);
         computed = statisticsOf(band);
+        double maximum = 0;
+        EXPECT_EQ(said->get_Maximum(&maximum), S_OK);
+        EXPECT_EQ(maximum, computed[1]);
         EXPECT_EQ(computed[1], valueAt(columns - 1, rows - 1));
     }
     EXPECT_EQ(stored(), computed);

@@ -23,16 +23,12 @@ public:
         : plane_(plane), holes_(holes), valid_(static_cast<size_t>(plane.width)), best_(plane.width, window) {}
 
     void enter(int32_t y) {
-        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), valid_.size(), valid_.data(), 1);
         vectorized([this, y] {  // two words go in registers: that counts where a row takes some 50 ns
             const size_t width = valid_.size();
             const T* values = plane_.row(y);
-            const uint8_t* valid = valid_.data();
             Key* row = best_.next();
-            if (holes_)
-                for (size_t x = 0; x < width; ++x) row[x] = valid[x] & isNumber(values[x]) ? keyOf(values[x]) : worst;
-            else
-                for (size_t x = 0; x < width; ++x) row[x] = isNumber(values[x]) ? keyOf(values[x]) : worst;
+            for (size_t x = 0; x < width; ++x) row[x] = isNumber(values[x]) ? keyOf(values[x]) : worst;
+            if (holes_) hideHoles(row, plane_.index(0, y));
             result_ = best_.foldInline();
         });
     }
@@ -47,6 +43,22 @@ public:
 
 private:
     static bool isNumber(T value) { return value == value; }
+
+    // Scenes have a few long holes in a row. Where they lie all over the place a look at each pixel is cheaper.
+    void hideHoles(Key* row, size_t first) {
+        const size_t end = first + valid_.size();
+        size_t i = first;
+        for (int runs = 0; runs < 8; ++runs) {
+            const size_t start = plane_.valid.nextInvalid(i, end);
+            i = plane_.valid.nextValid(start, end);
+            std::fill(row + (start - first), row + (i - first), worst);
+            if (i == end) return;
+        }
+        maskToBytes(plane_.valid, i, end - i, valid_.data(), 1);
+        const uint8_t* valid = valid_.data();
+        row += i - first;
+        for (size_t x = 0; x < end - i; ++x) row[x] = valid[x] ? row[x] : worst;
+    }
 
     const PlaneView<T>& plane_;
     const bool holes_;

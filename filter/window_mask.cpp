@@ -6,21 +6,24 @@ namespace vexa {
 namespace {
 
 // The first pixel is in the highest bit here, and in the first byte of the mask.
-void swapBytes(std::vector<uint64_t>& words) {
+void swapBytes(std::span<uint64_t> words) {
     vectorized([first = words.data(), count = words.size()] {
         for (size_t i = 0; i < count; ++i) first[i] = __builtin_bswap64(first[i]);
     });
 }
 
-// Adds to each bit those that follow it at the distance, up to `count` with its own.
-void widen(std::vector<uint64_t>& words, size_t count, size_t distance) {
+// Adds to each bit those that follow it at the distance, up to `count` with its own. Three times as many a step.
+void widen(std::span<uint64_t> words, size_t count, size_t distance) {
     for (size_t have = 1, more; have < count; have += more) {
-        more = std::min(have, count - have);
-        const size_t ahead = more * distance / 64, shift = more * distance % 64;
-        vectorized([=, word = words.data(), end = words.size() - 1] {
+        more = std::min(2 * have, count - have);
+        const size_t near = std::min(have, more) * distance, far = more * distance, end = words.size() - far / 64 - 1;
+        vectorized([=, word = words.data()] {
+            const auto from = [=](size_t i, size_t bits) {
+                const uint64_t* first = word + i + bits / 64;
+                return first[0] << bits % 64 | first[1] >> 1 >> (63 - bits % 64);
+            };
 #pragma GCC ivdep
-            for (size_t i = 0; i + ahead < end; ++i)
-                word[i] |= word[i + ahead] << shift | word[i + ahead + 1] >> 1 >> (63 - shift);
+            for (size_t i = 0; i < end; ++i) word[i] |= from(i, near) | from(i, far);
         });
     }
 }
@@ -28,12 +31,16 @@ void widen(std::vector<uint64_t>& words, size_t count, size_t distance) {
 }  // namespace
 
 WindowMask::WindowMask(const BitMask& valid, int32_t width, const FilterWindow& window)
-    : words_(valid.size() / 64 + 2), mask_(reinterpret_cast<uint8_t*>(words_.data()), valid.size()) {
-    mask_.copy(0, valid, 0, valid.size());
-    swapBytes(words_);
-    widen(words_, static_cast<size_t>(window.columns), 1);
-    widen(words_, static_cast<size_t>(window.rows), static_cast<size_t>(width));
-    swapBytes(words_);
+    : count_(valid.size() / 64 + 2),
+      words_(std::make_unique_for_overwrite<uint64_t[]>(count_)),
+      mask_(reinterpret_cast<uint8_t*>(words_.get()), valid.size()) {
+    words_[count_ - 2] = words_[count_ - 1] = 0;
+    std::memcpy(mask_.data(), valid.data(), BitMask::bytesFor(valid.size()));
+    const std::span words(words_.get(), count_);
+    swapBytes(words);
+    widen(words, static_cast<size_t>(window.columns), 1);
+    widen(words, static_cast<size_t>(window.rows), static_cast<size_t>(width));
+    swapBytes(words);
 }
 
 }  // namespace vexa

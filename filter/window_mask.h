@@ -3,7 +3,8 @@
 
 #include "filter/basic_filter.h"
 
-#include <vector>
+#include <memory>
+#include <span>
 
 namespace vexa {
 
@@ -16,7 +17,8 @@ public:
     const BitMask& mask() const { return mask_; }
 
 private:
-    std::vector<uint64_t> words_;
+    const size_t count_;
+    const std::unique_ptr<uint64_t[]> words_;
     BitMask mask_;
 };
 

@@ -6,7 +6,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
 #include "platform/core/persisted.h"
-#include "statistics/stored_statistics.h"
+#include "statistics/statistics_state.h"
 
 #include <cmath>
 #include <numeric>
@@ -40,7 +40,7 @@ public:
     static constexpr auto className = "StatsHistogram";
     static constexpr Versions versions{-1, 1, 1, 1, 2, 5, 6};
     using VersionWord = int32_t;
-    using State = StoredStatistics;
+    using State = StatisticsState;
     State state;
 
     // Texts came later than streams.

@@ -52,10 +52,10 @@ public:
         return false;
     }
     bool allValid() const {
-        size_t i = 0;
-        for (; i + 64 <= count_; i += 64)
-            if (~word(i)) return false;
-        return i == count_ || std::popcount(word(i)) == static_cast<int>(count_ - i);
+        const size_t whole = count_ / 8;
+        // Each byte is like the one before it.
+        if (whole > 0 && (bits_[0] != 0xFF || std::memcmp(bits_, bits_ + 1, whole - 1) != 0)) return false;
+        return count_ % 8 == 0 || (bits_[whole] | 0xFF >> count_ % 8) == 0xFF;
     }
     // The first valid pixel from `i` to before `end`; `end` when there is none. Without `end` it searches all that
     // follow.
@@ -92,6 +92,8 @@ private:
                 return i < end ? i : end;
             }
             i = (i & ~size_t{63}) + 64;
+            uint64_t bits;
+            while (i + 64 <= end && (std::memcpy(&bits, bits_ + (i >> 3), 8), bits == flip)) i += 64;
         }
         return end;
     }

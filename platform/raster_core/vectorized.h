@@ -20,8 +20,10 @@
 namespace vexa {
 namespace {  // each file has its own, so that no two libraries share what the loader has chosen for one of them
 
+// The copy stays in registers; one made by the caller would go through memory.
 template<class Loop>
-VEXA_VECTORIZED void vectorized(Loop loop) {
+VEXA_VECTORIZED void vectorized(const Loop& given) {
+    Loop loop = given;
     loop();
 }
 

@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-struct StoredStatistics : BandStatistics {
+struct StatisticsState : BandStatistics {
     void fields(auto& a) {
         if (a.stream) inStream(a);
         else if (a.text) inText(a);
