@@ -64,19 +64,22 @@ void row(const char* work, const char* type, double whole, double masked, double
     std::fflush(stdout);
 }
 
-// The same filter over a block without NoData and over one with it. NoData comes back for every run.
+// The same filter over a block without NoData and over one with it. Filters leave NoData at the edges and fill holes:
+// each run gets the validity of the first.
 std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type, int planes = 1) {
-    const Ref<IPixelBlock> whole = randomBlock(size, planes, type, false),
-                           masked = randomBlock(size, planes, type, true);
-    const auto planesMasked = planesOf(masked.get());
-    std::vector<std::vector<uint8_t>> bits;
-    for (const Plane& plane : planesMasked)
-        bits.emplace_back(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
-    const auto restore = [&] {
-        for (size_t i = 0; i < bits.size(); ++i) std::ranges::copy(bits[i], planesMasked[i].valid.data());
+    const auto take = [&](bool masked) {
+        const Ref<IPixelBlock> block = randomBlock(size, planes, type, masked);
+        std::vector<std::vector<uint8_t>> bits;
+        for (const Plane& plane : planesOf(block.get()))
+            bits.emplace_back(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
+        const auto restore = [&] {
+            for (size_t i = 0; i < bits.size(); ++i)
+                std::ranges::copy(bits[i], planeOf(block.get(), static_cast<int>(i)).valid.data());
+        };
+        return bestSeconds(7, [&] { check(filter->Filter(block.get())); }, restore) * 1000;
     };
-    return {milliseconds([&] { check(filter->Filter(whole.get())); }),
-            bestSeconds(7, [&] { check(filter->Filter(masked.get())); }, restore) * 1000};
+    const double whole = take(false);
+    return {whole, take(true)};
 }
 
 void convolution(int size) {

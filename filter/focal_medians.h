@@ -50,7 +50,7 @@ public:
         }
     }
 
-    Found<T> find(T* results, size_t positions, int32_t y) {
+    Found<T> find(T*, size_t positions, int32_t y) {
         for (size_t x = 0, end; x < positions; x = end) {
             end = positions;
             Under under = whole;
@@ -62,11 +62,7 @@ public:
                 median_.find({keys_.data() + x, under == whole ? nullptr : valid_.data() + x, stride_},
                              medians_.data() + x, std::min(end, positions) - x);
         }
-        if constexpr (std::is_same_v<T, Key>) return {medians_.data(), nullptr};
-        vectorized([=, medians = medians_.data()] {
-            for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(medians[x]);
-        });
-        return {results, nullptr};
+        return {medians_.data(), nullptr};
     }
 
 private:
@@ -82,10 +78,11 @@ private:
     const PlaneView<T>& plane_;
     const size_t width_, rows_, columns_, stride_;
     const bool holes_;
-    AlignedVector<Key> keys_, valid_, medians_;
+    AlignedVector<Key> keys_, valid_;
+    AlignedVector<T> medians_;
     std::vector<uint8_t> bytes_, bits_;
     std::vector<int32_t> lastHole_, lastPixel_;  // the last row with one, for 64 columns each
-    WindowMedian<Key> median_;
+    WindowMedian<T> median_;
 };
 
 }  // namespace vexa

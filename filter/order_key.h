@@ -21,7 +21,8 @@ OrderKey<T> keyOf(T value) {
     } else {
         const auto bits = std::bit_cast<OrderKey<T>>(value);
         constexpr auto most = std::numeric_limits<OrderKey<T>>::max();
-        return value != value ? most : bits < 0 ? bits ^ most : bits;
+        const OrderKey<T> key = bits ^ (bits < 0 ? most : 0);
+        return value != value ? most : key;
     }
 }
 template<class T>

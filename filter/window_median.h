@@ -27,8 +27,10 @@ void fill(Keys& key, const Keys& valid, Keys& filler) {
     filler = static_cast<Keys>(filler ^ ~valid);
 }
 
-template<class Key>
+template<class T>
 class WindowMedian {
+    using Key = OrderKey<T>;
+
 public:
     static constexpr int64_t most = 225;  // pixels of a window
 
@@ -37,7 +39,7 @@ public:
 
     // For `positions` and as many more as make vectors whole. Of an even number of values it takes the lower one in the
     // middle.
-    void find(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+    void find(const KeyRows<Key>& rows, T* medians, size_t positions) {
         if (rows_ == 3 && columns_ == 3) findInSquares<3>(rows, medians, positions);
         else if (rows_ == 5 && columns_ == 5) findInSquares<5>(rows, medians, positions);
         else findInAny(rows, medians, positions);
@@ -45,7 +47,7 @@ public:
 
 private:
     template<size_t n, bool holes = false>
-    static void findInSquares(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+    static void findInSquares(const KeyRows<Key>& rows, T* medians, size_t positions) {
         if constexpr (!holes)
             if (rows.valid) return findInSquares<n, true>(rows, medians, positions);
         vectorized([=, count = wholeVectors(positions)] {
@@ -57,7 +59,7 @@ private:
                     places[i] = rows.keys[at];
                     if constexpr (holes) fill(places[i], rows.valid[at], filler);
                 });
-                medians[x] = squareMedian<n>(places);
+                medians[x] = valueOf<T>(squareMedian<n>(places));
             }
         });
     }
@@ -68,7 +70,7 @@ private:
         Keys keys;
     };
 
-    void findInAny(const KeyRows<Key>& rows, Key* medians, size_t positions) {
+    void findInAny(const KeyRows<Key>& rows, T* medians, size_t positions) {
         Keys* places = &places_[0].keys;
         vectorized([=, kept = kept_, rowCount = rows_, columns = columns_] {
             const Keys least = Keys{} + std::numeric_limits<Key>::lowest();
@@ -92,7 +94,8 @@ private:
                         places[filled < kept ? filled++ : 0] = keys;
                     }
                 if (pixels > 1) drop(places, left);
-                std::memcpy(medians + x, &places[pixels > 1], sizeof(Keys));
+                const Keys median = places[pixels > 1];
+                for (size_t i = 0; i < sizeof(Keys) / sizeof(Key); ++i) medians[x + i] = valueOf<T>(median[i]);
             }
         });
     }
