@@ -1,5 +1,7 @@
 #include "filter/convolution.h"
 
+#include "filter/neighbour_fill.h"
+#include "filter/window_sums.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <cmath>
@@ -8,132 +10,7 @@
 namespace vexa {
 namespace {
 
-// ---- NoData takes the values of its neighbours
-
-// The first valid neighbour in this order gives the value.
-constexpr int neighbours[8][2] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
-
-template<class T>
-bool takeFromNeighbour(const PlaneView<T>& view, const BitMask& known, int32_t x, int32_t y) {
-    for (const auto& [dx, dy] : neighbours) {
-        const int32_t nx = x + dx, ny = y + dy;
-        if (nx < 0 || ny < 0 || nx >= view.width || ny >= view.height || !known.isValid(view.index(nx, ny))) continue;
-        view.at(x, y) = view.at(nx, ny);
-        return true;
-    }
-    return false;
-}
-
-// The next column behind x that may have a neighbour with a value, when x has none.
-int32_t nextCandidate(const BitMask& known, int32_t width, int32_t height, int32_t x, int32_t y) {
-    auto next = static_cast<size_t>(width);
-    for (int32_t row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); ++row) {
-        const size_t start = static_cast<size_t>(row) * static_cast<size_t>(width);
-        next = BitMask(known.data(), start + next).nextValid(start + static_cast<size_t>(x)) - start;
-    }
-    return std::max(x + 1, static_cast<int32_t>(next) - 1);
-}
-
-// Each pass lets values spread any distance to the right and down, and one pixel to the left and up.
-template<class T>
-void fillNoData(const PlaneView<T>& view, int32_t passes, bool singleRing) {
-    if (passes < 1 || view.valid.allValid()) return;
-    const int32_t width = view.width, height = view.height;
-    if (singleRing) {
-        for (int32_t y = 0; y < height; ++y)
-            for (int32_t x = 0; x < width; ++x)
-                if (!view.isValid(x, y)) takeFromNeighbour(view, view.valid, x, y);
-        return;
-    }
-    std::vector<uint8_t> bits(view.valid.data(), view.valid.data() + BitMask::bytesFor(view.size()));
-    for (bool complete = false; !complete && passes > 0; --passes) {
-        complete = true;
-        for (int32_t y = 0; y < height; ++y) {
-            const size_t start = view.index(0, y), end = start + static_cast<size_t>(width);
-            const BitMask known(bits.data(), end);  // searches end with the row
-            for (size_t i = known.nextInvalid(start); i < end; i = known.nextInvalid(i)) {
-                if (i > start && known.isValid(i - 1)) {  // all up to the next value take the one on the left
-                    const size_t stop = known.nextValid(i);
-                    std::fill(view.pixels + i, view.pixels + stop, view.pixels[i - 1]);
-                    known.fill(i, stop - i, true);
-                    i = stop;
-                } else if (const auto x = static_cast<int32_t>(i - start); takeFromNeighbour(view, known, x, y)) {
-                    known.set(i);
-                } else {
-                    complete = false;
-                    i = start + static_cast<size_t>(nextCandidate(known, width, height, x, y));
-                }
-            }
-        }
-    }
-}
-
-// ---- Sums
-
-// Rows of numbers that begin where a vector does.
-template<class Sum>
-class Rows {
-public:
-    static constexpr size_t padding = 128;  // more may be read and written behind a row
-
-    Rows(int32_t count, size_t width)
-        : each_((width + padding) / std::size(Line{}.numbers) + 1), lines_(static_cast<size_t>(count) * each_) {}
-    Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * each_].numbers; }
-
-private:
-    struct alignas(64) Line { Sum numbers[64 / sizeof(Sum)]; };
-    size_t each_;
-    std::vector<Line> lines_;
-};
-
-// Two rows of results are made at once: most pixels count for both, and are read once.
-template<class Sum>
-struct Tap {
-    int32_t column, row;
-    Sum weights[2];  // in the sums of the upper row, and of the lower
-    const Sum* source = nullptr;
-};
-
-// `together` vectors of a row at once: no addition waits for the one before.
-template<size_t bytes, size_t together, class Sum>
-inline void addUpIn(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Sum* upper, Sum* lower) {
-    typedef Sum Lanes __attribute__((vector_size(bytes), aligned(sizeof(Sum)), may_alias));  // wherever they lie
-    constexpr size_t lanes = bytes / sizeof(Sum);
-    static_assert(lanes * together <= Rows<Sum>::padding);
-    for (size_t x = 0; x < count; x += lanes * together) {
-        Lanes sums[2][together], pixels[together];
-        for (size_t i = 0; i < together; ++i) sums[0][i] = sums[1][i] = Lanes{} + bias;
-        for (const Tap<Sum>& tap : taps) {
-            const Sum* source = tap.source + first + x;
-            for (size_t i = 0; i < together; ++i) pixels[i] = *reinterpret_cast<const Lanes*>(source + lanes * i);
-            for (size_t row = 0; row < 2; ++row)
-                if (const Sum weight = tap.weights[row]; weight != 0)  // else not-a-number would count
-                    for (size_t i = 0; i < together; ++i) sums[row][i] += pixels[i] * weight;
-        }
-        for (size_t i = 0; i < together; ++i) {
-            *reinterpret_cast<Lanes*>(upper + x + lanes * i) = sums[0][i];
-            *reinterpret_cast<Lanes*>(lower + x + lanes * i) = sums[1][i];
-        }
-    }
-}
-template<class Sum>
-VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const std::vector<Tap<Sum>>& taps, Sum bias, size_t first,
-                             size_t count, Sum* upper, Sum* lower) {
-    if (vectorBytes == 64) addUpIn<64, 8>(taps, bias, first, count, upper, lower);
-    else if (vectorBytes == 32) addUpIn<32, 4>(taps, bias, first, count, upper, lower);
-    else addUpIn<16, 4>(taps, bias, first, count, upper, lower);
-}
-
-// In vectors as wide as the processor has them.
-template<class Sum>
-void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Rows<Sum>& sums) {
-    size_t vectorBytes = 16;
-#ifdef __x86_64__
-    if (__builtin_cpu_supports("avx512dq")) vectorBytes = 64;
-    else if (__builtin_cpu_supports("avx2")) vectorBytes = 32;
-#endif
-    addUpBy(vectorBytes, taps, bias, first, count, sums[0], sums[1]);
-}
+// ---- Pixels and sums
 
 template<class T, class Sum>
 VEXA_VECTORIZED void widen(const T* values, Sum* wide, size_t count) {
@@ -148,7 +25,7 @@ inline T fitted(Sum sum) {
                    greatest = static_cast<Bound>(std::numeric_limits<T>::max());
     if constexpr (std::is_floating_point_v<T>) {
         const T value = static_cast<T>(sum);  // infinite where it is too large
-        return value > greatest ? greatest : value < least ? least : value;
+        return std::abs(value) > greatest ? std::copysign(greatest, value) : value;
     }
     sum = sum < least ? least : sum;
     using Whole = std::conditional_t<(sizeof(T) < 4 || std::is_signed_v<T>), int32_t, int64_t>;
@@ -238,18 +115,6 @@ double singlePrecisionError(const Convolution& convolution, const Factors& facto
     return exact ? 0 : steps * sum / most;
 }
 
-// The taps of two rows of results, the second a row below the first. `weights` has `columns` a row.
-template<class Sum>
-std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
-    const auto count = static_cast<int32_t>(weights.size());
-    const auto weight = [&](int32_t i) { return static_cast<Sum>(i < 0 || i >= count ? 0 : weights[static_cast<size_t>(i)]); };
-    std::vector<Tap<Sum>> taps;
-    for (int32_t i = 0; i < count + columns; ++i)
-        if (const Tap<Sum> tap{i % columns, i / columns, {weight(i), weight(i - columns)}}; tap.weights[0] != 0 || tap.weights[1] != 0)
-            taps.push_back(tap);
-    return taps;
-}
-
 // ---- Planes
 
 // The sum of one window, whose pixels `pixelAt` knows by row and column.
@@ -273,7 +138,9 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
                           taps = tapsOf<Sum>(factors ? factors.row : convolution.cells, window.columns);
 
     // Results take the places of pixels that later windows need, so the windows' rows are kept beside.
-    constexpr size_t part = 480;  // results of a row that are made at once, near the processor
+    // So few results of a row are made at once that their pixels stay near the processor, and that it can wait for all
+    // that it fetches of the next rows meanwhile.
+    constexpr size_t part = sizeof(Sum) == 4 ? 480 : 192;
     const auto around = static_cast<size_t>(window.columns - 1);
     Rows<Sum> kept(window.rows + 1, width), columnSums(2, part + around), sums(2, part);
     std::vector<uint8_t> marks(part + 1);
@@ -289,17 +156,23 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
             // The next rows are on their way while these are computed.
             for (int32_t y = next; y < std::min(next + 2, view.height); ++y)
                 for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(view.row(y) + x + i);
-            const auto wanted = [&](int32_t y) {
-                const size_t centre = view.index(window.column, y + window.row) + x, end = centre + count;
-                return y + window.rows <= next && view.valid.nextValid(centre, end) < end;
-            };
-            const bool rows[] = {wanted(top), wanted(top + 1)};
-            if (!rows[0] && !rows[1]) continue;
-            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums);
-            addUp<Sum>(taps, bias, factors ? 0 : x, count, sums);
+            T* targets[2];  // null where nobody asks for results
             for (int32_t row = 0; row < 2; ++row) {
-                if (!rows[row]) continue;
-                T* target = view.row(top + row + window.row) + window.column + x;
+                const size_t centre = view.index(window.column, top + row + window.row) + x, end = centre + count;
+                const bool wanted = last + row < next && view.valid.nextValid(centre, end) < end;
+                targets[row] = wanted ? view.pixels + centre : nullptr;
+            }
+            if (!targets[0] && !targets[1]) continue;
+            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums[0], columnSums[1]);
+            const size_t first = factors ? 0 : x;
+            if constexpr (std::is_same_v<T, float>) {
+                addUp(taps, bias, first, count, targets[0], targets[1]);
+                continue;
+            }
+            addUp(taps, bias, first, count, sums[0], sums[1]);
+            for (int32_t row = 0; row < 2; ++row) {
+                T* const target = targets[row];
+                if (!target) continue;
                 narrow(sums[row], target, count);
                 if constexpr (std::is_same_v<Sum, float>) {
                     if (error == 0) continue;

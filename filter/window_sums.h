@@ -1,0 +1,125 @@
+// Weighted sums of many windows that lie side by side, in vectors as wide as the processor has them. Two rows of
+// results are made at once: most pixels count for both, and are read once. Every sum starts with the bias and takes its
+// pixels row by row, so that all processors give the same results.
+#pragma once
+
+#include "platform/raster_core/vectorized.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+#include <vector>
+
+namespace vexa {
+
+// Rows of numbers that begin where a vector does. `padding` more may be read and written behind each.
+template<class Sum>
+class Rows {
+public:
+    static constexpr size_t padding = 128;
+
+    Rows(int32_t count, size_t width)
+        : each_((width + padding) / std::size(Line{}.numbers) + 1), lines_(static_cast<size_t>(count) * each_) {}
+    Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * each_].numbers; }
+
+private:
+    struct alignas(64) Line { Sum numbers[64 / sizeof(Sum)]; };
+    size_t each_;
+    std::vector<Line> lines_;
+};
+
+// A cell of the window, for both rows of results.
+template<class Sum>
+struct Tap {
+    int32_t column, row;
+    Sum weights[2];  // in the upper and in the lower row
+    enum { End, Upper, Lower, Both } counts;  // where it has none, not even not-a-number counts
+    const Sum* source = nullptr;  // the row's pixels, from this cell's column on
+};
+
+// `weights` has `columns` a row. The window of the lower row of results is a row below.
+template<class Sum>
+std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
+    const auto count = static_cast<int32_t>(weights.size());
+    const auto weight = [&](int32_t i) {
+        return i < 0 || i >= count ? Sum(0) : static_cast<Sum>(weights[static_cast<size_t>(i)]);
+    };
+    std::vector<Tap<Sum>> taps;
+    for (int32_t i = 0; i < count + columns; ++i) {
+        const Sum upper = weight(i), lower = weight(i - columns);
+        if (upper == 0 && lower == 0) continue;
+        taps.push_back({i % columns, i / columns, {upper, lower},
+                        lower == 0 ? Tap<Sum>::Upper : upper == 0 ? Tap<Sum>::Lower : Tap<Sum>::Both});
+    }
+    taps.emplace_back();
+    return taps;
+}
+
+namespace {  // each file has its own, as the loops of vectorized.h
+
+// `together` vectors of a row at once: no addition waits for the one before.
+template<size_t bytes, size_t together, class Sum, class Result>
+inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, Result* const (&results)[2]) {
+    constexpr size_t lanes = bytes / sizeof(Sum), block = lanes * together;
+    static_assert(block <= Rows<Sum>::padding);
+    typedef Sum Sums __attribute__((vector_size(bytes), aligned(sizeof(Sum)), may_alias));  // wherever they lie
+    typedef Result Results __attribute__((vector_size(lanes * sizeof(Result)), aligned(sizeof(Result)), may_alias));
+    for (size_t x = 0; x < count; x += block) {
+        Sums sums[2][together], pixels[together];
+        for (size_t i = 0; i < together; ++i) sums[0][i] = sums[1][i] = Sums{} + bias;
+        const auto add = [&](const Tap<Sum>& tap, size_t row, size_t last) __attribute__((always_inline)) {
+            for (size_t i = 0; i < together; ++i)
+                pixels[i] = *reinterpret_cast<const Sums*>(tap.source + first + x + lanes * i);
+            for (; row <= last; ++row)
+                for (size_t i = 0; i < together; ++i) sums[row][i] += pixels[i] * tap.weights[row];
+        };
+        for (const Tap<Sum>* tap = taps; tap->counts;) {
+            for (; tap->counts == Tap<Sum>::Upper; ++tap) add(*tap, 0, 0);
+            for (; tap->counts == Tap<Sum>::Both; ++tap) add(*tap, 0, 1);
+            for (; tap->counts == Tap<Sum>::Lower; ++tap) add(*tap, 1, 1);
+        }
+        for (size_t row = 0; row < 2; ++row) {
+            if (!results[row]) continue;
+            if constexpr (std::is_same_v<Sum, Result>) {
+                for (size_t i = 0; i < together; ++i)
+                    *reinterpret_cast<Sums*>(results[row] + x + lanes * i) = sums[row][i];
+            } else {
+                constexpr Result greatest = std::numeric_limits<Result>::max();
+                Result spare[block];  // behind the last result there may be pixels of others
+                const bool whole = x + block <= count;
+                Result* const target = whole ? results[row] + x : spare;
+                for (size_t i = 0; i < together; ++i) {
+                    Results some = __builtin_convertvector(sums[row][i], Results);
+                    some = some > greatest ? Results{} + greatest : some;
+                    some = some < -greatest ? Results{} - greatest : some;
+                    *reinterpret_cast<Results*>(target + lanes * i) = some;
+                }
+                if (!whole) std::copy_n(spare, count - x, results[row] + x);
+            }
+        }
+    }
+}
+template<class Sum, class Result>
+VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const Tap<Sum>* taps, Sum bias, size_t first, size_t count,
+                             Result* const (&results)[2]) {
+    if (vectorBytes == 64) addUpIn<64, 8>(taps, bias, first, count, results);
+    else if (vectorBytes == 32) addUpIn<32, 4>(taps, bias, first, count, results);
+    else addUpIn<16, 4>(taps, bias, first, count, results);
+}
+
+// Two rows of `count` results from the window at `first` on; one of them may be null. As floats, the infinite ones
+// become the greatest number. As sums, up to `padding` more are written behind them.
+template<class Sum, class Result>
+void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Result* upper, Result* lower) {
+    size_t vectorBytes = 16;
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("x86-64-v4")) vectorBytes = 64;
+    else if (__builtin_cpu_supports("x86-64-v3")) vectorBytes = 32;
+#endif
+    addUpBy(vectorBytes, taps.data(), bias, first, count, {upper, lower});
+}
+
+}  // namespace
+}  // namespace vexa
