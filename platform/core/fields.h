@@ -155,7 +155,7 @@ struct StreamSaver {
         if constexpr (Fielded<T>) {
             value.fields(*this);
         } else if constexpr (isList<T>) {
-            out.put(static_cast<int32_t>(value.size()));
+            out.count(value.size());
             storeItems(value);
         } else if constexpr (isRow<T>) {
             storeItems(value);

@@ -163,6 +163,17 @@ TEST(Persisted, KeepsItsStateWhenReadingFails) {
     EXPECT_ANY_THROW(parseJson(deep));
 }
 
+TEST(Persisted, CutsNoCount) {
+    const Ref<IBlobStream> memory = newMemoryStream();
+    StreamWriter out(memory.get());
+    EXPECT_THROW(out.count(size_t{1} << 31), Failure);
+    EXPECT_THROW(out.count(size_t{1} << 32), Failure) << "it would read as none";
+    out.count((size_t{1} << 31) - 1);
+    uint64_t size = 0;
+    check(memory->GetSize(&size));
+    EXPECT_EQ(size, 4u);
+}
+
 TEST(Persisted, ComparesAndAssigns) {
     const Ref<Transform> one = sample("one"), two = sample("two");
     VARIANT_BOOL equal = VARIANT_TRUE;

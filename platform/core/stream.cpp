@@ -19,9 +19,14 @@ void StreamWriter::bytes(const void* data, size_t count) {
     }
 }
 
+void StreamWriter::count(size_t count) {
+    if (count > INT32_MAX) fail(E_FAIL, "A stored form holds at most 2147483647 values or letters in a row.");
+    put(static_cast<int32_t>(count));
+}
+
 void StreamWriter::text(std::string_view text) {
     const std::u16string wide = toUtf16(text);
-    put(static_cast<int32_t>(wide.size()));
+    count(wide.size());
     bytes(wide.data(), wide.size() * 2);
 }
 

@@ -28,6 +28,7 @@ public:
 
     void bytes(const void* data, size_t count);
     template<Plain T> void put(const T& value) { bytes(&value, sizeof value); }
+    void count(size_t count);  // in 32 bits; more than they hold is refused
     void text(std::string_view text);
     void object(IUnknown* object) { SaveObject(object, stream_, clearDirty_); }
     void variant(const VARIANT& value);  // its type as 16 bits, then the value; an array with its bounds
