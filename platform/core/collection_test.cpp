@@ -91,7 +91,7 @@ TEST(Collection, PersistsWithItsNulls) {
     all->Add(thing(0.1).get());
     all->Add(static_cast<IThing*>(nullptr));
     all->Add(thing(3).get());
-    checkPersisted(Ref<IThings>(all));
+    checkPersisted(Ref<IThings>(all), false);
     EXPECT_NE(toXml(Ref<IThings>(all).get()).find("<ArrayOfThing"), std::string::npos);
     EXPECT_EQ(toJson(Ref<IThings>(all).get()), R"([{"type":"Thing","weight":0.1},{"type":"Thing","weight":3.0}])");
 

@@ -45,6 +45,8 @@ TEST(PropertySet, KeepsAllThatItHolds) {
     VARIANT value;
     EXPECT_EQ(set->GetProperty(Bstr("Missing"), &value), E_FAIL);
     EXPECT_EQ(value.vt, VT_EMPTY);
+    checkPersisted(set, false);
+    check(property(set.get(), "Objects").object<IArray>()->Remove(1));  // the empty place
     checkPersisted(set);
 }
 

@@ -7,6 +7,8 @@
 // fail.
 #pragma once
 
+#include <vexa/statistics.h>
+
 #include "platform/com/attach.h"
 #include "platform/core/json.h"
 #include "platform/core/stream.h"
@@ -41,16 +43,25 @@ inline Ref<IUnknown> fromRecord(const std::vector<uint8_t>& record) {
     }
 }
 
-inline void checkPersisted(const Ref<IUnknown>& object) {
+// Texts may say less than streams: lists close up their empty places there. Who checks such an object says so.
+inline void checkPersisted(const Ref<IUnknown>& object, bool textsSayAll = true) {
+    // Texts finish statistics that still run, and have one name for both collections of histograms.
+    if (object.query<IStatsHistogram>() || object.query<IRasterHistogramArray>()) textsSayAll = false;
     const std::vector<uint8_t> record = recordOf(object.get());
     const Ref<IUnknown> loaded = fromRecord(record);
     ASSERT_TRUE(loaded) << "its own bytes are refused";
     EXPECT_EQ(recordOf(loaded.get()), record) << "the loaded object stores other bytes";
     if (object.query<IXMLSerialize>()) {
         EXPECT_EQ(toXml(fromXml(toXml(object.get())).get()), toXml(object.get()));
+        if (textsSayAll) {
+            EXPECT_EQ(recordOf(fromXml(toXml(object.get())).get()), record) << "its XML has lost something";
+        }
     }
     if (object.query<IJSONRasterSerialize>()) {
         EXPECT_EQ(toJson(fromJson(toJson(object.get())).get()), toJson(object.get()));
+        if (textsSayAll) {
+            EXPECT_EQ(recordOf(fromJson(toJson(object.get())).get()), record) << "its JSON has lost something";
+        }
     }
     if (const auto cloning = object.query<IClone>()) {
         Ref<IClone> copy;
