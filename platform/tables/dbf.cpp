@@ -127,12 +127,23 @@ Value valueOf(const Column& column, const std::string& cell, const Recoder& toUt
     return readNumber(cell, real) ? Value(real) : Value();  // blanks and asterisks say nothing
 }
 
-std::vector<Column> columnsFor(const Table& table) {
+// With names as the code page writes them.
+std::vector<Column> columnsFor(const Table& table, const std::string& codePage) {
     std::vector<Column> columns;
-    FieldNames names(longestDbfName);
+    const Recoder fromUtf8(utf8, codePage), toUtf8(codePage, utf8);
+    const auto written = [&](std::string name, size_t most = longestDbfName) {
+        if (!fromUtf8.convert(name, most))
+            fail(E_FAIL, "The field name \"" + name + "\" has letters that the file's code page lacks.");
+        return name;
+    };
+    FieldNames names(longestDbfName, [&](const std::string& name, size_t most) {
+        std::string cut = written(name, most);
+        toUtf8.convert(cut);
+        return cut;
+    });
     for (size_t i = 0; i < table.schema().fields.size(); ++i) {
         const Field& field = table.schema().fields[i];
-        Column column{.name = names.take(field.name)};
+        Column column{.name = written(names.take(field.name))};
         switch (field.type) {
             case FieldType::smallInteger: column.type = 'N', column.width = 6; break;
             case FieldType::integer: column.type = 'N', column.width = 11; break;
@@ -182,6 +193,7 @@ Table readDbf(const std::string& path) {
     const size_t head = number(8, 2), width = number(10, 2);
     size_t count = number(4, 4);
     if (head < 33 || head > bytes.size() || width < 1) damaged();
+    const Recoder toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])), utf8);
     std::vector<Column> columns;
     size_t total = 1;
     for (size_t at = 32; at + 32 <= head && bytes[at] != '\r'; at += 32) {
@@ -189,6 +201,7 @@ Table readDbf(const std::string& path) {
                       static_cast<uint8_t>(bytes[at + 16]), static_cast<uint8_t>(bytes[at + 17])};
         if (column.type == 'C') column.width += column.decimals * 256, column.decimals = 0;
         if (column.width == 0) damaged();
+        toUtf8.convert(column.name);
         total += static_cast<size_t>(column.width);
         columns.push_back(column);
     }
@@ -219,7 +232,6 @@ Table readDbf(const std::string& path) {
     schema.idName = names.take(schema.idName);  // last, so that the file's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
-    const Recoder toUtf8(codePageOf(path, static_cast<uint8_t>(bytes[29])), utf8);
     Transaction all(base);
     Row row;
     for (size_t i = 0; i < count; ++i) {
@@ -239,8 +251,8 @@ Table readDbf(const std::string& path) {
 
 namespace {
 
-std::string fileBytes(const Table& table, const std::vector<Column>& columns, const std::string& codePage,
-                      uint8_t mark) {
+std::string fileBytes(const Table& table, const std::string& codePage, uint8_t mark) {
+    const std::vector<Column> columns = columnsFor(table, codePage);
     size_t width = 1;
     for (const Column& column : columns) width += static_cast<size_t>(column.width);
     const size_t head = 33 + 32 * columns.size();
@@ -279,7 +291,6 @@ std::string fileBytes(const Table& table, const std::vector<Column>& columns, co
 }  // namespace
 
 void writeDbf(const std::string& path, const Table& table) {
-    const std::vector<Column> columns = columnsFor(table);
     std::ifstream old(path, std::ios::binary);
     char head[32];
     if (old.read(head, sizeof head)) {
@@ -288,14 +299,14 @@ void writeDbf(const std::string& path, const Table& table) {
         if (codePage != utf8) {
             std::string bytes;
             try {
-                bytes = fileBytes(table, columns, codePage, mark);
+                bytes = fileBytes(table, codePage, mark);
             } catch (const Failure& failure) {
                 if (failure.code() != E_FAIL) throw;
             }
             if (!bytes.empty()) return replaceFile(path, bytes);
         }
     }
-    const std::string bytes = fileBytes(table, columns, utf8, 0);
+    const std::string bytes = fileBytes(table, utf8, 0);
     replaceFile(cpgOf(path), utf8);
     replaceFile(path, bytes);
 }
@@ -303,7 +314,10 @@ void writeDbf(const std::string& path, const Table& table) {
 Table openDbf(const std::string& path) {
     const Table table = readDbf(path);
     // The connection holds the way, so the way must not hold the connection.
-    table.database().keepBy([path, name = table.name()](const Database& base) { writeDbf(path, base.table(name)); });
+    table.database().keepBy([path, name = table.name()](const Database& base) {
+        if (!fileExists(path)) fail(E_FAIL, "The table " + path + " has been deleted.");  // it stays so
+        writeDbf(path, base.table(name));
+    });
     return table;
 }
 

@@ -3,6 +3,7 @@
 
 #include "platform/com/text.h"
 
+#include <functional>
 #include <set>
 #include <string>
 
@@ -10,25 +11,28 @@ namespace vexa {
 
 class FieldNames {
 public:
-    explicit FieldNames(size_t longest = std::string::npos) : longest_(longest) {}
+    using Cut = std::function<std::string(const std::string& name, size_t size)>;
+    explicit FieldNames(size_t longest = std::string::npos, Cut cut = betweenCharacters)
+        : longest_(longest), cut_(std::move(cut)) {}
     // The name, cut and with a number where that is needed; taken from now on.
     std::string take(const std::string& name) {
         const std::string wanted = name.empty() ? "Field" : name;
-        std::string free = cut(wanted, longest_);
+        std::string free = cut_(wanted, longest_);
         for (int n = 1; !taken_.insert(lowerCase(free)).second; ++n) {
             const std::string number = "_" + std::to_string(n);
-            free = cut(wanted, longest_ - number.size()) + number;
+            free = cut_(wanted, longest_ - number.size()) + number;
         }
         return free;
     }
 
 private:
-    static std::string cut(const std::string& name, size_t end) {
+    static std::string betweenCharacters(const std::string& name, size_t end) {
         if (end >= name.size()) return name;
-        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;  // never inside a character
+        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;
         return name.substr(0, end);
     }
     const size_t longest_;
+    const Cut cut_;
     std::set<std::string> taken_;
 };
 

@@ -267,6 +267,14 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
     ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 2), Variant(5.0)) << "the end of the rows writes what was changed";
+    ASSERT_EQ(again->Update(nullptr, update.out()), S_OK);
+    ASSERT_EQ(update->NextRow(row.out()), S_OK);
+    row->put_Value(2, Variant(6.0).get());
+    ASSERT_EQ(update->UpdateRow(row.get()), S_OK);
+    update = nullptr;
+    ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
+    ASSERT_EQ(again->GetRow(1, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 2), Variant(6.0)) << "so does a cursor that is dropped midway";
     EXPECT_EQ(workspace->OpenTable(Bstr("../secret"), again.out()), E_INVALIDARG);
     std::filesystem::rename(folder + "/ground.tif.vat.dbf", folder + "/ground.tif.vat.DBF");
     Ref<IEnumDatasetName> listed;
@@ -275,8 +283,23 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     ASSERT_EQ(workspace.query<IWorkspace>()->get_DatasetNames(DatasetAny, listed.out()), S_OK);
     ASSERT_EQ(listed->Next(one.out()), S_OK);
     EXPECT_EQ(one.query<IName>()->Open(opened.out()), S_OK);
+    ASSERT_EQ(opened.query<ITable>()->Update(nullptr, update.out()), S_OK);
+    ASSERT_EQ(update->NextRow(row.out()), S_OK);
+    ASSERT_EQ(update->DeleteRow(), S_OK);
     ASSERT_EQ(workspace->DeleteTable(Bstr("ground.tif.vat")), S_OK);
-    EXPECT_TRUE(failed(workspace->DeleteTable(Bstr("ground.tif.vat"))));
+    update = nullptr;
+    EXPECT_TRUE(failed(workspace->DeleteTable(Bstr("ground.tif.vat")))) << "nothing brings it back";
+
+    // dBASE has no room for the number, which only the rows tell.
+    const auto large = create<IFieldsEdit>(classes::Fields);
+    large->AddField(field("Large", FieldBigInteger).get());
+    ASSERT_EQ(workspaceAt("")->CreateTable(Bstr("large"), large.get(), table.out()), S_OK);
+    ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
+    row->put_Value(1, Variant(INT64_MAX).get());
+    ASSERT_EQ(row->Store(), S_OK);
+    Ref<IDataset> copy;
+    EXPECT_EQ(table.query<IDataset>()->Copy(Bstr("copy"), workspace.query<IWorkspace>().get(), copy.out()),
+              E_INVALIDARG);
     EXPECT_TRUE(std::filesystem::is_empty(folder));
     std::filesystem::remove_all(folder);
 }

@@ -151,7 +151,7 @@ public:
         return guarded([&] {
             if (!row_ || row_->references() > 1) row_ = make<RowObject>(home_);
             if (!row_->fill(rows_)) {
-                if (changes_) table_.database().keep();  // few flush after a walk through all rows
+                if (changes_) table_.database().keep();  // here an error is heard; at the release it isn't
                 return S_FALSE;
             }
             check(row_->get_OID(&last_));
@@ -177,6 +177,12 @@ public:
     HRESULT Flush() override {
         if (!changes_) return E_READ_ONLY_CURSOR;
         return guarded([&] { table_.database().flush(); });
+    }
+
+protected:
+    // Few flush, and some stop midway.
+    void lastRelease() override {
+        if (changes_) guarded([&] { table_.database().keep(); });
     }
 
 private:

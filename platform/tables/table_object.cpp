@@ -147,10 +147,16 @@ public:
             const auto workspace = queryAs<IFeatureWorkspace>(target);
             if (!workspace) fail(E_INVALIDARG, "The workspace holds no tables.");
             Ref<ITable> made;
-            Ref<ICursor> rows;
             check(workspace->CreateTable(name, newFields(table().schema()).get(), made.out()));
-            check(Search(nullptr, rows.out()));
-            CopyRows(rows.get(), nullptr, made.get());
+            try {
+                Ref<ICursor> rows;
+                check(Search(nullptr, rows.out()));
+                CopyRows(rows.get(), nullptr, made.get());
+            } catch (...) {
+                made = nullptr;
+                (void)workspace->DeleteTable(name);  // the first error is the one to tell
+                throw;
+            }
             return give(copy, made.query<IDataset>());
         });
     }
