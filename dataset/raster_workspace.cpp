@@ -174,6 +174,8 @@ public:
     HRESULT Rename(BSTR name) override {
         if (!name) return E_POINTER;
         return guarded([&] {
+            const std::lock_guard lock(openDatasets());
+            if (!open_.empty()) fail(E_FAIL, path_ + " can't be renamed while datasets in it are open.");
             const std::string target = joinPath(splitPath(path_).folder, bstrToUtf8(name));
             if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
             path_ = target;

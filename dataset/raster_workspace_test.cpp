@@ -155,6 +155,9 @@ TEST_F(RasterWorkspaceTest, DeletesOnlyItsOwnFolder) {
 TEST_F(RasterWorkspaceTest, IsFoundByItsPropertiesAfterItsFolderIsRenamed) {
     std::filesystem::create_directory(path("old"));
     const Ref<IWorkspace> workspace = openFolder(path("old"));
+    Ref<IRasterDataset> open = make(workspace, "a.tif");
+    EXPECT_EQ(workspace.query<IDataset>()->Rename(Bstr("new")), E_FAIL) << "the dataset would lose its files";
+    open = nullptr;
     check(workspace.query<IDataset>()->Rename(Bstr("new")));
     Ref<IPropertySet> properties;
     Ref<IWorkspace> again;
