@@ -102,7 +102,7 @@ struct BasicGeometry : Lead,
             const ReferenceState to = referenceOf(target);
             const Shape moved = projected(shape(), systemOf(reference()), transformationOf(transformation),
                                           directionOf(direction), to.system);
-            take(to.system.isGeographic() ? folded(moved, to.leftLongitude) : moved);
+            take(to.system.isGeographic() ? folded(moved, to.system, to.leftLongitude) : moved);
             self().state.reference = Ref(target);
         });
     }
@@ -214,14 +214,14 @@ private:
         if constexpr (requires { self().state.box; }) {
             Box2& box = self().state.box;  // its bent edges count, so it isn't projected by its corners
             if (!projection.isIdentity()) box = projected(box, projection, to.leftLongitude);
-            else if (!sameTurn) box = folded(box, to.leftLongitude);
+            else if (!sameTurn) box = folded(box, to.system, to.leftLongitude);
         } else {
             if constexpr (requires { self().state.shape; })
                 if (self().state.shape.kind != ShapeKind::polygon &&
                     !projection.isIdentity())  // there may be millions: no copies
                     return projectPoints(self().state.shape, projection, to.leftLongitude);
             if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
-            else if (!sameTurn) take(folded(shape(), to.leftLongitude));
+            else if (!sameTurn) take(folded(shape(), to.system, to.leftLongitude));
         }
     }
     HRESULT relate(vexa::Relation relation, IGeometry* other, VARIANT_BOOL* answer) {

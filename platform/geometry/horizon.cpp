@@ -36,7 +36,7 @@ Horizon findHorizon(const SpatialReference& reference) {
     constexpr double edge = 1e-7;  // the two ends of the turn are one line, and are to stay apart
     const Horizon whole{wrappedLongitude(centralLongitude(reference) - 180)};
     const SpatialReference flat = reference.withVertical(0);
-    const Projection projection(flat.geographic(), flat);
+    const Projection projection(flat.geographic().inDegrees(), flat);
     const auto place = [&](double column, double row) {
         return Coord{whole.left + std::clamp(2 * column, edge, 360 - edge),
                      std::clamp(-90 + 2 * row, -90 + edge, 90 - edge)};
@@ -104,7 +104,7 @@ std::optional<std::pair<double, double>> turnOf(const SpatialReference& referenc
     if (!reference.isProjected()) return std::nullopt;
     // On an upright cylinder meridians are lines of equal x at equal distances, and parallels are lines of equal y.
     const SpatialReference flat = reference.withVertical(0);
-    const Projection projection(flat.geographic(), flat);
+    const Projection projection(flat.geographic().inDegrees(), flat);
     const double middle = centralLongitude(reference);
     Coord p[] = {{middle, 0}, {middle + 30, 0}, {middle + 60, 0}, {middle, 50}, {middle + 60, 50}};
     projection.apply(p);

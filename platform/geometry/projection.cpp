@@ -102,11 +102,48 @@ bool mayLeaveHorizon(const Box2& degrees, const Projection& projection) {
     return !area || !area->holds(degrees);
 }
 
+void scale(Shape& shape, double factor) {
+    if (factor != 1)
+        for (Coord& p : shape.points) p = {p.x * factor, p.y * factor};
+}
+void scale(Box2& box, double factor) {
+    box = {box.xMin * factor, box.yMin * factor, box.xMax * factor, box.yMax * factor};
+}
+template<class Area>
+Area scaled(Area area, double factor) {
+    scale(area, factor);
+    return area;
+}
+
+bool isInDegrees(const Projection& projection) {
+    return projection.from().degreesPerUnit() == 1 && projection.to().degreesPerUnit() == 1;
+}
+template<class Area>
+Area projectedInDegrees(const Area& area, const Projection& projection, double leftLongitude) {
+    const SpatialReference &from = projection.from(), &to = projection.to();
+    const Area moved = projected(scaled(area, from.degreesPerUnit()), Projection(from.inDegrees(), to.inDegrees()),
+                                 leftLongitude);
+    return scaled(to.isGeographic() ? folded(moved, leftLongitude) : moved, 1 / to.degreesPerUnit());
+}
+
 }  // namespace
+
+Shape folded(const Shape& shape, const SpatialReference& reference, double leftLongitude) {
+    const double unit = reference.degreesPerUnit();
+    return scaled(folded(scaled(shape, unit), leftLongitude), 1 / unit);
+}
+Box2 folded(const Box2& box, const SpatialReference& reference, double leftLongitude) {
+    const double unit = reference.degreesPerUnit();
+    return scaled(folded(scaled(box, unit), leftLongitude), 1 / unit);
+}
 
 void projectPoints(Shape& shape, const Projection& projection, double leftLongitude) {
     projection.apply(shape.points, shape.hasZ() ? shape.z.data() : nullptr);
-    if (projection.to().isGeographic() && !projection.isIdentity()) wrapLongitudes(shape.points, leftLongitude);
+    if (!projection.to().isGeographic() || projection.isIdentity()) return;
+    const double unit = projection.to().degreesPerUnit();
+    scale(shape, unit);
+    wrapLongitudes(shape.points, leftLongitude);
+    scale(shape, 1 / unit);
 }
 
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude) {
@@ -116,6 +153,7 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         projectPoints(result, projection, leftLongitude);
         return result;
     }
+    if (!isInDegrees(projection)) return projectedInDegrees(shape, projection, leftLongitude);
     const bool toLongitudes = projection.to().isGeographic();
     Shape within = shape;
     if (mayLeaveHorizon(extentOf(shape), projection)) {
@@ -131,6 +169,7 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
 
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude) {
     if (projection.isIdentity() || box.isEmpty()) return box;
+    if (!isInDegrees(projection)) return projectedInDegrees(box, projection, leftLongitude);
     if (mayLeaveHorizon(box, projection)) return extentOf(projected(polygonOf(box), projection));
     constexpr size_t steps = 20, row = steps + 1;
     std::vector<Coord> grid;
@@ -179,7 +218,7 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                 area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
                              (area->yMin + area->yMax) / 2}
                      : Coord{};
-            middle = Projection(from.geographic(), from.withVertical(0)).apply(place);
+            middle = Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
         }
         Coord corners[] = {{middle.x - width / 2, middle.y},
                            {middle.x + width / 2, middle.y},

@@ -39,6 +39,10 @@ void projectPoints(Shape& shape, const Projection& projection,
 // longitudes it goes on: from 179 to 181.
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude = -180);
 
+// Into the turn of longitudes that begins at `leftLongitude`, which is in degrees whatever the reference counts in.
+Shape folded(const Shape& shape, const SpatialReference& reference, double leftLongitude);
+Box2 folded(const Box2& box, const SpatialReference& reference, double leftLongitude);
+
 // The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it
 // can't be told.
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,

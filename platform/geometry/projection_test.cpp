@@ -240,6 +240,23 @@ TEST(Projection, KeepsAreasWhole) {
     }
 }
 
+TEST(Projection, TurnsGradsAtTheirOwnEnd) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326), grads = SpatialReference::fromCode(4807);
+    const Projection there(degrees, grads);
+    const double paris = grads.primeMeridian();
+    const auto longitude = [&](double x) { return projected(pointShape({x, 10}), there).points[0].x; };
+    EXPECT_NEAR(longitude(175), (175 - paris) / 0.9, 0.01);
+    EXPECT_NEAR(longitude(-179), (181 - paris) / 0.9, 0.01);
+    const Box2 band{170, 10, 190, 20}, inGrads = projected(band, there);
+    EXPECT_NEAR(inGrads.xMax, (190 - paris) / 0.9, 0.01);
+    const Shape parts = projected(polygonOf(band), there);
+    EXPECT_EQ(parts.partCount(), 2u);
+    EXPECT_NEAR(extentOf(parts).width(), 400, 1e-9);
+    EXPECT_NEAR(areaOf(parts), 200 / 0.81, 0.1);
+    EXPECT_NEAR(extentOf(folded(parts, grads, 0)).width(), 20 / 0.9, 0.01);
+    EXPECT_NEAR(extentOf(projected(parts, Projection(grads, degrees), 0)).width(), 20, 0.01);
+}
+
 TEST(SpatialReference, TellsWhatItIs) {
     const SpatialReference utm = SpatialReference::fromCode(32633), feet = SpatialReference::fromCode(2263),
                            degrees = SpatialReference::fromCode(4326);

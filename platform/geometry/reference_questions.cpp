@@ -19,9 +19,9 @@ bool sameSpace(ISpatialReference* a, ISpatialReference* b) {
     return sameObject(a, b) || (first && second && succeeded(first->IsEqual(second.get(), &same)) && same);
 }
 
-double leftLongitudeFor(const Box2& extent) {
-    if (extent.xMin >= -180 && extent.xMax <= 180) return -180;
-    return extent.xMin >= 0 && extent.xMax <= 360 ? 0 : extent.centre().x - 180;
+double leftLongitudeFor(double xMin, double xMax) {
+    if (xMin >= -180 && xMax <= 180) return -180;
+    return xMin >= 0 && xMax <= 360 ? 0 : (xMin + xMax) / 2 - 180;
 }
 
 }  // namespace
@@ -64,7 +64,10 @@ void InitializeSpatialDomain(ISpatialReference* reference, const Box2& extent) {
     // Some room around it, and an area even for a point.
     const double x = std::max(extent.width(), 1e-3), y = std::max(extent.height(), 1e-3);
     check(reference->SetDomain(extent.xMin - x, extent.xMax + x, extent.yMin - y, extent.yMax + y));
-    if (systemOf(reference).isGeographic()) check(reference->put_LeftLongitude(leftLongitudeFor(extent)));
+    const SpatialReference system = systemOf(reference);
+    const double unit = system.degreesPerUnit();
+    if (system.isGeographic())
+        check(reference->put_LeftLongitude(leftLongitudeFor(extent.xMin * unit, extent.xMax * unit)));
 }
 
 bool ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& width, double& height) {

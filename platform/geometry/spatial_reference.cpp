@@ -204,6 +204,18 @@ SpatialReference SpatialReference::geographic() const {
     return base ? describe(base, 0) : SpatialReference();
 }
 
+double SpatialReference::degreesPerUnit() const {
+    const double degrees = isGeographic() ? unitFactor() * 180 / std::numbers::pi : 1;
+    return std::fabs(degrees - 1) < 1e-9 ? 1 : degrees;  // texts round the factor
+}
+SpatialReference SpatialReference::inDegrees() const {
+    if (degreesPerUnit() == 1) return *this;
+    PJ* twin = proj_crs_alter_cs_angular_unit(context().handle, handle(), "degree", std::numbers::pi / 180, "EPSG",
+                                              "9122");
+    if (!twin) fail(E_FAIL, name() + " can't be brought to degrees.");
+    return describe(twin, verticalCode());
+}
+
 SpatialReference SpatialReference::withVertical(int verticalCode) const {
     if (!definition_ || verticalCode == definition_->verticalCode) return *this;
     PJ_CONTEXT* proj = context().handle;

@@ -48,6 +48,10 @@ public:
     std::optional<Box2> areaOfUse() const;  // in degrees; it may cross 180 (then xMin > xMax)
 
     SpatialReference geographic() const;                        // the geographic system below a projected one
+    // Some geographic systems count in grads. Whatever turns longitudes works in degrees: with this twin of theirs, and
+    // with coordinates that are multiplied first. Others are their own twin.
+    SpatialReference inDegrees() const;
+    double degreesPerUnit() const;
     SpatialReference withVertical(int verticalCode) const;      // 0 takes the heights' meaning away
 
     enum Compare : unsigned { everything = 0, exceptHeights = 1 };

@@ -107,12 +107,15 @@ Shape projected(const Shape& shape, const SpatialReference& from, const DatumTra
                 Direction direction, const SpatialReference& to) {
     const bool forward = direction == Direction::forward;
     const Projection before(from, forward ? datums.from() : datums.to()),
-        after(forward ? datums.to() : datums.from(), to);
-    return moved(shape, [&](std::span<Coord> points, double* z) {
+        after(forward ? datums.to() : datums.from(), to.inDegrees());
+    Shape result = moved(shape, [&](std::span<Coord> points, double* z) {
         before.apply(points, z);
         datums.apply(points, z, direction);
         after.apply(points, z);
     }, to.isGeographic());
+    if (const double unit = to.degreesPerUnit(); unit != 1)
+        for (Coord& p : result.points) p = {p.x / unit, p.y / unit};
+    return result;
 }
 
 }  // namespace vexa
