@@ -109,7 +109,7 @@ TEST(StatisticsCollections, KeepWhatTheyHold) {
     check(array->Add(histogramOf(0, 2, {1, 2}).get()));
     checkPersisted(statistics);
     checkPersisted(histograms);
-    checkPersisted(array);
+    checkPersisted(array, false);  // both kinds of collection have one name in texts
 }
 
 TEST(StockDistributions, AreSharesOfOne) {

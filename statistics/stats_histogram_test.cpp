@@ -125,7 +125,7 @@ TEST(StatsHistogram, TurnsIntoTheObjectsThatKeepStatistics) {
 
 TEST(StatsHistogram, GoesOnAfterItWasStored) {
     const auto object = counted({3, 5, 5, 11});
-    checkPersisted(object);
+    checkPersisted(object, false);  // texts finish what still runs
     checkPersisted(create<IUnknown>(classes::StatsHistogram));
     const Ref<IUnknown> loaded = fromRecord(recordOf(object.get()));
     BandStatistics& before = statisticsOf(object.get());
@@ -139,7 +139,7 @@ TEST(StatsHistogram, GoesOnAfterItWasStored) {
     EXPECT_EQ(after.deviation, before.deviation);
     EXPECT_EQ(after.bins, before.bins);
     EXPECT_EQ(after.covariances[1].value, before.covariances[1].value);
-    checkPersisted(object);
+    checkPersisted(object, false);  // texts finish what still runs
 }
 
 // What documents of each version hold of an object that isn't finished.

@@ -7,8 +7,6 @@
 // fail.
 #pragma once
 
-#include <vexa/statistics.h>
-
 #include "platform/com/attach.h"
 #include "platform/core/json.h"
 #include "platform/core/stream.h"
@@ -45,8 +43,6 @@ inline Ref<IUnknown> fromRecord(const std::vector<uint8_t>& record) {
 
 // Texts may say less than streams: lists close up their empty places there. Who checks such an object says so.
 inline void checkPersisted(const Ref<IUnknown>& object, bool textsSayAll = true) {
-    // Texts finish statistics that still run, and have one name for both collections of histograms.
-    if (object.query<IStatsHistogram>() || object.query<IRasterHistogramArray>()) textsSayAll = false;
     const std::vector<uint8_t> record = recordOf(object.get());
     const Ref<IUnknown> loaded = fromRecord(record);
     ASSERT_TRUE(loaded) << "its own bytes are refused";
