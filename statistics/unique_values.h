@@ -8,12 +8,12 @@
 #include "platform/com/variant.h"
 
 #include <limits>
-#include <string>
-#include <unordered_map>
-#include <variant>
 #include <vector>
 
 namespace vexa {
+
+// Numbers that lie close together come far apart, in the lower bits as well.
+constexpr uint64_t scattered(uint64_t bits) { return (bits ^ bits >> 32) * 0x9E3779B97F4A7C15 >> 24; }
 
 class ValueCounts {
 public:
@@ -36,15 +36,16 @@ public:
     double maximum() const { return maximum_; }
 
 private:
-    using Key = std::variant<int32_t, uint64_t, std::string>;  // a float by its bits
-    static Key keyOf(const Variant& value);
-    static Variant valueOf(const Key& key);
+    size_t placeOf(const Variant& value) const;
+    void index();
 
     // Removed entries stay as empty values until somebody asks for positions: to remove many takes one pass, not one
     // for each.
     std::vector<Entry> entries_;
     size_t removed_ = 0;
-    std::unordered_map<Key, int32_t> places_;
+    // Where a value hashes to, or behind it, stands its entry's number, from 1 on; 0 where there is none. Half of the
+    // places at least are free.
+    std::vector<uint32_t> places_ = std::vector<uint32_t>(16);
     double minimum_ = std::numeric_limits<double>::max(), maximum_ = -minimum_;
 };
 

@@ -127,6 +127,29 @@ TEST_F(UniqueValuesTest, TakesOverOthers) {
     EXPECT_EQ(textOf(other), "5f x 4, 8f x 4, 5 x 10, 'a' x 2, 'A' x 8, [Ab] x 3, -7 x 1.5, [Ab] x 3");
 }
 
+TEST_F(UniqueValuesTest, GivesStatisticsOfItsNumbers) {
+    Ref<IRasterStatistics> statistics;
+    VARIANT_BOOL valid = VARIANT_TRUE;
+    EXPECT_EQ(set->ComputeStatistics(statistics.out()), S_FALSE);
+    ASSERT_TRUE(statistics);
+    check(statistics->get_IsValid(&valid));
+    EXPECT_FALSE(valid);
+    // Counts that come from the shares of a histogram are hardly ever whole.
+    check(set->AddValueEx(1, 2.9999999999, &place));
+    check(doubles->AddDouble(3, 1, &place));
+    check(doubles->AddDouble(std::nan(""), 1, &place));
+    ASSERT_EQ(set->ComputeStatistics(statistics.out()), S_OK);
+    double least = 0, most = 0, mean = 0, deviation = 0;
+    check(statistics->get_Minimum(&least));
+    check(statistics->get_Maximum(&most));
+    check(statistics->get_Mean(&mean));
+    check(statistics->get_StandardDeviation(&deviation));
+    EXPECT_EQ(least, 1);
+    EXPECT_EQ(most, 3);
+    EXPECT_NEAR(mean, 1.5, 1e-9);
+    EXPECT_NEAR(deviation, 1, 1e-9);
+}
+
 TEST_F(UniqueValuesTest, IsStoredAndAddsWhatItLoads) {
     fill();
     checkPersisted(set);

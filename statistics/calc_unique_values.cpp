@@ -1,0 +1,126 @@
+// Counts the values of a raster's band, of a block or of a table's column into a set of unique values. A float raster
+// may have as many values as pixels, so there is a limit; a scan beyond it fails, and the set is then of no use.
+#include <vexa/pixel_access.h>
+#include <vexa/statistics.h>
+#include <vexa/table.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/settings.h"
+#include "platform/raster_core/block_planes.h"
+#include "statistics/pixel_counts.h"
+#include "statistics/unique_values.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t calculating = 642;
+
+class RasterCalcUniqueValues final : public Object<RasterCalcUniqueValues, IRasterCalcUniqueValues3> {
+public:
+    static constexpr Guid clsid = classes::RasterCalcUniqueValues;
+    static constexpr auto className = "RasterCalcUniqueValues";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT AddFromTable(ICursor* cursor, int32_t valueField, int32_t countField, IUniqueValues* values) override {
+        if (!cursor) return E_INVALIDARG;
+        return fill(values, [&](ValueCounts& found) { scanTable(*cursor, valueField, countField, found); });
+    }
+    HRESULT AddFromRaster(IRaster* raster, int32_t band, IUniqueValues* values) override {
+        return AddFromRasterEx(raster, band, 0, values);
+    }
+    HRESULT AddFromRasterEx(IRaster* raster, int32_t band, double interval, IUniqueValues* values) override {
+        return fill(values, [&](ValueCounts& found) { scanRaster(raster, band, interval, found); });
+    }
+    HRESULT AddFromPixelBlock(IPixelBlock* block, double interval, IUniqueValues* values) override {
+        if (!block) return E_INVALIDARG;
+        return fill(values, [&](ValueCounts& found) {
+            const Plane plane = planeOf(block, 0);
+            const bool limited = !isInteger(plane.type) || plane.type == PT_U32;
+            PixelCounts pixels(found, interval, limited ? limit() : SIZE_MAX);
+            pixels.add(plane);
+            pixels.finish();
+            if (limited) checkLimit(found.size());
+        });
+    }
+
+    HRESULT get_MaxUniqueValueCount(int32_t* count) override { return give(count, most_); }
+    HRESULT put_MaxUniqueValueCount(int32_t count) override { return most_ = count, S_OK; }
+    HRESULT putref_BlockSize(IPnt* size) override { return blockSize_ = Ref(size), S_OK; }
+    HRESULT get_BlockSize(IPnt** size) override { return give(size, blockSize_); }
+
+private:
+    // work(ValueCounts&) on the values of the caller's object. One that isn't ours takes them over at the end.
+    template<class Work>
+    HRESULT fill(IUniqueValues* values, Work&& work) {
+        if (!values) return E_INVALIDARG;
+        return guarded([&] {
+            if (ValueCounts* own = valueCountsOf(values)) return work(*own);
+            const auto found = create<IUniqueValues>(classes::UniqueValues);
+            const auto foreign = queryAs<IUniqueValues3>(values);
+            if (!foreign) fail(E_INVALIDARG, "These unique values can't take others over.");
+            work(*valueCountsOf(found.get()));
+            check(foreign->Merge(found.get()));
+        });
+    }
+
+    void scanRaster(IRaster* raster, int32_t band, double interval, ValueCounts& found) {
+        const auto properties = queryAs<IRasterImpl>(raster);
+        if (!properties) fail(E_INVALIDARG, "There is no raster whose values could be counted.");
+        int32_t bands = 0, width = 0, height = 0;
+        check(properties->get_BandCount(&bands));
+        check(properties->get_Width(&width));
+        check(properties->get_Height(&height));
+        Ref<IRaster> source(raster);
+        if (bands > 1) check(properties->GetRaster(band, source.out()));
+
+        RasterStatusHelper status;
+        status.FireStart(int64_t{width} * height, messageText(calculating));
+        const auto cursor = create<IRasterCursor>(classes::RasterCursor);
+        const Ref<IPnt> size = blockSize_ ? blockSize_ : newPnt(width, std::min(height, 256));
+        check(cursor.query<IRasterCursorImpl>()->Init(source.get(), size.get()));
+        PixelCounts pixels(found, interval, limit());
+        do {
+            Ref<IPixelBlock> block;
+            check(cursor->get_PixelBlock(block.out()));
+            const Plane plane = planeOf(block.get(), 0);
+            pixels.add(plane);
+            status.FireSteps(static_cast<int64_t>(plane.size()));
+        } while (!pixels.isFull() && check(cursor->Next(nullptr)) == S_OK);
+        pixels.finish();
+        checkLimit(found.size());
+    }
+
+    // Here the limit is one of rows: tables of values have a row for each.
+    void scanTable(ICursor& cursor, int32_t valueField, int32_t countField, ValueCounts& found) {
+        RasterStatusHelper status;
+        status.FireStart(1000, messageText(calculating));
+        for (size_t rows = 1;; ++rows) {
+            Ref<IRow> row;
+            if (check(cursor.NextRow(row.out())) != S_OK) return;
+            Variant value, count(1);
+            check(row->get_Value(valueField, value.out()));
+            if (countField >= 0) check(row->get_Value(countField, count.out()));
+            if (!value.empty() && count.isNumber()) found.add(value, std::trunc(count.as<double>()));
+            status.FirePosition(static_cast<int64_t>(1000 * rows / (rows + 10000)));  // nobody knows how many will come
+            checkLimit(rows);
+        }
+    }
+
+    size_t limit() const { return most_ > 0 ? static_cast<size_t>(most_) : SIZE_MAX; }
+    void checkLimit(size_t count) const {
+        if (count > limit()) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
+    }
+
+    int32_t most_ = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);  // 0: any number
+    Ref<IPnt> blockSize_;
+};
+REGISTER_CLASS(RasterCalcUniqueValues);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,113 @@
+#include "statistics/pixel_counts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace vexa {
+namespace {
+
+// The distinct numbers of one block, which has fewer pixels than 32 bits count, in the order of their arrival.
+template<class T>
+class Tally {
+public:
+    void add(T value) {
+        const auto bits = std::bit_cast<Bits>(value);
+        size_t place = scattered(bits) & last_;
+        while (slots_[place].bits != bits && slots_[place].count != 0) place = (place + 1) & last_;
+        if (slots_[place].count++ == 0) enter(place, bits);
+    }
+    size_t size() const { return order_.size(); }
+    template<class Work>
+    void forEach(Work&& work) const {
+        for (const size_t place : order_) work(std::bit_cast<T>(slots_[place].bits), slots_[place].count);
+    }
+
+private:
+    using Bits = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+    struct Slot {
+        Bits bits;
+        uint32_t count;
+    };
+
+    void enter(size_t place, Bits bits) {
+        slots_[place].bits = bits;
+        order_.push_back(static_cast<uint32_t>(place));
+        if (2 * order_.size() <= last_) return;
+        const std::vector<Slot> old = std::exchange(slots_, std::vector<Slot>(2 * slots_.size()));
+        last_ = slots_.size() - 1;
+        for (uint32_t& known : order_) {
+            const Slot& slot = old[known];
+            size_t free = scattered(slot.bits) & last_;
+            while (slots_[free].count != 0) free = (free + 1) & last_;
+            slots_[free] = slot;
+            known = static_cast<uint32_t>(free);
+        }
+    }
+
+    std::vector<Slot> slots_ = std::vector<Slot>(1024);
+    size_t last_ = slots_.size() - 1;
+    std::vector<uint32_t> order_;
+};
+
+// Equal numbers may differ in their bits.
+template<class T>
+T oneOfEquals(T value) {
+    return value == value ? value + T(0) : std::numeric_limits<T>::quiet_NaN();
+}
+
+}  // namespace
+
+void PixelCounts::add(const Plane& plane) {
+    if (!isReal(plane.type)) fail(E_NOTIMPL, "Only the values of real numbers can be counted.");
+    visitPlane(plane, [&](auto view) {
+        if constexpr (sizeof *view.pixels <= 2) countSmall(view);
+        else countWide(view);
+    });
+}
+
+template<class T>
+void PixelCounts::countSmall(const PlaneView<T>& view) {
+    constexpr int32_t least = std::numeric_limits<T>::min();
+    counters_.resize(size_t{1} << 8 * sizeof(T));
+    uint32_t* const counters = counters_.data();
+    view.forEachValid([=](T value) { ++counters[value - least]; });
+    for (int32_t i = 0; i < static_cast<int32_t>(counters_.size()); ++i)
+        if (counters[i]) whole_.add(i + least, std::exchange(counters[i], 0));
+}
+
+template<class T>
+void PixelCounts::countWide(const PlaneView<T>& view) {
+    if constexpr (std::is_integral_v<T>) {
+        tally<T>(view, [](T value) { return value; });
+    } else if (interval_ > 0) {
+        tally<double>(view, [by = interval_](T value) { return oneOfEquals(std::floor(value / by) * by); });
+    } else {
+        tally<T>(view, [](T value) { return oneOfEquals(value); });
+    }
+}
+
+template<class Number, class T, class Convert>
+void PixelCounts::tally(const PlaneView<T>& view, Convert&& convert) {
+    Tally<Number> seen;
+    constexpr size_t piece = 1 << 16;  // a full set need not wait for the end of the block
+    for (size_t begin = 0; begin < view.size() && seen.size() <= most_; begin += piece)
+        view.valid.forEachRun(true, begin, std::min(begin + piece, view.size()), [&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i) seen.add(convert(view.pixels[i]));
+        });
+    seen.forEach([&](Number number, uint32_t count) {
+        if constexpr (std::is_same_v<Number, int32_t>) whole_.add(number, count);
+        else values_.add(static_cast<double>(number), count);
+    });
+}
+
+void PixelCounts::finish() {
+    std::vector<std::pair<int32_t, double>> rising;
+    for (const auto& [value, count] : whole_.entries()) rising.emplace_back(value.get().i4, count);
+    std::sort(rising.begin(), rising.end());
+    for (const auto& [value, count] : rising) values_.add(value, count);
+    whole_.clear();
+}
+
+}  // namespace vexa
