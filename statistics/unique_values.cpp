@@ -176,7 +176,9 @@ public:
     HRESULT AddValue(int32_t value, int32_t count, int32_t* position) override { return add(value, count, position); }
     HRESULT AddValueEx(int32_t value, double count, int32_t* position) override { return add(value, count, position); }
     HRESULT RemoveValue(int32_t value) override { return remove(value); }
-    HRESULT RemoveAll() override { return state.counts.clear(), S_OK; }
+    HRESULT RemoveAll() override {
+        return guarded([&] { state.counts.clear(); });
+    }
 
     HRESULT FindDouble(double value, int32_t* position) override { return find(value, position); }
     HRESULT AddDouble(double value, int32_t count, int32_t* position) override { return add(value, count, position); }
