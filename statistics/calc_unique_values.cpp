@@ -37,6 +37,8 @@ public:
     HRESULT AddFromRasterEx(IRaster* raster, int32_t band, double interval, IUniqueValues* values) override {
         return fill(values, [&](ValueCounts& found) { scanRaster(raster, band, interval, found); });
     }
+    // Ends without an error at the limit: a filter that counts by the way must not keep a raster from being read. The
+    // set tells, as it then has more values than the limit.
     HRESULT AddFromPixelBlock(IPixelBlock* block, double interval, IUniqueValues* values) override {
         if (!block) return E_INVALIDARG;
         return fill(values, [&](ValueCounts& found) {
@@ -45,7 +47,6 @@ public:
             PixelCounts pixels(found, interval, limited ? limit() : SIZE_MAX);
             pixels.add(plane);
             pixels.finish();
-            if (limited) checkLimit(found.size());
         });
     }
 

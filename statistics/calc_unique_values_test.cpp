@@ -77,7 +77,11 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
     }
     check(calculator->put_MaxUniqueValueCount(1000));
     check(set->RemoveAll());
-    EXPECT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), E_TOO_MANY_VALUES);
+    EXPECT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), S_OK);
+    const size_t more = found.size();
+    EXPECT_GT(more, 1000U);
+    EXPECT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), S_OK);
+    EXPECT_EQ(found.size(), more);
 }
 
 TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {

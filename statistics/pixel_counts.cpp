@@ -79,6 +79,7 @@ void PixelCounts::countSmall(const PlaneView<T>& view) {
 
 template<class T>
 void PixelCounts::countWide(const PlaneView<T>& view) {
+    if (isFull()) return;
     if constexpr (std::is_integral_v<T>) {
         tally<T>(view, [](T value) { return value; });
     } else if (interval_ > 0) {
