@@ -1,9 +1,4 @@
 // Changes nothing: it hands every block on to those who count, so that one reading of a raster gives its statistics.
-//
-// Without the calculators of statistics and unique values it can do nothing. The library doesn't have them yet, so the
-// class isn't registered here: who brings them registers it (REGISTER_CLASS) beside them.
-#pragma once
-
 #include "filter/basic_filter.h"
 #include "filter/phase_option.h"
 
@@ -13,9 +8,10 @@
 #include <vexa/pixel_filters.h>
 
 namespace vexa {
+namespace {
 
 // The phases of a complex block, or the block itself.
-inline Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
+Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     BlockShape shape = shapeOf(block.get());
     if (!isComplex(shape.type) || elementCount(shape.type) != 1) return block;
     shape.type = PT_F64;
@@ -28,7 +24,6 @@ inline Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     return phases;
 }
 
-#pragma GCC visibility push(hidden)
 class StatsHistogramFilter final
     : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess> {
 public:
@@ -65,6 +60,7 @@ private:
     Ref<IPropertySet> properties_;
     vexaFilterAccessType access_ = 0;
 };
-#pragma GCC visibility pop
+REGISTER_CLASS(StatsHistogramFilter);
 
+}  // namespace
 }  // namespace vexa
