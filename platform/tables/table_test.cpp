@@ -170,7 +170,7 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
 
     // Writers are killed at any moment; what is there afterwards is whole hundreds.
     std::minstd_rand random(3);
-    for (int round = 0; round < 10; ++round) {
+    for (int round = 0; round < 10 || (table.count() == 2 && round < 100); ++round) {  // a busy machine takes longer
         const pid_t writer = inAnotherProcess([&] {
             Database own = Database::open(path);
             Table places = own.table("Places");
@@ -180,7 +180,7 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
                 hundred.commit();
             }
         });
-        usleep(static_cast<useconds_t>(10000 + random() % 40000));
+        usleep(static_cast<useconds_t>((10000 + random() % 40000) * (1 + round / 10)));
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
         EXPECT_EQ(table.count() % 100, 2);
