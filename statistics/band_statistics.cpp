@@ -50,7 +50,8 @@ void BandStatistics::defineHistogram(int32_t count, double width, double low, do
 }
 
 void BandStatistics::defineHistogramOver(double low, double high) {
-    defineHistogram(256, (high - low) / 255, low, high);
+    defineHistogram(high > low ? 256 : 1, (high - low) / 255, low, high);
+    limitMax = high;  // also of a single value: nobody knows yet how fine the bins for others must be
     running.minimum = low;
     running.maximum = high;
 }
@@ -117,8 +118,10 @@ void BandStatistics::merge(const BandStatistics& other) {
         if (running.weight > 0) fail(E_INVALIDARG, "Only statistics of equally many bands can be merged.");
         covariances.resize(other.covariances.size());
     }
-    if (running.weight == 0)
-        defineHistogram(static_cast<int32_t>(other.bins.size()), other.resolution, other.limitMin, other.limitMax);
+    if (running.weight == 0) {
+        bins.assign(other.bins.size(), 0);
+        resolution = other.resolution, limitMin = other.limitMin, limitMax = other.limitMax;
+    }
     running.merge(other.running);
     for (size_t i = 0; i < other.covariances.size(); ++i) covariances[i].merge(other.covariances[i]);
     if (!(resolution > 0 && other.resolution > 0)) {

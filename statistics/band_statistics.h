@@ -65,7 +65,7 @@ public:
     // Back to nothing; the number of covariances stays.
     void reset();
     void defineHistogram(int32_t count, double width, double low, double high);
-    // As many bins as are usual from `low` to `high`, which become the extremes.
+    // As many bins as are usual from `low` to `high`, which become the extremes; one bin for a single value.
     void defineHistogramOver(double low, double high);
 
     void add(double value, double weight = 1) {

@@ -123,6 +123,20 @@ TEST(BandStatistics, OfPartsMakeThoseOfTheWhole) {
     EXPECT_THROW(without.merge(with), Failure);
 }
 
+TEST(BandStatistics, GetFineBinsAlsoAfterAFlatPart) {
+    BandStatistics flat, rest, merged;
+    flat.defineHistogramOver(0, 0);
+    flat.add(0);
+    rest.defineHistogramOver(0.25, 0.75);
+    rest.add(0.25);
+    rest.add(0.75);
+    merged.merge(flat);
+    merged.merge(rest);
+    EXPECT_EQ(merged.bins.size(), 256u);
+    EXPECT_EQ(merged.bins.front(), 1);
+    EXPECT_EQ(merged.bins.back(), 1);
+}
+
 TEST(BandStatistics, GoOnWhereTheyWereFinished) {
     BandStatistics half = of({0, 0, 1, 7}, 1), whole = of({0, 0, 1, 7, 3, 7}, 1);
     const Moments made = half.running;
