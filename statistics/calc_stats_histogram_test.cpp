@@ -229,6 +229,9 @@ TEST(RasterCalcStatsHistogram, TakesWhatABandKnows) {
     EXPECT_EQ(found.running.maximum, 200);
     EXPECT_EQ(found.bins[0], 0.5);
     EXPECT_EQ(found.bins[3], 0);
+    EXPECT_EQ(calculator->FromBandStatistics(&band, Variant(200).get(), target.get()), S_OK);
+    EXPECT_EQ(found.bins[200], 0);
+    EXPECT_EQ(found.majority(), 3);
     EXPECT_EQ(calculator->FromBandStatistics(nullptr, {}, target.get()), E_INVALIDARG);
 }
 

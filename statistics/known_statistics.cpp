@@ -6,6 +6,7 @@
 #include <vexa/raster_dataset.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace vexa {
 
@@ -19,12 +20,11 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     const ValueRange range = elementType(type) <= PT_CS32 ? rangeOf(type) : ValueRange{0, 0};
     check(to->SetHistogramRange(range.least, range.greatest));
 
-    // What a band doesn't have it answers with a failure.
     const auto plain = queryAs<IRasterBand>(band);
     const auto keyed = queryAs<IRasterBandKeyedStatistics>(band);
     Ref<IRasterStatistics> statistics;
     if (keyed) keyed->GetStatistics(key, statistics.out());
-    if (!statistics && plain) plain->get_Statistics(statistics.out());
+    if (!statistics && plain) check(plain->get_Statistics(statistics.out()));
     if (!statistics) return S_FALSE;
     double low = 0, high = 0, mean = 0, deviation = 0;
     check(statistics->get_Minimum(&low));
@@ -41,8 +41,10 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     if (elementType(type) > PT_U16) check(to->SetHistogramRange(low, high));
 
     Ref<IRasterHistogram> histogram;
-    if (keyed) keyed->GetHistogram(key, histogram.out());
-    else if (plain) plain->get_Histogram(histogram.out());
+    HRESULT answer = S_OK;  // a failure where there is none
+    if (keyed) answer = keyed->GetHistogram(key, histogram.out());
+    else if (plain) answer = plain->get_Histogram(histogram.out());
+    if (answer == E_SCAN_STOPPED) check(answer);
     if (!histogram) return S_OK;
     Variant stored;
     int32_t bins = 0;
@@ -50,15 +52,18 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     if (!definition || failed(histogram->get_Counts(stored.out())) ||
         failed(definition->GetRange(&bins, &low, &high)))
         fail(E_FAIL, "The histogram can't be read.");
-    check(to->SetHistogramDefinition(bins, (high - low) / std::max(bins - 1, 1), low, high));
     std::vector<double> counts = stored.list<double>();
     if (ignored && ignored->vt != VT_EMPTY && !failed(VariantChangeType(ignored, ignored, elementVartype(type)))) {
         const double value = Variant(*ignored).as<double>();
-        if (low < high && value >= low && value <= high && !counts.empty()) {
-            const double bin = (value - low) * static_cast<double>(counts.size() - 1) / (high - low);
-            counts[static_cast<size_t>(bin + 0.001)] = 0;  // where such values were counted
+        int32_t bin = 0;
+        if (low < high && value >= low && value <= high) {
+            check(histogram->GetBinIndex(value, &bin));
+            if (static_cast<size_t>(bin) < counts.size()) counts[static_cast<size_t>(bin)] = 0;
         }
     }
+    // Whole numbers stand in the middle of a band's bins, but at the beginning of the target's.
+    if (high - low == bins && low + 0.5 == std::floor(low + 0.5)) low += 0.5, high -= 0.5;
+    check(to->SetHistogramDefinition(bins, (high - low) / std::max(bins - 1, 1), low, high));
     VARIANT all = Variant(counts).detach();
     to->put_Histogram(&all);  // refuses one without a pixel: then there are statistics alone
     VariantClear(&all);

@@ -4,7 +4,6 @@
 
 #include "platform/raster_core/owned_plane.h"
 
-
 #include <span>
 #include <vector>
 
