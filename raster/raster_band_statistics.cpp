@@ -117,7 +117,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
     return guarded([&] {
         std::optional<BandHistogram> found = file()->histogram(number());
         if (!found) found = scanned(true)->histogram;
-        if (!found) fail(E_FAIL, "The band has no pixels to count.");
+        if (!found) fail(E_FAIL, "The band has no finite values to count.");
         return give(histogram, histogramObject(*found));
     });
 }
