@@ -184,6 +184,9 @@ TEST_F(BandStatisticsTest, AreNotThereWhenTheScanIsStoppedOrFindsNoPixel) {
     EXPECT_EQ(band->get_Statistics(statistics.out()), E_SCAN_STOPPED);
     EXPECT_EQ(band->get_Histogram(histogram.out()), E_SCAN_STOPPED);
     EXPECT_EQ(band->ComputeStatsAndHist(), E_SCAN_STOPPED);
+    EXPECT_EQ(create<IRasterCalcStatsHistogram>(classes::RasterCalcStatsHistogram)
+                  ->FromBandStatistics(band.get(), {}, create<IUnknown>(classes::StatsHistogram).get()),
+              E_SCAN_STOPPED);
     EXPECT_FALSE(statistics || histogram);
     EXPECT_EQ(has(band), std::pair(false, false));
     EXPECT_EQ(listing(), files);
