@@ -27,9 +27,11 @@ using namespace vexa;
 
 namespace {
 
+int runs = 7;
+
 template<class Work>
 double milliseconds(Work&& work) {
-    return bestSeconds(7, work) * 1000;
+    return bestSeconds(runs, work) * 1000;
 }
 
 struct Type {
@@ -76,7 +78,7 @@ std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type
             for (size_t i = 0; i < bits.size(); ++i)
                 std::ranges::copy(bits[i], planeOf(block.get(), static_cast<int>(i)).valid.data());
         };
-        return bestSeconds(7, [&] { check(filter->Filter(block.get())); }, restore) * 1000;
+        return bestSeconds(runs, [&] { check(filter->Filter(block.get())); }, restore) * 1000;
     };
     const double whole = take(false);
     return {whole, take(true)};
@@ -284,6 +286,7 @@ void pansharpening(int size) {
 
 int main(int count, char** arguments) {
     const int size = count > 1 ? std::atoi(arguments[1]) : 4096;
+    if (size <= 1024) runs = 300;  // of a tenth of a millisecond, some of them
     cv::setNumThreads(1);
     std::printf(
         "| filter | pixels | ms | ms with NoData | peer, ms | ratio | ratio with NoData "
