@@ -2,6 +2,7 @@
 #include <vexa/pixel_filters.h>
 
 #include "dataset/ramp_folder.h"
+#include "platform/com/safe_array.h"
 
 #include <tuple>
 
@@ -58,6 +59,35 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
                                                                             : mapped;
             ASSERT_TRUE(valid);
             ASSERT_EQ(value, expected) << type << ": " << was;
+        });
+    }
+}
+
+TEST_F(FilteredRead, SmoothsAroundHolesAlikeInWhateverBlocks) {
+    const auto holes = create<IRemapFilter>(classes::RemapFilter);
+    for (int32_t row = 3; row < 33; ++row) {
+        const int32_t column = row * 17 % 23;
+        check(holes->AddNoDataClass(valueAt(column, row), valueAt(column + 3 + row * 5 % 29, row)));
+    }
+    const Ref<IRaster> raster = full(make("a.tif"));
+    for (const int32_t size : {3, 5, 9}) {
+        const auto smoothing = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
+        const std::vector<double> cells(static_cast<size_t>(size * size), 0.25);
+        SAFEARRAY* kernel = SafeArray::of(std::span(cells)).detach();
+        check(smoothing->SetSize(size, size));
+        check(smoothing->PutKernel(&kernel));
+        SafeArrayDestroy(kernel);
+        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+        check(chain->Add(holes.query<IPixelFilter>().get()));
+        check(chain->Add(smoothing.query<IPixelFilter>().get()));
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+        const Ref<IPixelBlock> whole = read(raster, 0, 0, columns, rows);
+        const auto all = planeOf(whole.get(), 0).as<double>();
+        forEachPixel(raster, columns, rows, 0, [&](int32_t x, int32_t y, double value, bool valid) {
+            ASSERT_EQ(valid, all.isValid(x, y));
+            if (valid) {
+                ASSERT_EQ(value, all.at(x, y)) << size << ": " << x << " " << y;
+            }
         });
     }
 }

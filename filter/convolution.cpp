@@ -215,7 +215,7 @@ void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
 void convolve(const Plane& plane, const Convolution& convolution) {
     if (!isReal(plane.type)) fail(E_FAIL, "Pixels of this type have no weighted sum.");
     visitPlane(plane, [&](auto view) {
-        fillNoData(view, std::max(convolution.window.columns, convolution.window.rows) / 2, convolution.fillSingleRing);
+        fillNoData(view, std::max(convolution.window.columns, convolution.window.rows), convolution.fillSingleRing);
         if (!convolution.window.fits(plane)) return;
         if (convolution.inPlace) convolveInPlace(view, convolution);
         else ConvolvePlane(view, convolution);

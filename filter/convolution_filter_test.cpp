@@ -128,7 +128,7 @@ TEST(Convolution, FillsNoDataFromItsNeighbours) {
     EXPECT_EQ(filled(4, row, three, false), (std::vector<double>{10, 10, 10, 20}));
     EXPECT_EQ(filled(4, row, three, true), (std::vector<double>{10, 10, 20, 20}));
     EXPECT_EQ(filled(4, row, FilterWindow{}, false), (std::vector<double>{10, 0, 0, 20}));
-    // To the left and up values come one pixel a pass, to the right and down all the way.
+    // To the left and up values come one pixel a pass, to the right and down two.
     const Pixels corner = {no(0), no(1), no(2), no(3), no(4), no(5), no(6), no(7), 9, no(8), no(8), no(8)};
     EXPECT_EQ(filled(3, corner, three, false), (std::vector<double>{0, 1, 2, 3, 9, 9, 9, 9, 9, 9, 9, 9}));
     EXPECT_EQ(filled(3, corner, five, false), (std::vector<double>{9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9}));

@@ -3,8 +3,10 @@
 // tells only of one.
 #pragma once
 
-#include <vexa/pixel_filter.h>
+#include <vexa/pixel_filters.h>
 #include <vexa/ref.h>
+
+#include "filter/neighbour_fill.h"
 
 #include <algorithm>
 
@@ -32,6 +34,10 @@ inline FilterReach reachOf(IPixelFilter* filter) {
         filter->GetSize(&columns, &rows);
         filter->GetCenterPosition(&column, &row);
         reach = {std::max(column, 0), std::max(row, 0), std::max(columns - 1 - column, 0), std::max(rows - 1 - row, 0)};
+        if (queryAs<IRasterConvolutionFilter>(filter)) {  // looks at the neighbours of NoData, too
+            const int32_t more = fillReach(std::max(columns, rows));
+            reach = {reach.left + more, reach.top + more, reach.right + more, reach.bottom + more};
+        }
     }
     return reach;
 }
