@@ -4,6 +4,7 @@
 
 #include "dataset/ramp_folder.h"
 #include "filter/test_block.h"
+#include "platform/com/safe_array.h"
 #include "platform/core/containers.h"
 #include "statistics/stats_histogram.h"
 
@@ -38,7 +39,16 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
         const auto values = create<IUniqueValues2>(classes::UniqueValues);
         check(filter->putref_StatsHistograms(gathered.get()));
         check(filter->putref_UniqueValues(values.get()));
-        check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+        // Another one looks around, so that it gets pixels of neighbouring blocks. They don't count twice.
+        const auto same = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
+        const std::vector<double> cells = {0, 0, 0, 0, 1, 0, 0, 0, 0};
+        SAFEARRAY* kernel = SafeArray::of(std::span(cells)).detach();
+        check(same->PutKernel(&kernel));
+        SafeArrayDestroy(kernel);
+        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+        check(chain->Add(same.query<IPixelFilter>().get()));
+        check(chain->Add(filter.query<IPixelFilter>().get()));
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
 
         std::map<double, double> counts;
         double sum = 0, squares = 0, pixels = 0;

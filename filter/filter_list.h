@@ -3,11 +3,13 @@
 #pragma once
 
 #include "filter/basic_filter.h"
+#include "filter/filter_reach.h"
 
 namespace vexa {
 
-struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3 {
-    using Interfaces = Answers<IPixelFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3>;
+struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin {
+    using Interfaces =
+        Answers<IPixelFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin>;
 
     HRESULT get_Count(int32_t* count) override { return give(count, members.size()); }
     HRESULT Insert(int32_t index, IPixelFilter* filter) override {
@@ -72,6 +74,9 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
     }
     HRESULT Prepare(IRaster* raster) override {
         return tell<IPixelFilter3>([&](auto& member) { member.Prepare(raster); });
+    }
+    HRESULT put_Margin(const FilterReach& margin) override {
+        return tell<IFilterMargin>([&](auto& member) { member.put_Margin(margin); });
     }
 
     std::vector<Ref<IPixelFilter>> members;

@@ -17,6 +17,12 @@ struct FilterReach {
     bool operator==(const FilterReach&) const = default;
 };
 
+// Told to filters that count pixels: those of the margin belong to other blocks.
+struct IFilterMargin : IUnknown {
+    static constexpr Guid iid{"3E9B7C52-64A1-4D0F-8B2E-90C5D7A1F386"};
+    virtual HRESULT put_Margin(const FilterReach& margin) = 0;
+};
+
 inline FilterReach reachOf(IPixelFilter* filter) {
     FilterReach reach;
     if (const auto chain = queryAs<IPixelFilterCollection>(filter)) {

@@ -1,9 +1,11 @@
 // Changes nothing: it hands every block on to those who count, so that one reading of a raster gives its statistics.
 #include "filter/basic_filter.h"
+#include "filter/filter_reach.h"
 #include "filter/phase_option.h"
 
 #include "platform/com/activation.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <vexa/pixel_filters.h>
 
@@ -24,8 +26,20 @@ Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     return phases;
 }
 
+Ref<IPixelBlock> withoutMargin(const Ref<IPixelBlock>& block, const FilterReach& margin) {
+    if (margin == FilterReach()) return block;
+    BlockShape shape = shapeOf(block.get());
+    shape.width -= margin.left + margin.right;
+    shape.height -= margin.top + margin.bottom;
+    const Ref<IPixelBlock> inner = newPixelBlock(shape);
+    const std::vector<Plane> from = planesOf(block.get()), to = planesOf(inner.get());
+    for (size_t i = 0; i < from.size(); ++i)
+        copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
+    return inner;
+}
+
 class StatsHistogramFilter final
-    : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess> {
+    : public Object<StatsHistogramFilter, BasicFilter, IStatsHistogramFilter, IFilterAccess, IFilterMargin> {
 public:
     static constexpr Guid clsid = classes::StatsHistogramFilter;
     static constexpr auto className = "StatsHistogramFilter";
@@ -38,18 +52,20 @@ public:
     HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
     HRESULT get_Access(vexaFilterAccessType* access) override { return give(access, access_); }
     HRESULT put_Access(vexaFilterAccessType access) override { return access_ = access, S_OK; }
+    HRESULT put_Margin(const FilterReach& margin) override { return margin_ = margin, S_OK; }
 
 protected:
     HRESULT filterBlock(IPixelBlock* block) override {
+        if (!histograms_ && !values_) return S_OK;
+        const Ref<IPixelBlock> incoming = withoutMargin(Ref(block), margin_);
         if (histograms_) {
-            const Ref<IPixelBlock> incoming(block);
             const Ref<IPixelBlock> measured = wantsPhase(properties_.get()) ? phasesOf(incoming) : incoming;
             const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
             check(calculator->ComputeFromPixelBlock(measured.get(), VARIANT_TRUE, histograms_.get()));
         }
         if (values_) {
             const auto calculator = create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
-            check(calculator->AddFromPixelBlock(block, 0, values_.get()));
+            check(calculator->AddFromPixelBlock(incoming.get(), 0, values_.get()));
         }
         return S_OK;
     }
@@ -59,6 +75,7 @@ private:
     Ref<IUniqueValues> values_;
     Ref<IPropertySet> properties_;
     vexaFilterAccessType access_ = 0;
+    FilterReach margin_;
 };
 REGISTER_CLASS(StatsHistogramFilter);
 

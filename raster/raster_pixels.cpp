@@ -90,7 +90,11 @@ void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) 
         margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
     readPlain(left, top, -1, wide.get());
     if (told) check(told->PrepareBlock(newPnt(left, top).get(), width, height));
-    check(filter_->Filter(wide.get()), "A pixel filter failed.");
+    const auto counting = filter_.query<IFilterMargin>();
+    if (counting) check(counting->put_Margin(margin));
+    const HRESULT result = filter_->Filter(wide.get());
+    if (counting) check(counting->put_Margin({}));
+    check(result, "A pixel filter failed.");
     if (margin == FilterReach()) return;
     const std::vector<Plane> from = planesOf(wide.get()), to = planesOf(block);
     for (size_t i = 0; i < to.size(); ++i)
