@@ -7,6 +7,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/vectorized.h"
 
+#include <optional>
+
 namespace vexa {
 namespace {
 
@@ -125,8 +127,7 @@ private:
     // Nothing is left at the edge. Where two values are equally frequent the old one stays.
     template<class T>
     void replace(const Plane& plane, const PlaneView<T>& view) {
-        const OwnedPlane before(plane.width, plane.height, plane.type);
-        copyPart(plane, 0, 0, before.plane(), 0, 0, plane.width, plane.height);
+        const Plane& before = copyOf(plane);
         const auto clear = [&](size_t first, size_t end) {
             std::fill(view.pixels + first, view.pixels + end, T{});
             view.valid.fill(first, end - first, false);
@@ -141,15 +142,29 @@ private:
                 put(row);
             });
         } catch (...) {
-            copyPart(before.plane(), 0, 0, plane, 0, 0, plane.width,
-                     plane.height);  // a cancelled filter changes nothing
+            copyPart(before, 0, 0, plane, 0, 0, plane.width, plane.height);  // a cancelled filter changes nothing
             throw;
         }
         forEachEdge(plane, window, clear);
     }
 
+    // It lies where the last one did: the next block mostly has the same size, and new memory for a great one would take
+    // longer than the filter.
+    const Plane& copyOf(const Plane& plane) {
+        const auto fits = [&](const Plane& last) {
+            return last.width == plane.width && last.height == plane.height && last.type == plane.type;
+        };
+        if (!copy_ || !fits(copy_->plane())) {
+            copy_.reset();
+            copy_.emplace(plane.width, plane.height, plane.type);
+        }
+        copyPart(plane, 0, 0, copy_->plane(), 0, 0, plane.width, plane.height);
+        return copy_->plane();
+    }
+
     vexaFocalStatistic type_ = FocalMean;
     VARIANT_BOOL fillOnly_ = VARIANT_FALSE;
+    std::optional<OwnedPlane> copy_;
 };
 REGISTER_CLASS(FocalStatisticsFilter);
 
