@@ -2,7 +2,6 @@
 // anything else.
 #pragma once
 
-#include "filter/focal_found.h"
 #include "filter/order_key.h"
 #include "filter/window_fold.h"
 #include "platform/raster_core/mask_bytes.h"
@@ -23,43 +22,28 @@ public:
         : plane_(plane), holes_(holes), valid_(static_cast<size_t>(plane.width)), best_(plane.width, window) {}
 
     void enter(int32_t y) {
+        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), valid_.size(), valid_.data(), 1);
         vectorized([this, y] {  // two words go in registers: that counts where a row takes some 50 ns
             const size_t width = valid_.size();
             const T* values = plane_.row(y);
             Key* row = best_.next();
-            for (size_t x = 0; x < width; ++x) row[x] = isNumber(values[x]) ? keyOf(values[x]) : worst;
-            if (holes_) hideHoles(row, plane_.index(0, y));
+            for (size_t x = 0; x < width; ++x) row[x] = values[x] == values[x] ? keyOf(values[x]) : worst;
+            const uint8_t* valid = valid_.data();
+            if (holes_)
+                for (size_t x = 0; x < width; ++x) row[x] = valid[x] ? row[x] : worst;
             result_ = best_.foldInline();
         });
     }
-    Found<T> find(T* results, size_t positions, int32_t) {
-        if constexpr (std::is_same_v<Key, T>) return {result_, nullptr};
+    const T* find(T* results, size_t positions, int32_t) {
+        if constexpr (std::is_same_v<Key, T>) return result_;
         const Key* keys = result_;
         vectorized([=] {
             for (size_t x = 0; x < positions; ++x) results[x] = valueOf<T>(keys[x]);
         });
-        return {results, nullptr};
+        return results;
     }
 
 private:
-    static bool isNumber(T value) { return value == value; }
-
-    // Scenes have a few long holes in a row. Where they lie all over the place a look at each pixel is cheaper.
-    void hideHoles(Key* row, size_t first) {
-        const size_t end = first + valid_.size();
-        size_t i = first;
-        for (int runs = 0; runs < 8; ++runs) {
-            const size_t start = plane_.valid.nextInvalid(i, end);
-            i = plane_.valid.nextValid(start, end);
-            std::fill(row + (start - first), row + (i - first), worst);
-            if (i == end) return;
-        }
-        maskToBytes(plane_.valid, i, end - i, valid_.data(), 1);
-        const uint8_t* valid = valid_.data();
-        row += i - first;
-        for (size_t x = 0; x < end - i; ++x) row[x] = valid[x] ? row[x] : worst;
-    }
-
     const PlaneView<T>& plane_;
     const bool holes_;
     std::vector<uint8_t> valid_;

@@ -1,7 +1,6 @@
 // Mean and standard deviation of a window that moves down a plane.
 #pragma once
 
-#include "filter/focal_found.h"
 #include "filter/order_key.h"
 #include "filter/running_sums.h"
 #include "filter/window_fold.h"
@@ -26,7 +25,7 @@ public:
         if (holes) counts_.emplace(plane.width, window);
         if constexpr (!deviation) return;
         squares_.emplace(plane.width, window);
-        base_ = nearestToZero(plane);
+        if constexpr (sizeof(T) > 2) base_ = nearestToZero(plane);  // squares of the others are exact
     }
 
     void enter(int32_t y) {
@@ -35,10 +34,10 @@ public:
         uint8_t* valid = valid_.data();
         if (counts_) {
             maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
-            counts_->take(valid, nullptr);
+            counts_->take(valid, valid);
         }
         if constexpr (exact) {
-            sums_.take(values, counts_ ? valid : nullptr);
+            sums_.take(values, valid);
         } else if constexpr (deviation) {
             Sum *sums = sums_.next(), *squares = squares_->next();
             vectorized([=, base = base_] {
@@ -52,19 +51,14 @@ public:
             square_ = squares_->fold();
         } else {
             Sum* sums = sums_.next();
-            if (counts_)
-                vectorized([=] {
-                    for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
-                });
-            else
-                vectorized([=] {
-                    for (size_t x = 0; x < width; ++x) sums[x] = static_cast<Sum>(values[x]);
-                });
+            vectorized([=] {
+                for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
+            });
             sum_ = sums_.fold();
         }
     }
 
-    Found<T> find(T* results, size_t positions, int32_t) {
+    const T* find(T* results, size_t positions, int32_t) {
         if constexpr (exact) sum_ = sums_.sums();
         const Sum *sums = sum_, *squares = square_;
         if constexpr (deviation) {
@@ -81,7 +75,7 @@ public:
                 return static_cast<T>(std::is_signed_v<T> && sums[x] < 0 ? -size : size);
             });
         }
-        return {results, nullptr};
+        return results;
     }
 
 private:

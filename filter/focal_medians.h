@@ -2,7 +2,6 @@
 #pragma once
 
 #include "filter/basic_filter.h"
-#include "filter/focal_found.h"
 #include "filter/window_median.h"
 #include "platform/raster_core/mask_bytes.h"
 
@@ -13,13 +12,13 @@ class Medians {
     using Key = OrderKey<T>;
 
 public:
-    Medians(const PlaneView<T>& plane, const FilterWindow& window)
+    Medians(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
         : plane_(plane),
           width_(static_cast<size_t>(plane.width)),
           rows_(static_cast<size_t>(window.rows)),
           columns_(static_cast<size_t>(window.columns)),
           stride_(wholeVectors(width_) + wholeVectors(columns_)),
-          holes_(!plane.valid.allValid()),
+          holes_(holes),
           keys_(stride_ * rows_),
           medians_(stride_),
           median_(rows_, columns_) {
@@ -50,7 +49,7 @@ public:
         }
     }
 
-    Found<T> find(T*, size_t positions, int32_t y) {
+    const T* find(T*, size_t positions, int32_t y) {
         for (size_t x = 0, end; x < positions; x = end) {
             end = positions;
             Under under = whole;
@@ -62,7 +61,7 @@ public:
                 median_.find({keys_.data() + x, under == whole ? nullptr : valid_.data() + x, stride_},
                              medians_.data() + x, std::min(end, positions) - x);
         }
-        return {medians_.data(), nullptr};
+        return medians_.data();
     }
 
 private:

@@ -1,7 +1,6 @@
 // Majority and minority of a window that moves down a plane, and medians of great ones: the values in order.
 #pragma once
 
-#include "filter/focal_found.h"
 #include "filter/focal_statistics.h"
 #include "filter/sliding_rows.h"
 
@@ -22,10 +21,12 @@ public:
         : window_(window), statistic_(statistic), rows_(plane, window), defined_(static_cast<size_t>(plane.width)) {}
 
     void enter(int32_t y) { rows_.take(y); }
-    Found<T> find(T* results, size_t positions, int32_t y) {
+    const T* find(T* results, size_t positions, int32_t y) {
         for (size_t x = 0; x < positions; ++x) defined_[x] = find(y, x, results[x]);
-        return {results, defined_.data()};
+        return results;
     }
+    // 1 for each that is one; where two values are equally frequent there is none.
+    const uint8_t* defined() const { return defined_.data(); }
 
 private:
     bool find(int32_t y, size_t x, T& result) {

@@ -9,9 +9,12 @@
 namespace vexa {
 namespace {
 
-template <class T, class Statistic>
+// A statistic takes the plane's rows in one by one (`enter`), and then tells its results for the windows that end in the
+// last one (`find`): in the place that it is given, or where it has them already.
+template<class T, class Statistic>
 void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic,
-           const std::function<void(const FocalRow<T>&)>& work, bool holes, bool ties = false) {
+           const std::function<void(const FocalRow<T>&)>& work, bool holes) {
+    constexpr bool ties = requires { statistic.defined(); };
     const int32_t positions = plane.width - window.columns + 1;
     AlignedVector<T> results(wholeVectors(static_cast<size_t>(plane.width)));
     std::optional<WindowMask> defined;
@@ -20,21 +23,22 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
         statistic.enter(y);
         const int32_t top = y - window.rows + 1;
         if (top < 0) continue;
-        const Found<T> found = statistic.find(results.data(), static_cast<size_t>(positions), top);
-        if (ties) bytesToMask(found.defined, static_cast<size_t>(positions), defined->mask(), plane.index(0, top));
-        work({top, positions, found.results, defined ? &defined->mask() : nullptr});
+        const T* found = statistic.find(results.data(), static_cast<size_t>(positions), top);
+        if constexpr (ties)
+            bytesToMask(statistic.defined(), static_cast<size_t>(positions), defined->mask(), plane.index(0, top));
+        work({top, positions, found, defined ? &defined->mask() : nullptr});
     }
 }
 
 }  // namespace
 
-template <class T>
+template<class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
                      const std::function<void(const FocalRow<T>&)>& work) {
     if (window.columns > plane.width || window.rows > plane.height) return;
     const int64_t pixels = int64_t{window.columns} * window.rows;
     const bool holes = !plane.valid.allValid();
-    const auto run = [&](auto made, bool ties = false) { slide<T>(plane, window, std::move(made), work, holes, ties); };
+    const auto run = [&](auto made) { slide<T>(plane, window, std::move(made), work, holes); };
     switch (statistic) {
         case FocalStatistic::minimum: return run(Extremes<T, true>(plane, window, holes));
         case FocalStatistic::maximum: return run(Extremes<T, false>(plane, window, holes));
@@ -46,9 +50,9 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
             return run(Means<T, double, false>(plane, window, holes));
         case FocalStatistic::standardDeviation: return run(Means<T, double, true>(plane, window, holes));
         case FocalStatistic::median:
-            if (pixels <= WindowMedian<OrderKey<T>>::most) return run(Medians<T>(plane, window));
+            if (pixels <= WindowMedian<OrderKey<T>>::most) return run(Medians<T>(plane, window, holes));
             return run(Ordered<T>(plane, window, statistic));
-        default: run(Ordered<T>(plane, window, statistic), true);
+        default: run(Ordered<T>(plane, window, statistic));
     }
 }
 

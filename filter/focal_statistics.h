@@ -3,6 +3,9 @@
 //
 // Pixels that are not a number or infinite spoil only the windows that hold them. Minimum and maximum pass over them as
 // long as there is anything else; in order they come last.
+//
+// Results are the same in whatever block a raster is read, but for the last digits of means and deviations of floats and
+// of deviations of 32-bit pixels: those are rounded on the way.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -23,7 +26,7 @@ struct FocalRow {
 };
 
 // Windows without a valid pixel, and ties, have no result. `work` may write into the plane at once.
-template <class T>
+template<class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
                      const std::function<void(const FocalRow<T>&)>& work);
 

@@ -10,7 +10,7 @@
 namespace vexa {
 
 // What is not a number comes last.
-template <class T>
+template<class T>
 using OrderKey =
     std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;
 

@@ -16,12 +16,17 @@ public:
           rows_(width_ * static_cast<size_t>(window.rows)),
           columns_(along_.stride()) {}
 
-    // Takes the valid ones (1) of a row in; without `valid` all of them are.
+    // Takes the valid ones of a row in, those that aren't 0 there.
     void take(const Value* values, const uint8_t* valid) {
-        Value* old = rows_.data() + at_;
+        vectorized([=, width = width_, old = rows_.data() + at_, sums = columns_.data()] {
+#pragma GCC ivdep
+            for (size_t x = 0; x < width; ++x) {
+                const auto value = static_cast<Value>(valid[x] ? values[x] : 0);
+                sums[x] = static_cast<Sum>(sums[x] + (value - old[x]));
+                old[x] = value;
+            }
+        });
         at_ = at_ + width_ < rows_.size() ? at_ + width_ : 0;
-        if (valid) replace(old, [=](size_t x) { return static_cast<Value>(valid[x] ? values[x] : 0); });
-        else replace(old, [=](size_t x) { return values[x]; });
     }
     // One for each position of the window that ends in the last row.
     const Sum* sums() {
@@ -31,18 +36,6 @@ public:
     }
 
 private:
-    template<class Entering>
-    void replace(Value* old, Entering entering) {
-        vectorized([=, width = width_, sums = columns_.data()] {
-#pragma GCC ivdep
-            for (size_t x = 0; x < width; ++x) {
-                const Value value = entering(x);
-                sums[x] = static_cast<Sum>(sums[x] + (value - old[x]));
-                old[x] = value;
-            }
-        });
-    }
-
     const size_t width_;
     LineFold<Sum, Plus> along_;
     AlignedVector<Value> rows_;

@@ -59,18 +59,14 @@ std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns
 
 namespace {  // each file has its own, as the loops of vectorized.h
 
-// `together` vectors of a row at once: no addition waits for the one before. `x`: the first result that is missing yet.
+// `together` vectors of a row at once: no addition waits for the one before.
 template<size_t bytes, size_t together, class Sum, class Result>
-inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t x, size_t count,
-                    Result* const (&results)[2]) {
+inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, Result* const (&results)[2]) {
     constexpr size_t lanes = bytes / sizeof(Sum), block = lanes * together;
     static_assert(block <= Rows<Sum>::padding);
     typedef Sum Sums __attribute__((vector_size(bytes), aligned(sizeof(Sum)), may_alias));  // wherever they lie
     typedef Result Results __attribute__((vector_size(lanes * sizeof(Result)), aligned(sizeof(Result)), may_alias));
-    for (; x < count; x += block) {
-        if constexpr (together >= 4)
-            if (count - x <= block / 4)  // as it is where column sums reach beyond the results
-                return addUpIn<bytes, together / 4>(taps, bias, first, x, count, results);
+    for (size_t x = 0; x < count; x += block) {
         Sums sums[2][together], pixels[together];
         for (size_t i = 0; i < together; ++i) sums[0][i] = sums[1][i] = Sums{} + bias;
         const auto add = [&](const Tap<Sum>& tap, size_t row, size_t last) __attribute__((always_inline)) {
@@ -108,9 +104,9 @@ inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t x, size
 template<class Sum, class Result>
 VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const Tap<Sum>* taps, Sum bias, size_t first, size_t count,
                              Result* const (&results)[2]) {
-    if (vectorBytes == 64) addUpIn<64, 8>(taps, bias, first, 0, count, results);
-    else if (vectorBytes == 32) addUpIn<32, 4>(taps, bias, first, 0, count, results);
-    else addUpIn<16, 4>(taps, bias, first, 0, count, results);
+    if (vectorBytes == 64) addUpIn<64, 8>(taps, bias, first, count, results);
+    else if (vectorBytes == 32) addUpIn<32, 4>(taps, bias, first, count, results);
+    else addUpIn<16, 4>(taps, bias, first, count, results);
 }
 
 // Two rows of `count` results from the window at `first` on; one of them may be null. As floats, the infinite ones
