@@ -22,7 +22,7 @@ void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes
     vectorized([=] {
         constexpr uint64_t own = 0x0102040810204080;  // each byte's bit, the first pixel's the highest
         for (size_t j = 0; j < whole; ++j) {
-            const uint64_t eight = onesOf(bits[j] * ones & own) * set;
+            const uint64_t eight = (((bits[j] * ones & own) + lowBits) >> 7 & ones) * set;  // no byte runs over
             std::memcpy(out + j * 8, &eight, 8);
         }
     });
