@@ -7,7 +7,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/vectorized.h"
 
-#include <optional>
+#include <atomic>
+#include <memory>
 
 namespace vexa {
 namespace {
@@ -104,6 +105,7 @@ class FocalStatisticsFilter final : public Object<FocalStatisticsFilter, FocalPa
 public:
     static constexpr Guid clsid = classes::FocalStatisticsFilter;
     static constexpr auto className = "FocalStatisticsFilter";
+    ~FocalStatisticsFilter() { keep(nullptr); }
 
     HRESULT get_StatisticsType(vexaFocalStatistic* type) override { return give(type, type_); }
     HRESULT put_StatisticsType(vexaFocalStatistic type) override { return type_ = type, S_OK; }
@@ -127,7 +129,7 @@ private:
     // Nothing is left at the edge. Where two values are equally frequent the old one stays.
     template<class T>
     void replace(const Plane& plane, const PlaneView<T>& view) {
-        const Plane& before = copyOf(plane);
+        std::unique_ptr<OwnedPlane> before = copyOf(plane);
         const auto clear = [&](size_t first, size_t end) {
             std::fill(view.pixels + first, view.pixels + end, T{});
             view.valid.fill(first, end - first, false);
@@ -141,30 +143,33 @@ private:
                 if (type_ == FocalMedian && row.defined) clear(first, first + static_cast<size_t>(row.count));
                 put(row);
             });
-        } catch (...) {
-            copyPart(before, 0, 0, plane, 0, 0, plane.width, plane.height);  // a cancelled filter changes nothing
+        } catch (...) {  // a cancelled filter changes nothing
+            copyPart(before->plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
             throw;
         }
         forEachEdge(plane, window, clear);
+        keep(std::move(before));
     }
 
     // It lies where the last one did: the next block mostly has the same size, and new memory for a great one would take
-    // longer than the filter.
-    const Plane& copyOf(const Plane& plane) {
+    // longer than the filter. Who filters at the same time on another thread gets memory of his own.
+    std::unique_ptr<OwnedPlane> copyOf(const Plane& plane) {
+        std::unique_ptr<OwnedPlane> copy(spare_.exchange(nullptr));
         const auto fits = [&](const Plane& last) {
             return last.width == plane.width && last.height == plane.height && last.type == plane.type;
         };
-        if (!copy_ || !fits(copy_->plane())) {
-            copy_.reset();
-            copy_.emplace(plane.width, plane.height, plane.type);
+        if (!copy || !fits(copy->plane())) {
+            copy.reset();
+            copy = std::make_unique<OwnedPlane>(plane.width, plane.height, plane.type);
         }
-        copyPart(plane, 0, 0, copy_->plane(), 0, 0, plane.width, plane.height);
-        return copy_->plane();
+        copyPart(plane, 0, 0, copy->plane(), 0, 0, plane.width, plane.height);
+        return copy;
     }
+    void keep(std::unique_ptr<OwnedPlane> copy) { delete spare_.exchange(copy.release()); }
 
     vexaFocalStatistic type_ = FocalMean;
     VARIANT_BOOL fillOnly_ = VARIANT_FALSE;
-    std::optional<OwnedPlane> copy_;
+    std::atomic<OwnedPlane*> spare_ = nullptr;
 };
 REGISTER_CLASS(FocalStatisticsFilter);
 
