@@ -72,11 +72,11 @@ void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
         if (singleRing) return;
         std::vector<std::pair<size_t, T>> taken;  // the values above are still needed
         forEachCandidate(near, [&](int32_t x, int32_t y, size_t i) {
+            if (x > 0 && known.isValid(i - 1)) return true;  // has the value of the first neighbour already
             const std::optional<T> value = fromNeighbour(view, near, known, x, y);
             if (value) taken.emplace_back(i, *value);
             return value.has_value();
         });
-        if (taken.empty()) return;
         for (const auto& [i, value] : taken) view.pixels[i] = value, near.set(i);
         known.copy(0, near, 0, view.size());
     }
