@@ -19,18 +19,18 @@ class Extremes {
 
 public:
     Extremes(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
-        : plane_(plane), holes_(holes), valid_(static_cast<size_t>(plane.width)), best_(plane.width, window) {}
+        : plane_(plane), holes_(holes), best_(plane.width, window) {}
 
     void enter(int32_t y) {
-        if (holes_) maskToBytes(plane_.valid, plane_.index(0, y), valid_.size(), valid_.data(), 1);
         vectorized([this, y] {  // two words go in registers: that counts where a row takes some 50 ns
-            const size_t width = valid_.size();
+            const auto width = static_cast<size_t>(plane_.width);
             const T* values = plane_.row(y);
             Key* row = best_.next();
             for (size_t x = 0; x < width; ++x) row[x] = values[x] == values[x] ? keyOf(values[x]) : worst;
-            const uint8_t* valid = valid_.data();
             if (holes_)
-                for (size_t x = 0; x < width; ++x) row[x] = valid[x] ? row[x] : worst;
+                withValidity(plane_.valid, plane_.index(0, y), width, [=](size_t x, auto pixels, const uint8_t* valid) {
+                    for (size_t i = 0; i < pixels; ++i) row[x + i] = valid[i] ? row[x + i] : worst;
+                });
             result_ = best_.foldInline();
         });
     }
@@ -46,7 +46,6 @@ public:
 private:
     const PlaneView<T>& plane_;
     const bool holes_;
-    std::vector<uint8_t> valid_;
     WindowFold<Key, Better> best_;
     const Key* result_ = nullptr;
 };

@@ -64,8 +64,8 @@ template<size_t bytes, size_t together, class Sum, class Result>
 inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, Result* const (&results)[2]) {
     constexpr size_t lanes = bytes / sizeof(Sum), block = lanes * together;
     static_assert(block <= Rows<Sum>::padding);
-    typedef Sum Sums __attribute__((vector_size(bytes), aligned(sizeof(Sum)), may_alias));  // wherever they lie
-    typedef Result Results __attribute__((vector_size(lanes * sizeof(Result)), aligned(sizeof(Result)), may_alias));
+    using Sums = typename VectorOf<Sum, bytes>::type;
+    using Results = typename VectorOf<Result, lanes * sizeof(Result)>::type;
     for (size_t x = 0; x < count; x += block) {
         Sums sums[2][together], pixels[together];
         for (size_t i = 0; i < together; ++i) sums[0][i] = sums[1][i] = Sums{} + bias;
@@ -113,12 +113,7 @@ VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const Tap<Sum>* taps, Sum bias,
 // become the greatest number. As sums, up to `padding` more are written behind them.
 template<class Sum, class Result>
 void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Result* upper, Result* lower) {
-    size_t vectorBytes = 16;
-#ifdef __x86_64__
-    if (__builtin_cpu_supports("x86-64-v4")) vectorBytes = 64;
-    else if (__builtin_cpu_supports("x86-64-v3")) vectorBytes = 32;
-#endif
-    addUpBy(vectorBytes, taps.data(), bias, first, count, {upper, lower});
+    addUpBy(vectorBytes(), taps.data(), bias, first, count, {upper, lower});
 }
 
 }  // namespace

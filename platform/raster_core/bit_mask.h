@@ -36,6 +36,17 @@ public:
         std::memcpy(&word, bits_ + (first >> 3), bytesFor(left));
         return __builtin_bswap64(word) & (~uint64_t{0} << (64 - left));
     }
+    // The same from any pixel on, but what it says of those behind the end means nothing.
+    uint64_t wordFrom(size_t first) const {
+        const size_t shift = first & 7, byte = first >> 3, left = bytesFor(count_) - byte;
+        uint64_t word = 0;
+        if (left > 8) {
+            std::memcpy(&word, bits_ + byte, 8);
+            return __builtin_bswap64(word) << shift | bits_[byte + 8] >> (8 - shift);
+        }
+        std::memcpy(&word, bits_ + byte, left);
+        return __builtin_bswap64(word) << shift;
+    }
     // Stores them again; behind the end nothing is written but the spare bits of the last byte.
     void putWord(size_t first, uint64_t word) const {
         word = __builtin_bswap64(word);

@@ -14,19 +14,11 @@ uint64_t onesOf(uint64_t bytes) { return (((bytes & lowBits) + lowBits) | bytes)
 }  // namespace
 
 void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes, uint8_t set) {
-    size_t i = 0;
-    for (; i < count && (from + i) % 8; ++i) bytes[i] = valid.isValid(from + i) ? set : 0;
-    const uint8_t* bits = valid.data() + (from + i) / 8;
-    uint8_t* out = bytes + i;
-    const size_t whole = (count - i) / 8;
     vectorized([=] {
-        constexpr uint64_t own = 0x0102040810204080;  // each byte's bit, the first pixel's the highest
-        for (size_t j = 0; j < whole; ++j) {
-            const uint64_t eight = (((bits[j] * ones & own) + lowBits) >> 7 & ones) * set;  // no byte runs over
-            std::memcpy(out + j * 8, &eight, 8);
-        }
+        withValidity(valid, from, count, [=](size_t x, auto pixels, const uint8_t* known) {
+            for (size_t i = 0; i < pixels; ++i) bytes[x + i] = known[i] ? set : 0;
+        });
     });
-    for (i += whole * 8; i < count; ++i) bytes[i] = valid.isValid(from + i) ? set : 0;
 }
 
 void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_t to) {

@@ -2,6 +2,9 @@
 #pragma once
 
 #include "platform/raster_core/bit_mask.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <utility>
 
 namespace vexa {
 
@@ -11,4 +14,58 @@ void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes
 // Anything but 0 is valid.
 void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_t to = 0);
 
+namespace {  // each file has its own, as the loops of vectorized.h
+
+// 64 pixels, whose bits lie in the number as in the mask.
+template<size_t vectorBytes>
+[[gnu::always_inline]] inline void bitsToBytes(uint64_t bits, uint8_t (&valid)[64]) {
+    using Bytes = typename VectorOf<uint8_t, vectorBytes>::type;
+    using Words = typename VectorOf<uint64_t, vectorBytes>::type;
+    const Bytes all = reinterpret_cast<Bytes>(Words{} + bits), own = reinterpret_cast<Bytes>(Words{} + 0x0102040810204080);
+    [&]<size_t... part>(std::index_sequence<part...>) __attribute__((always_inline)) {
+        ([&]<size_t first, size_t... i>(std::index_sequence<first>, std::index_sequence<i...>) __attribute__((always_inline)) {
+            // All bits stand in each sixteen bytes: every pixel takes the byte with its own.
+            *reinterpret_cast<Bytes*>(valid + first) =
+                __builtin_shufflevector(all, all, (i / 16 * 16 + (first + i) / 8)...) & own;
+        }(std::index_sequence<part * vectorBytes>(), std::make_index_sequence<vectorBytes>()), ...);
+    }(std::make_index_sequence<64 / vectorBytes>());
+}
+
+template<size_t vectorBytes, class Work>
+[[gnu::always_inline]] inline void withValidityIn(const BitMask& mask, size_t from, size_t count, Work&& work) {
+    const size_t shift = from % 8, whole = count & ~size_t{63};
+    const auto forEachWhole = [&, bits = mask.data() + from / 8](auto&& load) __attribute__((always_inline)) {
+        for (size_t x = 0; x < whole; x += 64) {
+            uint8_t valid[64];
+            bitsToBytes<vectorBytes>(load(bits + x / 8), valid);
+            work(x, std::integral_constant<size_t, 64>(), valid);
+        }
+    };
+    const auto load = [](const uint8_t* bits) {
+        uint64_t word;
+        std::memcpy(&word, bits, 8);
+        return word;
+    };
+    if (shift == 0)
+        forEachWhole(load);
+    else
+        forEachWhole([=](const uint8_t* bits) {
+            return __builtin_bswap64(__builtin_bswap64(load(bits)) << shift | bits[8] >> (8 - shift));
+        });
+    if (whole == count) return;
+    uint8_t valid[64];
+    bitsToBytes<vectorBytes>(__builtin_bswap64(mask.wordFrom(from + whole)), valid);
+    work(whole, count - whole, valid);
+}
+
+// For loops within `vectorized` that need the bytes just once: work(x, pixels, valid) has to do so many pixels from `x`
+// on. The bytes are 0 for the invalid ones, and anything else for the others.
+template<class Work>
+[[gnu::always_inline]] inline void withValidity(const BitMask& mask, size_t from, size_t count, Work&& work) {
+    if (vectorBytes() == 64) withValidityIn<64>(mask, from, count, work);
+    else if (vectorBytes() == 32) withValidityIn<32>(mask, from, count, work);
+    else withValidityIn<16>(mask, from, count, work);
+}
+
+}  // namespace
 }  // namespace vexa

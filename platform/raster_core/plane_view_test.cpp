@@ -1,4 +1,5 @@
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 
 #include <gtest/gtest.h>
@@ -46,6 +47,9 @@ TEST(BitMask, DoesWhatAListOfFlagsDoes) {
         const size_t from = count / 3, to = count / 5, length = count - from;
         copied.mask.copy(to, a.mask, from, length);
         copied.mask.fill(0, to / 2, true);
+        std::vector<uint8_t> bytes(length);
+        maskToBytes(a.mask, from, length, bytes.data(), 7);
+        for (size_t i = 0; i < length; ++i) EXPECT_EQ(bytes[i], a.list[from + i] ? 7 : 0) << count << " " << i;
         for (size_t i = 0; i < count; ++i) {
             EXPECT_EQ(common.mask.isValid(i), a.list[i] && b.list[i]);
             EXPECT_EQ(either.mask.isValid(i), a.list[i] || b.list[i]);

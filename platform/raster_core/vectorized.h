@@ -17,6 +17,8 @@
 #define VEXA_VECTORIZED
 #endif
 
+#include <cstddef>
+
 namespace vexa {
 namespace {  // each file has its own, so that no two libraries share what the loader has chosen for one of them
 
@@ -25,6 +27,21 @@ template<class Loop>
 VEXA_VECTORIZED void vectorized(const Loop& given) {
     Loop loop = given;
     loop();
+}
+
+// Some numbers in a register, that may lie anywhere in memory.
+template<class Number, size_t bytes>
+struct VectorOf {
+    typedef Number type __attribute__((vector_size(bytes), aligned(sizeof(Number)), may_alias));
+};
+
+// How wide vectors are that fill a register, for loops that are written in vectors.
+inline size_t vectorBytes() {
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("x86-64-v4")) return 64;
+    if (__builtin_cpu_supports("x86-64-v3")) return 32;
+#endif
+    return 16;
 }
 
 }  // namespace
