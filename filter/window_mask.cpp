@@ -12,14 +12,17 @@ void swapBytes(std::span<uint64_t> words) {
     });
 }
 
-// Adds to each bit those that follow it at the distance, up to `count` with its own. Twice as many a step.
+// Adds to each bit those that follow it at the distance, up to `count` with its own. Three times as many a step.
 void widen(std::span<uint64_t> words, size_t count, size_t distance) {
-    for (size_t have = 1, more; have < count; have += more) {
-        more = std::min(have, count - have);
-        const size_t far = more * distance, shift = far % 64, end = words.size() - far / 64 - 1;
-        vectorized([=, word = words.data(), from = words.data() + far / 64] {
+    for (size_t have = 1; have < count; have = std::min(have * 3, count)) {
+        const size_t near = std::min(have, count - have) * distance, far = std::min(2 * have, count - have) * distance;
+        vectorized([=, word = words.data(), end = words.size() - far / 64 - 1] {
+            const auto from = [=](size_t i, size_t bits) {
+                const uint64_t* first = word + i + bits / 64;
+                return first[0] << bits % 64 | first[1] >> 1 >> (63 - bits % 64);
+            };
 #pragma GCC ivdep
-            for (size_t i = 0; i < end; ++i) word[i] |= from[i] << shift | from[i + 1] >> 1 >> (63 - shift);
+            for (size_t i = 0; i < end; ++i) word[i] |= from(i, near) | from(i, far);
         });
     }
 }
