@@ -13,7 +13,7 @@ PixelStore::PixelStore(const BlockShape& shape) : shape_(shape) {
     pixelBytes_ = pixelCount() * bytesEach;
     for (int32_t i = 0; i < shape.planes; ++i) {
         // Large planes come from the system as zero pages, which cost nothing until they are used.
-        auto* plane = static_cast<uint8_t*>(std::calloc(planeBytes() + 8, 1));
+        auto* plane = static_cast<uint8_t*>(std::calloc(planeBytes() + 63 + 8, 1));
         if (!plane) fail(E_OUTOFMEMORY);
         planes_.emplace_back(plane);
         mask(i).setAll();

@@ -24,7 +24,11 @@ public:
     size_t planeBytes() const { return pixelBytes_ + maskBytes(); }
 
     bool has(int32_t plane) const { return plane >= 0 && plane < shape_.planes; }
-    uint8_t* bytes(int32_t plane) const { return planes_[static_cast<size_t>(plane)].get(); }
+    // Where a line of the cache begins: vectors that lie across two take twice as long.
+    uint8_t* bytes(int32_t plane) const {
+        const auto memory = reinterpret_cast<uintptr_t>(planes_[static_cast<size_t>(plane)].get());
+        return reinterpret_cast<uint8_t*>((memory + 63) & ~uintptr_t{63});
+    }
     BitMask mask(int32_t plane) const { return {bytes(plane) + pixelBytes_, pixelCount()}; }
     Plane plane(int32_t plane) const { return {bytes(plane), mask(plane), shape_.width, shape_.height, shape_.type}; }
 
