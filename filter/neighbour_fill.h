@@ -5,43 +5,124 @@
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <algorithm>
-#include <optional>
+#include <bit>
 #include <utility>
 #include <vector>
 
 namespace vexa {
 
-// The first valid neighbour in this order gives the value.
-inline constexpr int neighbours[8][2] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
-
-// `before` knows which of the pixels before this one have a value, `after` the others.
-template<class T>
-std::optional<T> fromNeighbour(const PlaneView<T>& view, const BitMask& before, const BitMask& after, int32_t x,
-                               int32_t y) {
-    for (const auto& [dx, dy] : neighbours) {
-        const int32_t nx = x + dx, ny = y + dy;
-        if (nx < 0 || ny < 0 || nx >= view.width || ny >= view.height) continue;
-        const BitMask& known = dy < 0 || (dy == 0 && dx < 0) ? before : after;
-        if (known.isValid(view.index(nx, ny))) return view.at(nx, ny);
-    }
-    return {};
-}
-
-// The next column behind x that may have a neighbour with a value, when x has none.
-inline int32_t nextCandidate(const BitMask& known, int32_t width, int32_t height, int32_t x, int32_t y) {
-    auto next = static_cast<size_t>(width);
-    for (int32_t row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); ++row) {
-        const size_t start = static_cast<size_t>(row) * static_cast<size_t>(width);
-        next = BitMask(known.data(), start + next).nextValid(start + static_cast<size_t>(x)) - start;
-    }
-    return std::max(x + 1, static_cast<int32_t>(next) - 1);
-}
-
 inline int32_t fillPasses(int32_t longerSide) { return longerSide / 2; }
 // How far around a pixel others decide about the value that it gets.
 inline int32_t fillReach(int32_t longerSide) { return 2 * fillPasses(longerSide); }
+
+// A bit a pixel, the first of 64 in the highest. Rows begin with a word, and there is nothing around them.
+class BitRows {
+public:
+    BitRows(int32_t width, int32_t height)
+        : words_((static_cast<size_t>(width) + 63) / 64), bits_((words_ + 1) * (static_cast<size_t>(height) + 2) + 1) {}
+    size_t words() const { return words_; }
+    uint64_t* operator[](int32_t y) { return bits_.data() + (words_ + 1) * static_cast<size_t>(y + 1) + 1; }
+
+private:
+    size_t words_;
+    std::vector<uint64_t> bits_;
+};
+
+// The first neighbour with a value gives it, in this order.
+template<class T>
+class NeighbourFill {
+public:
+    explicit NeighbourFill(const PlaneView<T>& view)
+        : view_(view), known_(view.width, view.height), near_(known_), found_(known_.words()) {
+        for (int32_t y = 0; y < view.height; ++y)
+            for (size_t i = 0, x = 0; i < known_.words(); ++i, x += 64)
+                known_[y][i] = view.valid.wordFrom(view.index(0, y) + x) & inRow(i);
+    }
+
+    // The pixels beside those with values take one.
+    void beside() {
+        for (int32_t y = 0; y < view_.height; ++y) {
+            find(y, known_);
+            for (size_t i = 0; i < found_.size(); ++i) {
+                if (found_[i]) take(y, i, known_);
+                near_[y][i] = known_[y][i] | found_[i];
+            }
+        }
+    }
+    // Values that pixels above and to the left have just taken go one pixel further. Each is still needed by the pixels
+    // behind it, so the last ones are the first to take.
+    void further() {
+        for (int32_t y = view_.height - 1; y >= 0; --y) {
+            find(y, near_);
+            for (size_t i = found_.size(); i-- > 0;) {
+                found_[i] &= ~bitsAt(known_[y] + i, -1);  // they have the value of the first neighbour already
+                if (found_[i]) take(y, i, near_);
+            }
+            for (size_t i = 0; i < found_.size(); ++i) near_[y][i] |= found_[i];
+        }
+        std::swap(known_, near_);
+    }
+
+private:
+    uint64_t inRow(size_t word) const {
+        const size_t left = static_cast<size_t>(view_.width) - word * 64;
+        return left < 64 ? ~(~uint64_t{0} >> left) : ~uint64_t{0};
+    }
+
+    // The neighbour's bits in the places of the pixels.
+    static uint64_t bitsAt(const uint64_t* row, int dx) {
+        return dx < 0 ? row[0] >> 1 | row[-1] << 63 : dx > 0 ? row[0] << 1 | row[1] >> 63 : row[0];
+    }
+    // work(bits, dx, dy) for the neighbours until it answers true; `before` knows of those before the pixel.
+    template<class Work>
+    static void forEachNeighbour(const uint64_t* above, const uint64_t* before, const uint64_t* after,
+                                 const uint64_t* below, Work&& work) {
+        work(bitsAt(before, -1), -1, 0) || work(bitsAt(above, 0), 0, -1) || work(bitsAt(after, 1), 1, 0) ||
+            work(bitsAt(below, 0), 0, 1) || work(bitsAt(above, -1), -1, -1) || work(bitsAt(above, 1), 1, -1) ||
+            work(bitsAt(below, -1), -1, 1) || work(bitsAt(below, 1), 1, 1);
+    }
+
+    // The row's pixels without a value that have a neighbour with one.
+    void find(int32_t y, BitRows& before) {
+        vectorized([=, known = known_[y], above = before[y - 1], left = before[y], below = known_[y + 1],
+                    found = found_.data(), words = found_.size()] {
+#pragma GCC ivdep
+            for (size_t i = 0; i < words; ++i) {
+                uint64_t any = 0;
+                forEachNeighbour(above + i, left + i, known + i, below + i, [&](uint64_t bits, int, int) {
+                    any |= bits;
+                    return false;
+                });
+                found[i] = any & ~known[i];
+            }
+        });
+        found_.back() &= inRow(found_.size() - 1);
+    }
+
+    void take(int32_t y, size_t word, BitRows& before) {
+        T* const pixels = view_.row(y) + word * 64;
+        uint64_t left = found_[word];
+        forEachNeighbour(before[y - 1] + word, before[y] + word, known_[y] + word, known_[y + 1] + word,
+                         [&](uint64_t bits, int dx, int dy) {
+                             uint64_t taken = left & bits;
+                             left &= ~taken;
+                             while (taken) {
+                                 const int first = std::countl_zero(taken), end = first + std::countl_one(taken << first);
+                                 const T* const source = pixels + dy * view_.width + dx;
+                                 std::copy_backward(source + first, source + end, pixels + end);
+                                 taken = end < 64 ? taken & ~uint64_t{0} >> end : 0;
+                             }
+                             return left == 0;
+                         });
+    }
+
+    const PlaneView<T>& view_;
+    BitRows known_, near_;  // near_: after this pass
+    std::vector<uint64_t> found_;
+};
 
 // For windows with that longer side. Each pass lets values go two pixels to the right and down, and one to the left and
 // up. With a single ring there is one pass, of one pixel.
@@ -49,36 +130,11 @@ template<class T>
 void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
     int32_t passes = fillPasses(longerSide);
     if (passes < 1 || view.valid.allValid()) return;
-    const size_t bytes = BitMask::bytesFor(view.size());
-    std::vector<uint8_t> knownBits(view.valid.data(), view.valid.data() + bytes), nearBits = knownBits;
-    const BitMask known(knownBits.data(), view.size()), near(nearBits.data(), view.size());
-    // work(x, y, i) for pixels without a value that may have a neighbour with one in `sources`.
-    const auto forEachCandidate = [&](const BitMask& sources, auto&& work) {
-        for (int32_t y = 0; y < view.height; ++y) {
-            const size_t start = view.index(0, y), end = start + static_cast<size_t>(view.width);
-            for (size_t i = known.nextInvalid(start, end); i < end; i = known.nextInvalid(i, end)) {
-                const auto x = static_cast<int32_t>(i - start);
-                i = work(x, y, i) ? i + 1
-                                  : start + static_cast<size_t>(nextCandidate(sources, view.width, view.height, x, y));
-            }
-        }
-    };
+    NeighbourFill<T> fill(view);
     for (; passes > 0; --passes) {
-        forEachCandidate(known, [&](int32_t x, int32_t y, size_t i) {
-            const std::optional<T> value = fromNeighbour(view, known, known, x, y);
-            if (value) view.pixels[i] = *value, near.set(i);
-            return value.has_value();
-        });
+        fill.beside();
         if (singleRing) return;
-        std::vector<std::pair<size_t, T>> taken;  // the values above are still needed
-        forEachCandidate(near, [&](int32_t x, int32_t y, size_t i) {
-            if (x > 0 && known.isValid(i - 1)) return true;  // has the value of the first neighbour already
-            const std::optional<T> value = fromNeighbour(view, near, known, x, y);
-            if (value) taken.emplace_back(i, *value);
-            return value.has_value();
-        });
-        for (const auto& [i, value] : taken) view.pixels[i] = value, near.set(i);
-        known.copy(0, near, 0, view.size());
+        fill.further();
     }
 }
 
