@@ -37,6 +37,7 @@ TEST(Convolution, AddsUpEveryWindow) {
     std::mt19937 random(3);
     const struct { int32_t width, height; FilterWindow window; bool holes;
     } cases[] = {{300, 7, FilterWindow::centred(3, 3), false},
+                 {70, 12, {5, 5, 4, 4}, false},
                  {41, 9, FilterWindow::centred(5, 3), true},
                  {20, 20, FilterWindow::centred(9, 9), true},
                  {30, 5, {1, 4, 0, 3}, true},
@@ -45,8 +46,8 @@ TEST(Convolution, AddsUpEveryWindow) {
     for (const auto& [width, height, window, holes] : cases) {
         Convolution convolution{window};
         for (int i = 0; i < window.columns * window.rows; ++i)
-            convolution.cells.push_back(static_cast<double>(random() % 100) / 100 - 0.4);
-        convolution.cells[0] = 0;
+            convolution.cells.push_back(static_cast<double>(random() % 100) / 100 - 0.405);
+        if (holes) convolution.cells[0] = 0;
         convolution.bias = 5.25;
         for (const rstPixelType type : realTypes) {
             Pixels pixels;

@@ -1,0 +1,78 @@
+// Weighted sums of windows of 3 x 3 or 5 x 5 pixels, in double precision. Every row is read once, and added to all windows
+// that it is in; those that wait for more rows lie in lines beside. The results are those of window_sums.h to the last
+// bit: every sum starts with the bias and takes its pixels row by row.
+#pragma once
+
+#include "filter/window_sums.h"
+
+#include <array>
+#include <utility>
+
+namespace vexa {
+
+template<size_t cells>
+class SquareSums {
+public:
+    // Narrower registers don't hold enough pixels: there it takes longer than window_sums.h.
+    static bool pays() { return vectorBytes() == 64; }
+
+    // A weight for each pixel, none of them 0.
+    SquareSums(const std::vector<double>& weights, double bias, size_t width) : bias_(bias), lines_(cells, width) {
+        std::ranges::copy(weights, weights_.begin());
+    }
+
+    // Takes in the part of the next row that `count` windows from `first` on see. There are results from the row on that is
+    // the last of the topmost windows.
+    const double* add(Rows<double>& row, size_t first, size_t count) {
+        std::array<double*, cells> lines;
+        for (size_t i = 0; i < cells; ++i) lines[i] = lines_[static_cast<int32_t>(i)] + first;
+        add(row[0] + first, lines, weights_, bias_, count);
+        return lines[0];
+    }
+
+private:
+    using Weights = std::array<double, cells * cells>;
+    using Sums = VectorOf<double, 64>::type;
+    static constexpr size_t lanes = sizeof(Sums) / sizeof(double), together = cells == 3 ? 2 : 1;
+    static_assert(lanes * (together + 1) <= Rows<double>::padding);
+
+    // lines[i] has the sums of windows with i rows, and in the end lines[0] those of whole ones.
+    VEXA_VECTORIZED static void add(const double* row, std::array<double*, cells> lines, Weights weights, double bias,
+                                    size_t count) {
+        Sums factors[cells * cells];
+        for (size_t i = 0; i < weights.size(); ++i) factors[i] = Sums{} + weights[i];
+        const auto at = [](auto* numbers) __attribute__((always_inline)) { return reinterpret_cast<Sums*>(numbers); };
+        for (size_t x = 0; x < count; x += lanes * together) {
+            Sums pixels[cells][together];  // that each column of the window sees
+            for (size_t i = 0; i < together; ++i) {
+                const double* const here = row + x + lanes * i;
+                const Sums some = *reinterpret_cast<const Sums*>(here), next = *reinterpret_cast<const Sums*>(here + lanes);
+                // Loads across two lines of the cache would take the most time.
+                [&]<size_t... lane>(std::index_sequence<lane...>) __attribute__((always_inline)) {
+                    pixels[0][i] = some;
+                    pixels[1][i] = __builtin_shufflevector(some, next, (lane + 1)...);
+                    pixels[2][i] = __builtin_shufflevector(some, next, (lane + 2)...);
+                    if constexpr (cells == 5) {
+                        pixels[3][i] = __builtin_shufflevector(some, next, (lane + 3)...);
+                        pixels[4][i] = __builtin_shufflevector(some, next, (lane + 4)...);
+                    }
+                }(std::make_index_sequence<lanes>());
+            }
+#pragma GCC unroll 5
+            for (size_t r = cells; r-- > 0;) {
+                Sums sums[together];
+                for (size_t i = 0; i < together; ++i) sums[i] = r > 0 ? *at(lines[r] + x + lanes * i) : Sums{} + bias;
+#pragma GCC unroll 5
+                for (size_t c = 0; c < cells; ++c)
+                    for (size_t i = 0; i < together; ++i) sums[i] += pixels[c][i] * factors[r * cells + c];
+                for (size_t i = 0; i < together; ++i) *at(lines[(r + 1) % cells] + x + lanes * i) = sums[i];
+            }
+        }
+    }
+
+    Weights weights_;
+    const double bias_;
+    Rows<double> lines_;
+};
+
+}  // namespace vexa
