@@ -61,7 +61,7 @@ Ref<IPixelBlock> randomBlock(int size, int planes, rstPixelType type, bool maske
 }
 
 void row(const char* work, const char* type, double whole, double masked, double peer, const char* name) {
-    std::printf("| %s | %s | %.1f | %.1f | %.1f (%s) | %.2f | %.2f |\n", work, type, whole, masked, peer, name,
+    std::printf("| %s | %s | %.2f | %.2f | %.2f (%s) | %.2f | %.2f |\n", work, type, whole, masked, peer, name,
                 whole / peer, masked / peer);
     std::fflush(stdout);
 }
@@ -85,8 +85,11 @@ std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type
 }
 
 void convolution(int size) {
-    // The smoothing kernels of the stock, and kernels of any numbers.
-    for (const auto& [cells, stock] : {std::pair(3, 11), {5, 23}, {9, 25}, {3, -1}, {5, -1}, {9, -1}}) {
+    // Kernels of the stock, and kernels of any numbers.
+    const struct { int cells, stock; const char* name;
+    } cases[] = {{3, 11, "smoothing"},    {5, 23, "smoothing"},    {9, 25, "smoothing"},   {3, 4, "gradient"},
+                 {3, -1, "any numbers"}, {5, -1, "any numbers"}, {9, -1, "any numbers"}};
+    for (const auto& [cells, stock, kind] : cases) {
         const auto filter = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
         cv::Mat kernel(cells, cells, CV_64F);
         cv::randu(kernel, 0, 1);
@@ -107,7 +110,7 @@ void convolution(int size) {
                 cv::filter2D(source, result, -1, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE);
             });
             const std::string text =
-                std::to_string(cells) + " x " + std::to_string(cells) + (stock < 0 ? ", any numbers" : ", smoothing");
+                std::to_string(cells) + " x " + std::to_string(cells) + ", " + kind;
             row(text.c_str(), name, whole, masked, peer, "OpenCV filter2D");
         }
     }

@@ -217,10 +217,9 @@ void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
             return convolveRows<float>(view, convolution, factors, error);
     const size_t cells = convolution.cells.size();
     if (factors && cells > 9) return convolveRows<double>(view, convolution, factors);
-    const bool square = convolution.window.columns == convolution.window.rows;
-    if (square && SquareSums<3>::pays() && std::ranges::count(convolution.cells, 0) == 0) {
+    if (convolution.window.columns == convolution.window.rows && SquareSums<3>::pays()) {
         if (cells == 9) return convolveSquare<3>(view, convolution);
-        if (cells == 25) return convolveSquare<5>(view, convolution);
+        if (cells == 25 && std::ranges::count(convolution.cells, 0) == 0) return convolveSquare<5>(view, convolution);
     }
     convolveRows<double>(view, convolution, {});
 }

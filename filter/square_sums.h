@@ -9,6 +9,7 @@
 #include <utility>
 
 namespace vexa {
+namespace {  // each file has its own, as the loops of vectorized.h
 
 template<size_t cells>
 class SquareSums {
@@ -16,9 +17,10 @@ public:
     // Narrower registers don't hold enough pixels: there it takes longer than window_sums.h.
     static bool pays() { return vectorBytes() == 64; }
 
-    // A weight for each pixel, none of them 0.
+    // A weight for each pixel. Where many of 5 x 5 are 0, window_sums.h takes less time.
     SquareSums(const std::vector<double>& weights, double bias, size_t width) : bias_(bias), lines_(cells, width) {
         std::ranges::copy(weights, weights_.begin());
+        for (size_t i = 0; i < weights_.size(); ++i) counting_ |= static_cast<uint32_t>(weights_[i] != 0) << i;
     }
 
     // Takes in the part of the next row that `count` windows from `first` on see. There are results from the row on that is
@@ -26,7 +28,8 @@ public:
     const double* add(Rows<double>& row, size_t first, size_t count) {
         std::array<double*, cells> lines;
         for (size_t i = 0; i < cells; ++i) lines[i] = lines_[static_cast<int32_t>(i)] + first;
-        add(row[0] + first, lines, weights_, bias_, count);
+        if (counting_ == all) add<true>(row[0] + first, lines, count);
+        else add<false>(row[0] + first, lines, count);
         return lines[0];
     }
 
@@ -35,12 +38,15 @@ private:
     using Sums = VectorOf<double, 64>::type;
     static constexpr size_t lanes = sizeof(Sums) / sizeof(double), together = cells == 3 ? 2 : 1;
     static_assert(lanes * (together + 1) <= Rows<double>::padding);
+    static constexpr uint32_t all = (uint32_t{1} << cells * cells) - 1;
 
     // lines[i] has the sums of windows with i rows, and in the end lines[0] those of whole ones.
-    VEXA_VECTORIZED static void add(const double* row, std::array<double*, cells> lines, Weights weights, double bias,
-                                    size_t count) {
+    template<bool allCount>
+    VEXA_VECTORIZED void add(const double* row, std::array<double*, cells> lines, size_t count) const {
+        const double bias = bias_;
+        const uint32_t counting = counting_;
         Sums factors[cells * cells];
-        for (size_t i = 0; i < weights.size(); ++i) factors[i] = Sums{} + weights[i];
+        for (size_t i = 0; i < weights_.size(); ++i) factors[i] = Sums{} + weights_[i];
         const auto at = [](auto* numbers) __attribute__((always_inline)) { return reinterpret_cast<Sums*>(numbers); };
         for (size_t x = 0; x < count; x += lanes * together) {
             Sums pixels[cells][together];  // that each column of the window sees
@@ -64,7 +70,9 @@ private:
                 for (size_t i = 0; i < together; ++i) sums[i] = r > 0 ? *at(lines[r] + x + lanes * i) : Sums{} + bias;
 #pragma GCC unroll 5
                 for (size_t c = 0; c < cells; ++c)
-                    for (size_t i = 0; i < together; ++i) sums[i] += pixels[c][i] * factors[r * cells + c];
+                    // Not even what is no number counts where there is a 0.
+                    if (allCount || __builtin_expect(counting >> (r * cells + c) & 1, 1))
+                        for (size_t i = 0; i < together; ++i) sums[i] += pixels[c][i] * factors[r * cells + c];
                 for (size_t i = 0; i < together; ++i) *at(lines[(r + 1) % cells] + x + lanes * i) = sums[i];
             }
         }
@@ -72,7 +80,9 @@ private:
 
     Weights weights_;
     const double bias_;
+    uint32_t counting_ = 0;  // weights, a bit each
     Rows<double> lines_;
 };
 
+}  // namespace
 }  // namespace vexa
