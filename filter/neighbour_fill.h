@@ -36,19 +36,23 @@ template<class T>
 class NeighbourFill {
 public:
     explicit NeighbourFill(const PlaneView<T>& view)
-        : view_(view), known_(view.width, view.height), near_(known_), found_(known_.words()) {
-        for (int32_t y = 0; y < view.height; ++y)
-            for (size_t i = 0, x = 0; i < known_.words(); ++i, x += 64)
-                known_[y][i] = view.valid.wordFrom(view.index(0, y) + x) & inRow(i);
+        : view_(view), last_(~uint64_t{0} << (63 - (view.width - 1) % 64)), known_(view.width, view.height), near_(known_), found_(known_.words()) {
+        for (int32_t y = 0; y < view.height; ++y) {
+            uint64_t* const row = known_[y];
+            for (size_t i = 0, first = view.index(0, y); i < known_.words(); ++i, first += 64)
+                row[i] = view.valid.wordFrom(first);
+            row[known_.words() - 1] &= last_;
+        }
     }
 
     // The pixels beside those with values take one.
     void beside() {
         for (int32_t y = 0; y < view_.height; ++y) {
             find(y, known_);
-            for (size_t i = 0; i < found_.size(); ++i) {
-                if (found_[i]) take(y, i, known_);
-                near_[y][i] = known_[y][i] | found_[i];
+            uint64_t *const found = found_.data(), *const known = known_[y], *const near = near_[y];
+            for (size_t i = 0, words = found_.size(); i < words; ++i) {
+                near[i] = known[i] | found[i];
+                if (found[i]) take(y, i, known_);
             }
         }
     }
@@ -57,21 +61,17 @@ public:
     void further() {
         for (int32_t y = view_.height - 1; y >= 0; --y) {
             find(y, near_);
+            uint64_t *const found = found_.data(), *const known = known_[y], *const near = near_[y];
             for (size_t i = found_.size(); i-- > 0;) {
-                found_[i] &= ~bitsAt(known_[y] + i, -1);  // they have the value of the first neighbour already
-                if (found_[i]) take(y, i, near_);
+                found[i] &= ~bitsAt(known + i, -1);  // they have the value of the first neighbour already
+                if (found[i]) take(y, i, near_);
             }
-            for (size_t i = 0; i < found_.size(); ++i) near_[y][i] |= found_[i];
+            for (size_t i = 0, words = found_.size(); i < words; ++i) near[i] |= found[i];
         }
         std::swap(known_, near_);
     }
 
 private:
-    uint64_t inRow(size_t word) const {
-        const size_t left = static_cast<size_t>(view_.width) - word * 64;
-        return left < 64 ? ~(~uint64_t{0} >> left) : ~uint64_t{0};
-    }
-
     // The neighbour's bits in the places of the pixels.
     static uint64_t bitsAt(const uint64_t* row, int dx) {
         return dx < 0 ? row[0] >> 1 | row[-1] << 63 : dx > 0 ? row[0] << 1 | row[1] >> 63 : row[0];
@@ -99,7 +99,7 @@ private:
                 found[i] = any & ~known[i];
             }
         });
-        found_.back() &= inRow(found_.size() - 1);
+        found_.back() &= last_;
     }
 
     void take(int32_t y, size_t word, BitRows& before) {
@@ -120,6 +120,7 @@ private:
     }
 
     const PlaneView<T>& view_;
+    const uint64_t last_;  // the pixels in a row's last word
     BitRows known_, near_;  // near_: after this pass
     std::vector<uint64_t> found_;
 };

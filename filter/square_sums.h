@@ -64,7 +64,6 @@ private:
                     }
                 }(std::make_index_sequence<lanes>());
             }
-#pragma GCC unroll 5
             for (size_t r = cells; r-- > 0;) {
                 Sums sums[together];
                 for (size_t i = 0; i < together; ++i) sums[i] = r > 0 ? *at(lines[r] + x + lanes * i) : Sums{} + bias;
