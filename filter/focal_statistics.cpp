@@ -20,6 +20,9 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
     std::optional<WindowMask> defined;
     if (ties || holes) defined.emplace(plane.valid, plane.width, window);
     for (int32_t y = 0; y < plane.height; ++y) {
+        // The next row is on its way while this one is worked on.
+        for (int32_t x = 0; x < plane.width && y + 1 < plane.height; x += 64 / sizeof(T))
+            __builtin_prefetch(plane.row(y + 1) + x);
         statistic.enter(y);
         const int32_t top = y - window.rows + 1;
         if (top < 0) continue;
