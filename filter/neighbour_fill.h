@@ -36,7 +36,11 @@ template<class T>
 class NeighbourFill {
 public:
     explicit NeighbourFill(const PlaneView<T>& view)
-        : view_(view), last_(~uint64_t{0} << (63 - (view.width - 1) % 64)), known_(view.width, view.height), near_(known_), found_(known_.words()) {
+        : view_(view),
+          last_(~uint64_t{0} << (63 - (view.width - 1) % 64)),
+          known_(view.width, view.height),
+          near_(known_),
+          found_(known_.words()) {
         for (int32_t y = 0; y < view.height; ++y) {
             uint64_t* const row = known_[y];
             for (size_t i = 0, first = view.index(0, y); i < known_.words(); ++i, first += 64)
@@ -107,16 +111,17 @@ private:
         uint64_t left = found_[word];
         forEachNeighbour(before[y - 1] + word, before[y] + word, known_[y] + word, known_[y + 1] + word,
                          [&](uint64_t bits, int dx, int dy) {
-                             uint64_t taken = left & bits;
-                             left &= ~taken;
-                             while (taken) {
-                                 const int first = std::countl_zero(taken), end = first + std::countl_one(taken << first);
-                                 const T* const source = pixels + dy * view_.width + dx;
-                                 std::copy_backward(source + first, source + end, pixels + end);
-                                 taken = end < 64 ? taken & ~uint64_t{0} >> end : 0;
-                             }
-                             return left == 0;
+                             copyRuns(left & bits, pixels + dy * view_.width + dx, pixels);
+                             return (left &= ~bits) == 0;
                          });
+    }
+
+    static void copyRuns(uint64_t bits, const T* from, T* to) {
+        while (bits) {
+            const int first = std::countl_zero(bits), end = first + std::countl_one(bits << first);
+            std::copy_backward(from + first, from + end, to + end);
+            bits = end < 64 ? bits & ~uint64_t{0} >> end : 0;
+        }
     }
 
     const PlaneView<T>& view_;

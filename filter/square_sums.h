@@ -1,6 +1,6 @@
-// Weighted sums of windows of 3 x 3 or 5 x 5 pixels, in double precision. Every row is read once, and added to all windows
-// that it is in; those that wait for more rows lie in lines beside. The results are those of window_sums.h to the last
-// bit: every sum starts with the bias and takes its pixels row by row.
+// Weighted sums of windows of 3 x 3 or 5 x 5 pixels, in double precision. Every row is read once, and added to all
+// windows that it is in; those that wait for more rows lie in lines beside. The results are those of window_sums.h to the
+// last bit: every sum starts with the bias and takes its pixels row by row.
 #pragma once
 
 #include "filter/window_sums.h"
@@ -23,8 +23,8 @@ public:
         for (size_t i = 0; i < weights_.size(); ++i) counting_ |= static_cast<uint32_t>(weights_[i] != 0) << i;
     }
 
-    // Takes in the part of the next row that `count` windows from `first` on see. There are results from the row on that is
-    // the last of the topmost windows.
+    // Takes in the part of the next row that `count` windows from `first` on see. There are results from the row on that
+    // is the last of the topmost windows.
     const double* add(Rows<double>& row, size_t first, size_t count) {
         std::array<double*, cells> lines;
         for (size_t i = 0; i < cells; ++i) lines[i] = lines_[static_cast<int32_t>(i)] + first;
@@ -47,12 +47,14 @@ private:
         const uint32_t counting = counting_;
         Sums factors[cells * cells];
         for (size_t i = 0; i < weights_.size(); ++i) factors[i] = Sums{} + weights_[i];
-        const auto at = [](auto* numbers) __attribute__((always_inline)) { return reinterpret_cast<Sums*>(numbers); };
+        const auto at = [](const double* numbers) __attribute__((always_inline)) {
+            return reinterpret_cast<Sums*>(const_cast<double*>(numbers));
+        };
         for (size_t x = 0; x < count; x += lanes * together) {
             Sums pixels[cells][together];  // that each column of the window sees
             for (size_t i = 0; i < together; ++i) {
                 const double* const here = row + x + lanes * i;
-                const Sums some = *reinterpret_cast<const Sums*>(here), next = *reinterpret_cast<const Sums*>(here + lanes);
+                const Sums some = *at(here), next = *at(here + lanes);
                 // Loads across two lines of the cache would take the most time.
                 [&]<size_t... lane>(std::index_sequence<lane...>) __attribute__((always_inline)) {
                     pixels[0][i] = some;

@@ -21,13 +21,15 @@ template<size_t vectorBytes>
 [[gnu::always_inline]] inline void bitsToBytes(uint64_t bits, uint8_t (&valid)[64]) {
     using Bytes = typename VectorOf<uint8_t, vectorBytes>::type;
     using Words = typename VectorOf<uint64_t, vectorBytes>::type;
-    const Bytes all = reinterpret_cast<Bytes>(Words{} + bits), own = reinterpret_cast<Bytes>(Words{} + 0x0102040810204080);
+    const Bytes all = reinterpret_cast<Bytes>(Words{} + bits);
+    const Bytes own = reinterpret_cast<Bytes>(Words{} + 0x0102040810204080);
+    const auto put = [&]<size_t... i>(auto first, std::index_sequence<i...>) __attribute__((always_inline)) {
+        // All bits stand in each sixteen bytes: every pixel takes the byte with its own.
+        *reinterpret_cast<Bytes*>(valid + first) =
+            __builtin_shufflevector(all, all, (i / 16 * 16 + (first + i) / 8)...) & own;
+    };
     [&]<size_t... part>(std::index_sequence<part...>) __attribute__((always_inline)) {
-        ([&]<size_t first, size_t... i>(std::index_sequence<first>, std::index_sequence<i...>) __attribute__((always_inline)) {
-            // All bits stand in each sixteen bytes: every pixel takes the byte with its own.
-            *reinterpret_cast<Bytes*>(valid + first) =
-                __builtin_shufflevector(all, all, (i / 16 * 16 + (first + i) / 8)...) & own;
-        }(std::index_sequence<part * vectorBytes>(), std::make_index_sequence<vectorBytes>()), ...);
+        (put(std::integral_constant<size_t, part * vectorBytes>(), std::make_index_sequence<vectorBytes>()), ...);
     }(std::make_index_sequence<64 / vectorBytes>());
 }
 
@@ -46,12 +48,13 @@ template<size_t vectorBytes, class Work>
         std::memcpy(&word, bits, 8);
         return word;
     };
-    if (shift == 0)
+    if (shift == 0) {  // no test in the loop
         forEachWhole(load);
-    else
+    } else {
         forEachWhole([=](const uint8_t* bits) {
             return __builtin_bswap64(__builtin_bswap64(load(bits)) << shift | bits[8] >> (8 - shift));
         });
+    }
     if (whole == count) return;
     uint8_t valid[64];
     bitsToBytes<vectorBytes>(__builtin_bswap64(mask.wordFrom(from + whole)), valid);
