@@ -205,9 +205,12 @@ struct KnownBand final : IRasterBandKeyedStatistics {
     }
     ULONG AddRef() override { return 2; }
     ULONG Release() override { return 1; }
-    HRESULT GetStatistics(IUnknown*, IRasterStatistics** out) override { return known->ToRasterStatistics(out); }
+    HRESULT GetStatistics(IUnknown*, IRasterStatistics** out) override {
+        return isStopped ? E_SCAN_STOPPED : known->ToRasterStatistics(out);
+    }
     HRESULT GetHistogram(IUnknown*, IRasterHistogram** out) override { return known->ToRasterHistogram(out); }
 
+    bool isStopped = false;
     Ref<TestRaster> raster = TestRaster::of(10, 1, 1, PT_U8);
     Ref<IStatsHistogram3> known = create<IStatsHistogram3>(classes::StatsHistogram);
 };
@@ -233,6 +236,8 @@ TEST(RasterCalcStatsHistogram, TakesWhatABandKnows) {
     EXPECT_EQ(found.bins[200], 0);
     EXPECT_EQ(found.majority(), 3);
     EXPECT_EQ(calculator->FromBandStatistics(nullptr, {}, target.get()), E_INVALIDARG);
+    band.isStopped = true;
+    EXPECT_EQ(calculator->FromBandStatistics(&band, {}, target.get()), E_SCAN_STOPPED);
 }
 
 TEST(RasterCalcStatsHistogram, KnowsRastersOfOneValue) {

@@ -23,7 +23,9 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     const auto plain = queryAs<IRasterBand>(band);
     const auto keyed = queryAs<IRasterBandKeyedStatistics>(band);
     Ref<IRasterStatistics> statistics;
-    if (keyed) keyed->GetStatistics(key, statistics.out());
+    HRESULT answer = S_OK;  // a failure where there is none
+    if (keyed) answer = keyed->GetStatistics(key, statistics.out());
+    if (answer == E_SCAN_STOPPED) check(answer);
     if (!statistics && plain) check(plain->get_Statistics(statistics.out()));
     if (!statistics) return S_FALSE;
     double low = 0, high = 0, mean = 0, deviation = 0;
@@ -41,7 +43,6 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     if (elementType(type) > PT_U16) check(to->SetHistogramRange(low, high));
 
     Ref<IRasterHistogram> histogram;
-    HRESULT answer = S_OK;  // a failure where there is none
     if (keyed) answer = keyed->GetHistogram(key, histogram.out());
     else if (plain) answer = plain->get_Histogram(histogram.out());
     if (answer == E_SCAN_STOPPED) check(answer);
