@@ -217,7 +217,8 @@ void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
             return convolveRows<float>(view, convolution, factors, error);
     const size_t cells = convolution.cells.size();
     if (factors && cells > 9) return convolveRows<double>(view, convolution, factors);
-    if (convolution.window.columns == convolution.window.rows && SquareSums<3>::pays()) {
+    // Narrower registers hold too few pixels for square sums to pay.
+    if (convolution.window.columns == convolution.window.rows && vectorBytes() == 64) {
         if (cells == 9) return convolveSquare<3>(view, convolution);
         if (cells == 25 && std::ranges::count(convolution.cells, 0) == 0) return convolveSquare<5>(view, convolution);
     }
@@ -240,6 +241,7 @@ void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
 
 void convolve(const Plane& plane, const Convolution& convolution) {
     if (!isReal(plane.type)) fail(E_FAIL, "Pixels of this type have no weighted sum.");
+    if (!plane.valid.anyValid()) return;  // many blocks of a mosaic are empty
     visitPlane(plane, [&](auto view) {
         fillNoData(view, std::max(convolution.window.columns, convolution.window.rows), convolution.fillSingleRing);
         if (!convolution.window.fits(plane)) return;

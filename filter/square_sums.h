@@ -14,17 +14,14 @@ namespace {  // each file has its own, as the loops of vectorized.h
 template<size_t cells>
 class SquareSums {
 public:
-    // Narrower registers don't hold enough pixels: there it takes longer than window_sums.h.
-    static bool pays() { return vectorBytes() == 64; }
-
     // A weight for each pixel. Where many of 5 x 5 are 0, window_sums.h takes less time.
     SquareSums(const std::vector<double>& weights, double bias, size_t width) : bias_(bias), lines_(cells, width) {
         std::ranges::copy(weights, weights_.begin());
         for (size_t i = 0; i < weights_.size(); ++i) counting_ |= static_cast<uint32_t>(weights_[i] != 0) << i;
     }
 
-    // Takes in the part of the next row that `count` windows from `first` on see. There are results from the row on that
-    // is the last of the topmost windows.
+    // Takes in the part of the next row that `count` windows from `first` on see; all parts but the last are whole
+    // multiples of 16. There are results from the row on that is the last of the topmost windows.
     const double* add(Rows<double>& row, size_t first, size_t count) {
         std::array<double*, cells> lines;
         for (size_t i = 0; i < cells; ++i) lines[i] = lines_[static_cast<int32_t>(i)] + first;
@@ -34,7 +31,6 @@ public:
     }
 
 private:
-    using Weights = std::array<double, cells * cells>;
     using Sums = VectorOf<double, 64>::type;
     static constexpr size_t lanes = sizeof(Sums) / sizeof(double), together = cells == 3 ? 2 : 1;
     static_assert(lanes * (together + 1) <= Rows<double>::padding);
@@ -79,7 +75,7 @@ private:
         }
     }
 
-    Weights weights_;
+    std::array<double, cells * cells> weights_;
     const double bias_;
     uint32_t counting_ = 0;  // weights, a bit each
     Rows<double> lines_;
