@@ -2,6 +2,7 @@
 #include <vexa/pixel_filters.h>
 
 #include "dataset/ramp_folder.h"
+#include "filter/test_kernel.h"
 #include "platform/com/safe_array.h"
 
 #include <tuple>
@@ -72,11 +73,8 @@ TEST_F(FilteredRead, SmoothsAroundHolesAlikeInWhateverBlocks) {
     const Ref<IRaster> raster = full(make("a.tif"));
     for (const int32_t size : {3, 5, 9}) {
         const auto smoothing = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
-        const std::vector<double> cells(static_cast<size_t>(size * size), 0.25);
-        SAFEARRAY* kernel = SafeArray::of(std::span(cells)).detach();
         check(smoothing->SetSize(size, size));
-        check(smoothing->PutKernel(&kernel));
-        SafeArrayDestroy(kernel);
+        put(smoothing, Kernel(static_cast<size_t>(size * size), 0.25));
         const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
         check(chain->Add(holes.query<IPixelFilter>().get()));
         check(chain->Add(smoothing.query<IPixelFilter>().get()));

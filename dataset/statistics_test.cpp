@@ -4,6 +4,7 @@
 
 #include "dataset/ramp_folder.h"
 #include "filter/test_block.h"
+#include "filter/test_kernel.h"
 #include "platform/com/safe_array.h"
 #include "platform/core/containers.h"
 #include "statistics/stats_histogram.h"
@@ -41,10 +42,7 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
         check(filter->putref_UniqueValues(values.get()));
         // Another one looks around, so that it gets pixels of neighbouring blocks. They don't count twice.
         const auto same = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
-        const std::vector<double> cells = {0, 0, 0, 0, 1, 0, 0, 0, 0};
-        SAFEARRAY* kernel = SafeArray::of(std::span(cells)).detach();
-        check(same->PutKernel(&kernel));
-        SafeArrayDestroy(kernel);
+        put(same, {0, 0, 0, 0, 1, 0, 0, 0, 0});
         const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
         check(chain->Add(same.query<IPixelFilter>().get()));
         check(chain->Add(filter.query<IPixelFilter>().get()));

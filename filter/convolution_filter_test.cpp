@@ -1,9 +1,6 @@
 #include "filter/convolution.h"
 #include "filter/test_block.h"
-
-#include "platform/com/safe_array.h"
-
-#include <vexa/pixel_filters.h>
+#include "filter/test_kernel.h"
 
 #include <limits>
 #include <random>
@@ -11,13 +8,6 @@
 namespace vexa {
 namespace {
 
-using Kernel = std::vector<double>;
-
-void put(const Ref<IRasterConvolutionFilter>& filter, const Kernel& kernel, HRESULT answer = S_OK) {
-    SAFEARRAY* array = SafeArray::of(std::span(kernel)).detach();
-    EXPECT_EQ(filter->PutKernel(&array), answer);
-    SafeArrayDestroy(array);
-}
 Kernel kernelOf(const Ref<IRasterConvolutionFilter>& filter, size_t count, HRESULT answer = S_OK) {
     SAFEARRAY* array = SafeArray::of(std::span<const double>(Kernel(count))).detach();
     EXPECT_EQ(filter->GetKernel(&array), answer);
