@@ -8,8 +8,7 @@
 #include <fstream>
 
 int main(int count, char** arguments) {
-    if (count != 4)
-        return std::fputs("SIZE COSTS RESULT\n", stderr), 2;
+    if (count != 4) return std::fputs("SIZE COSTS RESULT\n", stderr), 2;
     const std::size_t size = std::atoi(arguments[1]), cells = size * size;
     using Image = itk::Image<float, 2>;
     const auto speed = Image::New();
@@ -19,8 +18,7 @@ int main(int count, char** arguments) {
         .read(reinterpret_cast<char*>(speed->GetBufferPointer()), cells * sizeof(float));
 
     const auto start = std::chrono::steady_clock::now();
-    for (std::size_t i = 0; i < cells; ++i)
-        speed->GetBufferPointer()[i] = 1 / speed->GetBufferPointer()[i];
+    for (std::size_t i = 0; i < cells; ++i) speed->GetBufferPointer()[i] = 1 / speed->GetBufferPointer()[i];
     using Filter = itk::FastMarchingImageFilter<Image, Image>;
     const auto filter = Filter::New();
     const auto seeds = Filter::NodeContainer::New();

@@ -20,8 +20,7 @@ DistanceSettings settingsFor(const std::string& task) {
     settings.networkDistance = true;
     settings.inputs.cost = task == "cost";
     settings.inputs.vertical = task == "walk";
-    if (task == "walk")
-        settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -89, .hi = 89}, 1);
+    if (task == "walk") settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -89, .hi = 89}, 1);
     return settings;
 }
 
@@ -46,12 +45,9 @@ void runBlocks(int size, const char* costs, int threads) {
 
 int main(int count, char** arguments) {
     const std::string task = count > 1 ? arguments[1] : "";
-    if (task == "make" && count == 5)
-        write(arguments[4], makeRaster(arguments[2], std::atoi(arguments[3])));
+    if (task == "make" && count == 5) write(arguments[4], makeRaster(arguments[2], std::atoi(arguments[3])));
     else if ((task == "cost" || task == "walk") && count == 5)
         runOneBlock(settingsFor(task), std::atoi(arguments[2]), arguments[3], arguments[4]);
-    else if (task == "blocks" && count == 5)
-        runBlocks(std::atoi(arguments[2]), arguments[3], std::atoi(arguments[4]));
-    else
-        return std::fputs("see the head of distance_network.cpp\n", stderr), 2;
+    else if (task == "blocks" && count == 5) runBlocks(std::atoi(arguments[2]), arguments[3], std::atoi(arguments[4]));
+    else return std::fputs("see the head of distance_network.cpp\n", stderr), 2;
 }

@@ -26,8 +26,7 @@ inline std::vector<float> read(const char* path, std::size_t count) {
 inline void write(const char* path, const std::vector<float>& values) {
     std::ofstream file(path, std::ios::binary);
     file.write(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(float));
-    if (!file.flush())
-        throw std::runtime_error(std::string("cannot write ") + path);
+    if (!file.flush()) throw std::runtime_error(std::string("cannot write ") + path);
 }
 
 inline std::vector<float> makeRaster(const std::string& kind, int size) {
@@ -37,13 +36,10 @@ inline std::vector<float> makeRaster(const std::string& kind, int size) {
     for (int row = 0; row < size; ++row)
         for (int column = 0; column < size; ++column) {
             float& here = values[std::size_t(row) * size + column];
-            if (kind == "random")
-                here = cost(random);
+            if (kind == "random") here = cost(random);
             // Corridors eight cells wide between walls that have a gap every 64 cells, shifted from wall to wall.
-            else if (kind == "maze" && row % 8 == 0 && (column + row * 7 / 8) % 64 != 3)
-                here = 1000;
-            else if (kind == "hills")
-                here = static_cast<float>(5 * std::sin(row / 40.0) * std::cos(column / 55.0));
+            else if (kind == "maze" && row % 8 == 0 && (column + row * 7 / 8) % 64 != 3) here = 1000;
+            else if (kind == "hills") here = static_cast<float>(5 * std::sin(row / 40.0) * std::cos(column / 55.0));
         }
     return values;
 }

@@ -29,10 +29,7 @@ namespace {
 
 int runs = 7;
 
-template<class Work>
-double milliseconds(Work&& work) {
-    return bestSeconds(runs, work) * 1000;
-}
+template<class Work> double milliseconds(Work&& work) { return bestSeconds(runs, work) * 1000; }
 
 struct Type {
     const char* name;
@@ -78,7 +75,9 @@ std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type
             for (size_t i = 0; i < bits.size(); ++i)
                 std::ranges::copy(bits[i], planeOf(block.get(), static_cast<int>(i)).valid.data());
         };
-        return bestSeconds(runs, [&] { check(filter->Filter(block.get())); }, restore) * 1000;
+        return bestSeconds(
+                   runs, [&] { check(filter->Filter(block.get())); }, restore) *
+               1000;
     };
     const double whole = take(false);
     return {whole, take(true)};
@@ -86,8 +85,10 @@ std::pair<double, double> both(IPixelFilter* filter, int size, rstPixelType type
 
 void convolution(int size) {
     // Kernels of the stock, and kernels of any numbers.
-    const struct { int cells, stock; const char* name;
-    } cases[] = {{3, 11, "smoothing"},    {5, 23, "smoothing"},    {9, 25, "smoothing"},   {3, 4, "gradient"},
+    const struct {
+        int cells, stock;
+        const char* name;
+    } cases[] = {{3, 11, "smoothing"},   {5, 23, "smoothing"},   {9, 25, "smoothing"},  {3, 4, "gradient"},
                  {3, -1, "any numbers"}, {5, -1, "any numbers"}, {9, -1, "any numbers"}};
     for (const auto& [cells, stock, kind] : cases) {
         const auto filter = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
@@ -109,8 +110,7 @@ void convolution(int size) {
             const double peer = milliseconds([&] {
                 cv::filter2D(source, result, -1, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE);
             });
-            const std::string text =
-                std::to_string(cells) + " x " + std::to_string(cells) + ", " + kind;
+            const std::string text = std::to_string(cells) + " x " + std::to_string(cells) + ", " + kind;
             row(text.c_str(), name, whole, masked, peer, "OpenCV filter2D");
         }
     }

@@ -15,8 +15,7 @@ namespace {
 
 constexpr int32_t count = 10'000'000;
 
-template<class Work>
-double best(std::vector<WKSPoint>& points, const std::vector<WKSPoint>& start, Work&& work) {
+template<class Work> double best(std::vector<WKSPoint>& points, const std::vector<WKSPoint>& start, Work&& work) {
     return bestSeconds(5, work, [&] { points = start; });
 }
 

@@ -24,8 +24,7 @@ constexpr int32_t sourceSize = 2048, targetSize = 2100;
 constexpr double step = static_cast<double>(sourceSize) / targetSize;
 
 // Nanoseconds a pixel.
-template<class Work>
-double measure(double pixels, Work&& work) {
+template<class Work> double measure(double pixels, Work&& work) {
     const auto now = [] {
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -148,10 +147,14 @@ void resampling() {
     std::puts(
         "| method | pixels | mask | separable | any places | GDAL | remap | resize "
         "| separable against the better of GDAL and remap |\n|---|---|---|---|---|---|---|---|---|");
-    const struct { const char* name; rstResamplingTypes own; GDALResampleAlg gdal; int cv; } methods[] = {
-        {"nearest", ResampleNearest, GRA_NearestNeighbour, cv::INTER_NEAREST},
-        {"bilinear", ResampleBilinear, GRA_Bilinear, cv::INTER_LINEAR},
-        {"cubic", ResampleCubic, GRA_Cubic, cv::INTER_CUBIC}};
+    const struct {
+        const char* name;
+        rstResamplingTypes own;
+        GDALResampleAlg gdal;
+        int cv;
+    } methods[] = {{"nearest", ResampleNearest, GRA_NearestNeighbour, cv::INTER_NEAREST},
+                   {"bilinear", ResampleBilinear, GRA_Bilinear, cv::INTER_LINEAR},
+                   {"cubic", ResampleCubic, GRA_Cubic, cv::INTER_CUBIC}};
     const struct {
         const char* name;
         rstPixelType type;
@@ -191,9 +194,9 @@ void colors() {
         for (const uint32_t opacity : {0xFF000000u, 0x80000000u}) {
             for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = (view.pixels[i] & 0xFFFFFF) | opacity;
             std::printf(" %.2f |", measure(double{targetSize} * targetSize, [&] {
-                check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1,
-                                          source.get(), target.get()));
-            }));
+                            check(resampler->Resample(0, 0, targetSize, targetSize, points.data(), 0, 0, 1, 1,
+                                                      source.get(), target.get()));
+                        }));
         }
         std::printf(" %.2f |\n", remap({view.pixels, view.valid, sourceSize, sourceSize, PT_U32}, false, method.cv));
     }
@@ -275,7 +278,9 @@ void planes() {
     row("converted to floats",
         [&](IPixelBlock* from, IPixelBlock*) { convertPlane(planeOf(from, 0), planeOf(floats.get(), 0)); });
 
-    const double point = measure(1e5, [] { for (int i = 0; i < 100000; ++i) newPnt(i, i); });
+    const double point = measure(1e5, [] {
+        for (int i = 0; i < 100000; ++i) newPnt(i, i);
+    });
     const double plain = measure(1e5, [] {
         for (int i = 0; i < 100000; ++i) {
             auto* volatile pair = new double[8]{};

@@ -30,9 +30,13 @@ void compare(const std::string& what, double ours, double theirs) {
 void makeFile(const std::string& path, int size, int bands, rstPixelType type, const char* compression,
               int factor = 1) {
     if (std::filesystem::exists(path)) return;
-    RasterShape shape{.columns = size, .rows = size, .bands = bands, .type = type,
+    RasterShape shape{.columns = size,
+                      .rows = size,
+                      .bands = bands,
+                      .type = type,
                       .transform = std::array<double, 6>{400000, 10, 0, 5500000, 0, -10},
-                      .reference = SpatialReference::fromCode(32633), .hasHoles = false,
+                      .reference = SpatialReference::fromCode(32633),
+                      .hasHoles = false,
                       .options = {std::string("COMPRESS=") + compression, "BLOCKXSIZE=512", "BLOCKYSIZE=512"}};
     RasterWriter writer(path, formatNamed("TIFF"), shape);
     forEachTile(size, size, 512, 512, [&](int x, int y, int width, int height) {
@@ -103,15 +107,18 @@ void compareStatistics(const std::string& folder, int size) {
                       ->ComputeStatsHistograms(open(path).get(), VARIANT_TRUE, found.out()));
         });
         const auto forget = [&] { std::filesystem::remove(path + ".aux.xml"); };  // GDAL keeps there what it found
-        const double theirs = bestSeconds(3, [&] {
-            const std::unique_ptr<GDALDataset> dataset(GDALDataset::Open(path.c_str()));
-            GDALRasterBand* const band = dataset->GetRasterBand(1);
-            double least = 0, greatest = 0, mean = 0, deviation = 0;
-            GUIntBig counts[256];
-            if (band->ComputeStatistics(false, &least, &greatest, &mean, &deviation, nullptr, nullptr) != CE_None ||
-                band->GetHistogram(least, greatest, 256, counts, true, false, nullptr, nullptr) != CE_None)
-                abort();
-        }, forget);
+        const double theirs = bestSeconds(
+            3,
+            [&] {
+                const std::unique_ptr<GDALDataset> dataset(GDALDataset::Open(path.c_str()));
+                GDALRasterBand* const band = dataset->GetRasterBand(1);
+                double least = 0, greatest = 0, mean = 0, deviation = 0;
+                GUIntBig counts[256];
+                if (band->ComputeStatistics(false, &least, &greatest, &mean, &deviation, nullptr, nullptr) != CE_None ||
+                    band->GetHistogram(least, greatest, 256, counts, true, false, nullptr, nullptr) != CE_None)
+                    abort();
+            },
+            forget);
         compare(std::string("statistics and histogram: ") + one.name, ours, theirs);
         forget();
         std::filesystem::remove(path);

@@ -5,8 +5,7 @@
 #include <chrono>
 
 // `prepare` comes before each run and isn't counted.
-template<class Work, class Prepare>
-double bestSeconds(int runs, Work&& work, Prepare&& prepare) {
+template<class Work, class Prepare> double bestSeconds(int runs, Work&& work, Prepare&& prepare) {
     double best = 1e9;
     for (int run = 0; run < runs; ++run) {
         prepare();
@@ -16,7 +15,6 @@ double bestSeconds(int runs, Work&& work, Prepare&& prepare) {
     }
     return best;
 }
-template<class Work>
-double bestSeconds(int runs, Work&& work) {
+template<class Work> double bestSeconds(int runs, Work&& work) {
     return bestSeconds(runs, work, [] {});
 }

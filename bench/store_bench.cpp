@@ -55,8 +55,7 @@ void readByUs(const RasterSource& source, int size, int block, int cells, Resamp
     });
 }
 
-template<class Work>
-void inThreads(int count, Work work) {
+template<class Work> void inThreads(int count, Work work) {
     std::vector<std::thread> threads;
     for (int t = 0; t < count; ++t) threads.emplace_back([&, t] { work(t); });
     for (std::thread& thread : threads) thread.join();
@@ -90,8 +89,8 @@ int main(int argc, char** argv) {
                 plane.valid.setAll();
                 for (int i = 0; i < width * height; ++i) {
                     const int column = x + i % width, row = y + i / width;
-                    static_cast<uint16_t*>(plane.pixels)[i] = static_cast<uint16_t>(2000 + column / 16 + row / 9 +
-                                                                                    (column * 31 + row * 17) % 7);
+                    static_cast<uint16_t*>(plane.pixels)[i] =
+                        static_cast<uint16_t>(2000 + column / 16 + row / 9 + (column * 31 + row * 17) % 7);
                 }
                 writer.write(x, y, {&plane, 1});
             });
@@ -114,15 +113,17 @@ int main(int argc, char** argv) {
         compare((title + "eight threads, one source (GDAL: one thread)").c_str(), seconds([&] {
                     const auto source = open();
                     inThreads(8, [&](int t) { readByUs(*source, size, 512, 512, Resampling::nearest, t, 8); });
-                }), seconds([&] { readByGdal(path, size, 512, 512, GRIORA_NearestNeighbour); }));
+                }),
+                seconds([&] { readByGdal(path, size, 512, 512, GRIORA_NearestNeighbour); }));
         const std::string copy = folder + "/copy.tif";
         compare((title + "copied (gdal_translate)").c_str(), seconds([&] {
                     saveRaster(*open(), copy, formatNamed("TIFF"),
                                {.options = {std::string("COMPRESS=") + compression}, .replace = true});
                 }),
                 seconds([&] {
-                    const std::string command = "gdal_translate -q -co TILED=YES -co COMPRESS=" +
-                                                std::string(compression) + " '" + path + "' '" + copy + "'";
+                    const std::string command =
+                        "gdal_translate -q -co TILED=YES -co COMPRESS=" + std::string(compression) + " '" + path +
+                        "' '" + copy + "'";
                     if (std::system(command.c_str()) != 0) abort();
                 }));
         std::filesystem::remove(copy);

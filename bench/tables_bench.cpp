@@ -36,8 +36,8 @@ void write(const std::string& path) {
 
 void writeWithOgr(const std::string& path) {
     std::filesystem::remove(path);
-    GDALDataset* base = GetGDALDriverManager()->GetDriverByName("GPKG")->Create(path.c_str(), 0, 0, 0, GDT_Unknown,
-                                                                                nullptr);
+    GDALDataset* base =
+        GetGDALDriverManager()->GetDriverByName("GPKG")->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
     OGRSpatialReference reference;
     reference.importFromEPSG(32633);
     OGRLayer* layer = base->CreateLayer("cells", &reference, wkbMultiPolygon);

@@ -34,9 +34,13 @@ void call(const char* function, const Arguments& arguments, const char* done) {
 
 void listClasses(const Arguments& arguments) {
     std::vector<Row> rows;
-    require(vexa::ListClasses([](void* data, const vexa::Guid& id, const char* program, const char* name) {
-        static_cast<std::vector<Row>*>(data)->push_back({name, textOf(id), std::string(program) + "." + name});
-    }, &rows), "listing the classes");
+    require(
+        vexa::ListClasses(
+            [](void* data, const vexa::Guid& id, const char* program, const char* name) {
+                static_cast<std::vector<Row>*>(data)->push_back({name, textOf(id), std::string(program) + "." + name});
+            },
+            &rows),
+        "listing the classes");
     std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.name < b.name; });
     if (arguments.json) {
         std::printf("[");

@@ -39,11 +39,10 @@ class Usage : public std::runtime_error {
 // Passes a success through; a failure becomes an error with the text that the library left for it.
 void require(vexa::HRESULT result, const std::string& doing);
 
-std::string libraryFile();                    // the raster library beside the program
-std::string quoted(std::string_view text);    // as a JSON text
+std::string libraryFile();                  // the raster library beside the program
+std::string quoted(std::string_view text);  // as a JSON text
 
-template<class I>
-vexa::Ref<I> create(const vexa::Guid& classId) {
+template<class I> vexa::Ref<I> create(const vexa::Guid& classId) {
     vexa::Ref<I> object;
     require(vexa::JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())),
             "creating an object");

@@ -53,8 +53,7 @@ std::string number(double value) {
 // JSON has no word for what is no finite number.
 std::string json(double value) { return std::isfinite(value) ? number(value) : host::quoted(number(value)); }
 std::string json(const std::optional<double>& value) { return value ? json(*value) : "null"; }
-template<class Values>
-std::string list(const Values& values) {
+template<class Values> std::string list(const Values& values) {
     std::string text = "[";
     for (const auto& value : values) text += (text.size() > 1 ? ", " : "") + json(value);
     return text + "]";
@@ -329,8 +328,8 @@ void copyRaster(const Arguments& arguments) {
     const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
     Ref<IDataset> saved;
-    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()),
-                                            folder.get(), Bstr(options["format"]), saved.out()),
+    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folder.get(),
+                                            Bstr(options["format"]), saved.out()),
             "saving " + target);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(target).c_str());
 }

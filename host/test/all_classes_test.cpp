@@ -34,9 +34,11 @@ struct Class {
 
 std::vector<Class> allClasses() {
     std::vector<Class> classes;
-    ListClasses([](void* data, const Guid& id, const char* program, const char* name) {
-        static_cast<std::vector<Class>*>(data)->push_back({id, program, name});
-    }, &classes);
+    ListClasses(
+        [](void* data, const Guid& id, const char* program, const char* name) {
+            static_cast<std::vector<Class>*>(data)->push_back({id, program, name});
+        },
+        &classes);
     return classes;
 }
 

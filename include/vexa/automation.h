@@ -9,9 +9,26 @@
 namespace vexa {
 
 enum : VARTYPE {
-    VT_EMPTY = 0, VT_NULL = 1, VT_I2 = 2, VT_I4 = 3, VT_R4 = 4, VT_R8 = 5, VT_DATE = 7, VT_BSTR = 8, VT_ERROR = 10,
-    VT_BOOL = 11, VT_VARIANT = 12, VT_UNKNOWN = 13, VT_I1 = 16, VT_UI1 = 17, VT_UI2 = 18, VT_UI4 = 19, VT_I8 = 20,
-    VT_UI8 = 21, VT_INT = 22, VT_UINT = 23,
+    VT_EMPTY = 0,
+    VT_NULL = 1,
+    VT_I2 = 2,
+    VT_I4 = 3,
+    VT_R4 = 4,
+    VT_R8 = 5,
+    VT_DATE = 7,
+    VT_BSTR = 8,
+    VT_ERROR = 10,
+    VT_BOOL = 11,
+    VT_VARIANT = 12,
+    VT_UNKNOWN = 13,
+    VT_I1 = 16,
+    VT_UI1 = 17,
+    VT_UI2 = 18,
+    VT_UI4 = 19,
+    VT_I8 = 20,
+    VT_UI8 = 21,
+    VT_INT = 22,
+    VT_UINT = 23,
     VT_ARRAY = 0x2000,  // added to an element type: `array` holds a SAFEARRAY
     VT_BYREF = 0x4000,  // added: the value belongs to somebody else and is only pointed to
 };
@@ -65,9 +82,9 @@ uint32_t SysStringLen(BSTR text);
 
 void VariantInit(VARIANT* value);
 HRESULT VariantClear(VARIANT* value);
-HRESULT VariantCopy(VARIANT* target, const VARIANT* source);                        // arrays and texts are copied
-HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source);                     // also follows VT_BYREF
-HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, VARTYPE type);    // texts in the C locale
+HRESULT VariantCopy(VARIANT* target, const VARIANT* source);                      // arrays and texts are copied
+HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source);                   // also follows VT_BYREF
+HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, VARTYPE type);  // texts in the C locale
 
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // first dimension first
 SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lower, uint32_t count);

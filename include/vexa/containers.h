@@ -23,8 +23,7 @@ struct IPropertySet2 : IPropertySet {
 };
 
 // The operations that all arrays share. Indices count from 0; one out of range gives E_INVALIDARG.
-template<class Value>
-struct ISequence : IUnknown {
+template<class Value> struct ISequence : IUnknown {
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, Value* value) = 0;
     virtual HRESULT put_Element(int32_t index, Value value) = 0;

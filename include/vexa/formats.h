@@ -12,11 +12,11 @@ struct IFormatData : IUnknown {
     static constexpr Guid iid{"43E890D1-5ED9-11D3-80EA-00500462E955"};
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_DisplayName(BSTR* name) = 0;
-    virtual HRESULT get_ReservedNumber(int32_t* number) = 0;   // -1
-    virtual HRESULT get_Template(BSTR* pattern) = 0;           // "*.tif"
-    virtual HRESULT get_ReservedFlag(VARIANT_BOOL* flag) = 0;  // false
-    virtual HRESULT get_DefaultExtension(BSTR* extension) = 0; // ".tif"
-    virtual HRESULT get_Extension(BSTR* extension) = 0;        // "TIF"
+    virtual HRESULT get_ReservedNumber(int32_t* number) = 0;    // -1
+    virtual HRESULT get_Template(BSTR* pattern) = 0;            // "*.tif"
+    virtual HRESULT get_ReservedFlag(VARIANT_BOOL* flag) = 0;   // false
+    virtual HRESULT get_DefaultExtension(BSTR* extension) = 0;  // ".tif"
+    virtual HRESULT get_Extension(BSTR* extension) = 0;         // "TIF"
     virtual HRESULT get_IsFolderBased(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_IsWritable(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_ReservedFlag2(VARIANT_BOOL* flag) = 0;  // true

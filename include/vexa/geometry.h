@@ -34,18 +34,18 @@ enum vexaTransformDirection : int32_t { TransformForward = 0, TransformReverse =
 struct IGeometry : IUnknown {
     static constexpr Guid iid{"1B07790D-38C5-11D0-92D2-00805F7C28B0"};
     virtual HRESULT get_GeometryType(vexaGeometryType* type) = 0;
-    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // null when it has none
-    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0; // the coordinates stay
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;    // null when it has none
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // the coordinates stay
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
     virtual HRESULT SetEmpty() = 0;
-    virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;                    // into an envelope that is there
+    virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;  // into an envelope that is there
     virtual HRESULT get_Envelope(IEnvelope** envelope) = 0;
-    virtual HRESULT Project(ISpatialReference* reference) = 0;                 // moves the coordinates
-    virtual HRESULT SnapToSpatialReference() = 0;  // onto the grid of the reference's resolution
+    virtual HRESULT Project(ISpatialReference* reference) = 0;  // moves the coordinates
+    virtual HRESULT SnapToSpatialReference() = 0;               // onto the grid of the reference's resolution
 };
 struct IGeometryEx : IUnknown {
     static constexpr Guid iid{"134B247E-83F6-471C-9AD1-11C35312D5EF"};
-    virtual HRESULT get_CentrePoint(IPoint** centre) = 0;                      // of the envelope
+    virtual HRESULT get_CentrePoint(IPoint** centre) = 0;  // of the envelope
     // Projects by a chosen transformation between the datums; null chooses the best one.
     virtual HRESULT ProjectEx(ISpatialReference* reference, vexaTransformDirection direction,
                               IDatumTransformation* transformation) = 0;
@@ -78,7 +78,7 @@ struct IEnvelope : IGeometry {
     virtual HRESULT get_YMax(double* value) = 0;
     virtual HRESULT put_YMax(double value) = 0;
     virtual HRESULT get_Width(double* width) = 0;
-    virtual HRESULT put_Width(double width) = 0;    // the left edge stays
+    virtual HRESULT put_Width(double width) = 0;  // the left edge stays
     virtual HRESULT get_Height(double* height) = 0;
     virtual HRESULT put_Height(double height) = 0;  // the upper edge stays
     virtual HRESULT QueryZ(double* zMin, double* zMax) = 0;
@@ -222,7 +222,7 @@ struct IPlanarAffine : ITransformation {
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
     virtual HRESULT Move(double dx, double dy) = 0;
     virtual HRESULT Scale(double x, double y) = 0;
-    virtual HRESULT Rotate(double radians) = 0;             // against the clock, about the origin
+    virtual HRESULT Rotate(double radians) = 0;  // against the clock, about the origin
     virtual HRESULT GetCoefficients(double* six) = 0;
     virtual HRESULT get_Rotation(double* radians) = 0;
 };
@@ -231,7 +231,7 @@ struct IPlanarProjective : ITransformation {
     using Base = ITransformation;
     static constexpr Guid iid{"1C8A72C4-5A43-48EF-938E-2119608D77D0"};
     virtual HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) = 0;
-    virtual HRESULT GetRMSError(double* forward, double* reverse) = 0;      // E_PENDING without control points
+    virtual HRESULT GetRMSError(double* forward, double* reverse) = 0;  // E_PENDING without control points
     virtual HRESULT GetResidual(int32_t index, double* forward, double* reverse) = 0;
     virtual HRESULT GetParameters(vexaTransformDirection direction, double* eight) = 0;
     virtual HRESULT SetParameters(vexaTransformDirection direction, const double* eight) = 0;

@@ -8,12 +8,12 @@ namespace vexa {
 // Keys are texts, or numbers by their text; letter case matters.
 struct IMemoizer : IUnknown {
     static constexpr Guid iid{"70E17160-11C3-40F5-87FD-3E58826B3B3A"};
-    virtual HRESULT Store(VARIANT key, IUnknown* object) = 0;     // in place of what the key held
-    virtual HRESULT Lookup(VARIANT key, IUnknown** object) = 0;   // S_FALSE and null when the key holds nothing
-    virtual HRESULT Has(VARIANT key, VARIANT_BOOL* has) = 0;      // doesn't count as use
+    virtual HRESULT Store(VARIANT key, IUnknown* object) = 0;    // in place of what the key held
+    virtual HRESULT Lookup(VARIANT key, IUnknown** object) = 0;  // S_FALSE and null when the key holds nothing
+    virtual HRESULT Has(VARIANT key, VARIANT_BOOL* has) = 0;     // doesn't count as use
     virtual HRESULT Clear() = 0;
-    virtual HRESULT Drop(VARIANT key) = 0;                        // S_FALSE when there is nothing
-    virtual HRESULT put_Capacity(int32_t count) = 0;              // at least 1
+    virtual HRESULT Drop(VARIANT key) = 0;            // S_FALSE when there is nothing
+    virtual HRESULT put_Capacity(int32_t count) = 0;  // at least 1
 };
 
 namespace classes {

@@ -16,7 +16,7 @@ struct IPixelBlock : IUnknown {
     virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;
     virtual HRESULT put_PixelType(int32_t plane, rstPixelType type) = 0;  // of all planes; the pixels are lost
     virtual HRESULT get_BytesPerPixel(int32_t* bytes) = 0;
-    virtual HRESULT get_SafeArray(int32_t plane, VARIANT* pixels) = 0;    // a copy
+    virtual HRESULT get_SafeArray(int32_t plane, VARIANT* pixels) = 0;  // a copy
     virtual HRESULT put_SafeArray(int32_t plane, VARIANT pixels) = 0;
     virtual HRESULT GetVal(int32_t plane, int32_t x, int32_t y, VARIANT* value) = 0;  // S_FALSE and empty where invalid
 };
@@ -53,8 +53,8 @@ struct IPixelBlock3 : IUnknown {
     virtual HRESULT get_NoDataMaskByRef(int32_t plane, VARIANT* mask) = 0;
     virtual HRESULT GetNoDataMaskVal(int32_t plane, int32_t x, int32_t y, VARIANT* valid) = 0;
     virtual HRESULT HasNoData(int32_t plane, VARIANT_BOOL* any) = 0;
-    virtual HRESULT ClearPlane(int32_t plane) = 0;   // zeros (ones in 1-bit planes), all invalid
-    virtual HRESULT Mask(VARIANT noData) = 0;        // all valid but the pixels with this value
+    virtual HRESULT ClearPlane(int32_t plane) = 0;  // zeros (ones in 1-bit planes), all invalid
+    virtual HRESULT Mask(VARIANT noData) = 0;       // all valid but the pixels with this value
 };
 
 struct IPixelBlock4 : IUnknown {

@@ -13,8 +13,8 @@ struct ILutFilter : IUnknown {
     virtual HRESULT get_Offset(int32_t* offset) = 0;
     virtual HRESULT put_Offset(int32_t offset) = 0;
     virtual HRESULT get_Size(int32_t* size) = 0;
-    virtual HRESULT put_Size(int32_t size) = 0;                            // another size empties the table
-    virtual HRESULT get_Value(int32_t input, int32_t* output) = 0;         // S_FALSE when none is assigned
+    virtual HRESULT put_Size(int32_t size) = 0;                     // another size empties the table
+    virtual HRESULT get_Value(int32_t input, int32_t* output) = 0;  // S_FALSE when none is assigned
     virtual HRESULT put_Value(int32_t input, int32_t output) = 0;
 };
 
@@ -25,9 +25,9 @@ struct INoDataFilter : IUnknown {
     virtual HRESULT put_NoDataValue(double value) = 0;
 };
 enum NoDataOutput : int32_t {
-    FillNoData = 0,   // NoData pixels get the value
-    FlagNoData = 1,   // pixels become 1 where there was NoData and 0 elsewhere
-    FlagValid = 2,    // and the other way round
+    FillNoData = 0,  // NoData pixels get the value
+    FlagNoData = 1,  // pixels become 1 where there was NoData and 0 elsewhere
+    FlagValid = 2,   // and the other way round
 };
 struct INoDataFilter2 : IUnknown {
     static constexpr Guid iid{"68EE5501-0DDA-4ECB-9981-367572A0BEFF"};

@@ -10,10 +10,10 @@ namespace vexa {
 using rstPixelType = int32_t;
 
 enum : rstPixelType {
-    PT_U1 = 0,    // unsigned 1, 2 and 4 bits: one pixel a byte all the same
+    PT_U1 = 0,  // unsigned 1, 2 and 4 bits: one pixel a byte all the same
     PT_U2 = 1,
     PT_U4 = 2,
-    PT_U8 = 3,    // the default
+    PT_U8 = 3,  // the default
     PT_S8 = 4,
     PT_U16 = 5,
     PT_S16 = 6,

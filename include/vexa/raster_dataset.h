@@ -346,7 +346,7 @@ struct IRasterBandNames : IUnknown {
 // IEnumDatasetName and an IEnumDataset too.
 struct IEnumRasterDatasetImpl : IUnknown {
     static constexpr Guid iid{"C8BD1616-13DD-4C85-BA26-F787F84D4C77"};
-    virtual HRESULT LoadList(BSTR path) = 0;  // a dataset, or a text with the path of one in each line
+    virtual HRESULT LoadList(BSTR path) = 0;            // a dataset, or a text with the path of one in each line
     virtual HRESULT AddNames(IStringArray* names) = 0;  // parts of products
 };
 

@@ -9,23 +9,34 @@
 
 namespace vexa {
 
-template<class I>
-class Ref {
+template<class I> class Ref {
 public:
     Ref() = default;
     Ref(std::nullptr_t) {}
-    explicit Ref(I* object) : object_(object) { if (object_) object_->AddRef(); }
+    explicit Ref(I* object) : object_(object) {
+        if (object_) object_->AddRef();
+    }
     Ref(const Ref& other) : Ref(other.object_) {}
     Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
-    template<class D> requires std::convertible_to<D*, I*>
-    Ref(const Ref<D>& other) : Ref(other.get()) {}
-    template<class D> requires std::convertible_to<D*, I*>
-    Ref(Ref<D>&& other) noexcept : object_(other.detach()) {}
-    ~Ref() { if (object_) object_->Release(); }
-    Ref& operator=(Ref other) noexcept { std::swap(object_, other.object_); return *this; }
+    template<class D>
+    requires std::convertible_to<D*, I*> Ref(const Ref<D>& other) : Ref(other.get()) {}
+    template<class D>
+    requires std::convertible_to<D*, I*> Ref(Ref<D>&& other)
+    noexcept : object_(other.detach()) {}
+    ~Ref() {
+        if (object_) object_->Release();
+    }
+    Ref& operator=(Ref other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
 
     // Takes over a reference that somebody already counted.
-    static Ref attach(I* counted) { Ref ref; ref.object_ = counted; return ref; }
+    static Ref attach(I* counted) {
+        Ref ref;
+        ref.object_ = counted;
+        return ref;
+    }
     I* detach() noexcept { return std::exchange(object_, nullptr); }
 
     I* get() const { return object_; }
@@ -34,7 +45,10 @@ public:
     explicit operator bool() const { return object_ != nullptr; }
     bool operator==(const Ref& other) const { return object_ == other.object_; }
 
-    I** out() { *this = nullptr; return &object_; }
+    I** out() {
+        *this = nullptr;
+        return &object_;
+    }
 
     template<class J> Ref<J> query() const {
         Ref<J> other;
@@ -47,17 +61,13 @@ private:
 };
 
 // The same question of a plain pointer, as interface operations receive it; null gives an empty Ref.
-template<class J, class I>
-Ref<J> queryAs(I* object) {
+template<class J, class I> Ref<J> queryAs(I* object) {
     Ref<J> other;
     if (object) object->QueryInterface(J::iid, reinterpret_cast<void**>(other.out()));
     return other;
 }
 
 // Whether two pointers belong to one object: only its IUnknown tells.
-template<class A, class B>
-bool sameObject(A* a, B* b) {
-    return queryAs<IUnknown>(a) == queryAs<IUnknown>(b);
-}
+template<class A, class B> bool sameObject(A* a, B* b) { return queryAs<IUnknown>(a) == queryAs<IUnknown>(b); }
 
 }  // namespace vexa

@@ -10,11 +10,11 @@ struct ISpatialReference : IUnknown {
     static constexpr Guid iid{"4434D680-F4DA-11D1-BCA6-0000F875BCCE"};
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_FactoryCode(int32_t* code) = 0;
-    virtual HRESULT get_VerticalCode(int32_t* code) = 0;                    // 0: heights have no meaning of their own
+    virtual HRESULT get_VerticalCode(int32_t* code) = 0;  // 0: heights have no meaning of their own
     virtual HRESULT put_VerticalCode(int32_t code) = 0;
-    virtual HRESULT ExportToText(BSTR* text) = 0;                          // as .prj files have it
-    virtual HRESULT get_UnitFactor(double* factor) = 0;                    // metres or radians a unit
-    virtual HRESULT get_ZUnitFactor(double* factor) = 0;                   // metres a unit of height
+    virtual HRESULT ExportToText(BSTR* text) = 0;         // as .prj files have it
+    virtual HRESULT get_UnitFactor(double* factor) = 0;   // metres or radians a unit
+    virtual HRESULT get_ZUnitFactor(double* factor) = 0;  // metres a unit of height
     virtual HRESULT GetDomain(double* xMin, double* xMax, double* yMin,
                               double* yMax) = 0;  // E_PENDING before it is set
     virtual HRESULT SetDomain(double xMin, double xMax, double yMin, double yMax) = 0;
@@ -35,7 +35,7 @@ struct IGeographicCoordinateSystem : IUnknown {
     static constexpr Guid iid{"40870D80-1DD2-11B2-BF4C-08002022F573"};
     virtual HRESULT get_SemiMajorAxis(double* metres) = 0;
     virtual HRESULT get_Flattening(double* flattening) = 0;
-    virtual HRESULT get_PrimeMeridian(double* degrees) = 0;                // where longitude 0 lies, east of Greenwich
+    virtual HRESULT get_PrimeMeridian(double* degrees) = 0;  // where longitude 0 lies, east of Greenwich
 };
 struct IProjectedCoordinateSystem : IUnknown {
     static constexpr Guid iid{"F94E4C00-1DD1-11B2-BF4E-08002022F573"};
@@ -45,7 +45,7 @@ struct IProjectedCoordinateSystem : IUnknown {
 // How far a reference reaches.
 struct ISpatialReferenceRange : IUnknown {
     static constexpr Guid iid{"1E472EAC-FE32-4912-9DE7-2D66DA1CF9EE"};
-    virtual HRESULT get_AreaOfUse(IEnvelope** area) = 0;                   // in degrees; null when nobody says
+    virtual HRESULT get_AreaOfUse(IEnvelope** area) = 0;  // in degrees; null when nobody says
     virtual HRESULT GetTurn(double* left,
                             double* right) = 0;  // the x of one turn around the earth; S_FALSE: there is none
 };

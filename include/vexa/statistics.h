@@ -170,8 +170,7 @@ struct IStockFrequencyDistributionHistogram : IUnknown {
 };
 
 // The operations of every collection (collection.h).
-template<class Element>
-struct IElements : IUnknown {
+template<class Element> struct IElements : IUnknown {
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, Element** element) = 0;
     virtual HRESULT Remove(int32_t index) = 0;

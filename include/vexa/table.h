@@ -92,9 +92,9 @@ struct ICursor : IUnknown {
     virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT NextRow(IRow** row) = 0;  // S_FALSE and null at the end; a failure is something else
     virtual HRESULT UpdateRow(IRow* row) = 0;
-    virtual HRESULT DeleteRow() = 0;          // the one that NextRow gave last
+    virtual HRESULT DeleteRow() = 0;  // the one that NextRow gave last
     virtual HRESULT InsertRow(IRow* row, int64_t* id) = 0;
-    virtual HRESULT Flush() = 0;              // what was inserted or changed is sure afterwards
+    virtual HRESULT Flush() = 0;  // what was inserted or changed is sure afterwards
 };
 
 // Changing a filter doesn't disturb the cursors that were made by it.
@@ -139,7 +139,7 @@ struct ISpatialFilter : IQueryFilter {
     virtual HRESULT putref_Geometry(IGeometry* shape) = 0;
     virtual HRESULT get_SpatialRel(vexaSpatialRelation* relation) = 0;  // of the filter's shape to the row's
     virtual HRESULT put_SpatialRel(vexaSpatialRelation relation) = 0;
-    virtual HRESULT get_SpatialRelDescription(BSTR* matrix) = 0;        // nine characters, for SpatialRelation
+    virtual HRESULT get_SpatialRelDescription(BSTR* matrix) = 0;  // nine characters, for SpatialRelation
     virtual HRESULT put_SpatialRelDescription(BSTR matrix) = 0;
 };
 
@@ -151,7 +151,7 @@ struct IFIDSet : IUnknown {
     virtual HRESULT Remove(int64_t id) = 0;
     virtual HRESULT Find(int64_t id, VARIANT_BOOL* found) = 0;
     virtual HRESULT get_Count(int64_t* count) = 0;
-    virtual HRESULT Next(int64_t* id) = 0;     // S_FALSE at the end
+    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end
     virtual HRESULT Reset() = 0;
     virtual HRESULT SetEmpty() = 0;
 };
@@ -228,7 +228,7 @@ struct IRecordSet : IUnknown {
 };
 struct IRecordSetInit : IUnknown {
     static constexpr Guid iid{"40D32697-0B40-4023-8D73-20E004B5377B"};
-    virtual HRESULT CreateTable(IFields* fields) = 0;  // what was in it is gone
+    virtual HRESULT CreateTable(IFields* fields) = 0;                         // what was in it is gone
     virtual HRESULT SetSourceTable(ITable* table, IQueryFilter* filter) = 0;  // copies the rows
 };
 

@@ -29,7 +29,10 @@ public:
     Bstr(const char* text) : Bstr(std::string_view(text)) {}
     Bstr(const std::string& text) : Bstr(std::string_view(text)) {}
     Bstr(Bstr&& other) noexcept : text_(other.detach()) {}
-    Bstr& operator=(Bstr&& other) noexcept { std::swap(text_, other.text_); return *this; }
+    Bstr& operator=(Bstr&& other) noexcept {
+        std::swap(text_, other.text_);
+        return *this;
+    }
     ~Bstr() { SysFreeString(text_); }
 
     operator BSTR() const { return text_; }

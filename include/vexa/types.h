@@ -55,14 +55,14 @@ VEXA_RESULT(CO_E_CLASSSTRING, 0x800401F3u);
 VEXA_RESULT(CONNECT_E_NOCONNECTION, 0x80040200u);
 VEXA_RESULT(CONNECT_E_CANNOTCONNECT, 0x80040202u);
 VEXA_RESULT(SELFREG_E_CLASS, 0x80040201u);
-VEXA_RESULT(E_CANCELLED, 0x80048026u);         // the caller asked a long operation to stop
-VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);      // the same, of a band that looks for its statistics
-VEXA_RESULT(E_TOO_MANY_VALUES, 0x8004801Fu);     // more different values than the limit allows
+VEXA_RESULT(E_CANCELLED, 0x80048026u);        // the caller asked a long operation to stop
+VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);     // the same, of a band that looks for its statistics
+VEXA_RESULT(E_TOO_MANY_VALUES, 0x8004801Fu);  // more different values than the limit allows
 VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
 VEXA_RESULT(E_BLOCK_TOO_LARGE, 0x80048044u);
-VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);    // a where clause that can't be read
+VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);  // a where clause that can't be read
 VEXA_RESULT(E_NO_SUCH_FIELD, 0x80040358u);
-VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);    // a row id or count, where a caller or a file has no more room
+VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);  // a row id or count, where a caller or a file has no more room
 VEXA_RESULT(E_READ_ONLY_CURSOR, 0x80041051u);
 #undef VEXA_RESULT
 
@@ -103,7 +103,6 @@ static_assert(sizeof(Guid) == 16);
 
 }  // namespace vexa
 
-template<>
-struct std::hash<vexa::Guid> {
+template<> struct std::hash<vexa::Guid> {
     size_t operator()(const vexa::Guid& id) const noexcept { return id.data1 ^ (size_t{id.data2} << 32); }
 };

@@ -11,7 +11,7 @@ struct IGeodataXform : IUnknown {
     // Directions: 0 leads to the map, any other back.
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;  // of the map's side
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
-    virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;           // where it is good; null: everywhere
+    virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;  // where it is good; null: everywhere
     virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;
     virtual HRESULT Transform(int32_t direction, int32_t count, WKSPoint* points) = 0;
     virtual HRESULT TransformCellsize(int32_t direction, double* width, double* height, IEnvelope* area) = 0;

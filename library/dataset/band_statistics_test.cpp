@@ -158,8 +158,7 @@ TEST_F(BandStatisticsTest, AreFoundByOneScanAndKeptUntilThePixelsChange) {
         ASSERT_EQ(histogram.counts.size(), 256u);
         const double width = (histogram.maximum - histogram.minimum) / 256;
         Numbers expected(256);
-        for (const double value : values)
-            ++expected[static_cast<size_t>((value - histogram.minimum) / width + 0.001)];
+        for (const double value : values) ++expected[static_cast<size_t>((value - histogram.minimum) / width + 0.001)];
         EXPECT_EQ(histogram.counts, expected);
         if (type == PT_U8) EXPECT_EQ(std::pair(histogram.minimum, width), std::pair(-0.5, 1.0));
         else EXPECT_EQ(histogram.minimum, found[0]);

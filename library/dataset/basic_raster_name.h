@@ -20,8 +20,7 @@ struct RasterNameState {
 };
 
 // Opening stays with the class. Names that stand for something undivided have no subsets.
-template<class Self>
-struct BasicRasterName : IName, IDatasetName {
+template<class Self> struct BasicRasterName : IName, IDatasetName {
     using Interfaces = Answers<IName, IDatasetName>;
 
     HRESULT put_NameString(BSTR text) override {

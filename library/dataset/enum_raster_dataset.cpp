@@ -130,8 +130,8 @@ private:
 
     std::vector<DatasetEntry> entries_;
     size_t next_ = 0;
-    Ref<IWorkspaceName> place_;   // null when the entries are full paths
-    Ref<IDatasetName> dataset_;   // whose parts these are
+    Ref<IWorkspaceName> place_;  // null when the entries are full paths
+    Ref<IDatasetName> dataset_;  // whose parts these are
 };
 REGISTER_CLASS(EnumRasterDataset);
 

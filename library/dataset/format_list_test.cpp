@@ -121,10 +121,18 @@ TEST(FormatList, KnowsWhatFormatsStore) {
         int32_t bands;
         rstPixelType found, toCreate;
     } cases[] = {
-        {"TIF", PT_U8, 1, PT_U8, PT_U8},     {"GIF", PT_U16, 1, -1, -1},     {"JPEG", PT_U8, 4, -1, -1},
-        {".DT1", PT_U8, 1, PT_S16, -1},      {"asc", PT_U32, 1, PT_S32, -1}, {"PNG", PT_U8, 1, PT_U8, -1},
-        {"IMAGINE Image", PT_CS16, 3, -1, -1}, {"BMP", PT_U1, 3, PT_U8, PT_U8}, {"WEBP", PT_S8, 1, PT_S8, PT_S8},
-        {"GIF", PT_F32, 0, -1, -1},          {"TIF", 15, 1, -1, -1},         {"TIF", -1, 1, -1, -1},
+        {"TIF", PT_U8, 1, PT_U8, PT_U8},
+        {"GIF", PT_U16, 1, -1, -1},
+        {"JPEG", PT_U8, 4, -1, -1},
+        {".DT1", PT_U8, 1, PT_S16, -1},
+        {"asc", PT_U32, 1, PT_S32, -1},
+        {"PNG", PT_U8, 1, PT_U8, -1},
+        {"IMAGINE Image", PT_CS16, 3, -1, -1},
+        {"BMP", PT_U1, 3, PT_U8, PT_U8},
+        {"WEBP", PT_S8, 1, PT_S8, PT_S8},
+        {"GIF", PT_F32, 0, -1, -1},
+        {"TIF", 15, 1, -1, -1},
+        {"TIF", -1, 1, -1, -1},
     };
     const auto list = create<IFormatListImpl>(classes::FormatList);
     rstPixelType found = 0;

@@ -20,10 +20,9 @@ std::recursive_mutex& openDatasets();
 
 class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
-                    BandCollection, IMetadata, IMetadataEdit, IRasterPyramid,
-                    IRasterGeometryOps, IRasterDatasetPrivate, INativeTypeInfo, ITemporaryDataset, RawBlocks,
-                    IRasterKeyProperties, IWorldFileExport, IDatasetFileStat3, IDatasetAnalyze, IKestrowRasterDataset,
-                    ConnectionPointContainer> {
+                    BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
+                    INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
+                    IDatasetFileStat3, IDatasetAnalyze, IKestrowRasterDataset, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";

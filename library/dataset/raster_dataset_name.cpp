@@ -170,10 +170,14 @@ public:
     HRESULT get_StatSize(int32_t* size) override {
         return look(size, facts_.size >= 0, [&] { return std::min<int64_t>(facts_.size, INT32_MAX); });
     }
-    HRESULT get_StatSize64(int64_t* size) override { return look(size, facts_.size >= 0, [&] { return facts_.size; }); }
+    HRESULT get_StatSize64(int64_t* size) override {
+        return look(size, facts_.size >= 0, [&] { return facts_.size; });
+    }
     HRESULT get_FileSize(int64_t* size) override { return get_StatSize64(size); }
     HRESULT put_StatMode(int32_t mode) override { return facts_.mode = mode, S_OK; }
-    HRESULT get_StatMode(int32_t* mode) override { return look(mode, facts_.mode != 0, [&] { return facts_.mode; }); }
+    HRESULT get_StatMode(int32_t* mode) override {
+        return look(mode, facts_.mode != 0, [&] { return facts_.mode; });
+    }
     HRESULT Refresh() override {
         return guarded([&] {
             int32_t type = -1;
@@ -213,8 +217,7 @@ private:
 
     bool timesKnown() const { return std::find(facts_.times, std::end(facts_.times), -1) == std::end(facts_.times); }
     int64_t timeOf(int32_t which) const { return which >= 0 && which < 3 ? facts_.times[which] : 0; }
-    template<class T, class Value>
-    HRESULT look(T* out, bool isKnown, Value&& value) {
+    template<class T, class Value> HRESULT look(T* out, bool isKnown, Value&& value) {
         if (!out) return E_POINTER;
         const HRESULT result = isKnown ? S_OK : Refresh();
         *out = static_cast<T>(value());

@@ -196,7 +196,9 @@ TEST_F(RasterDatasetTest, ClosingDisturbsNoReader) {
             while (result == S_OK) {
                 planeOf(block.get(), 0).as<double>().at(9, 9) = 0;
                 result = pixels->Read(newPnt(0, 0).get(), block.get());
-                if (result == S_OK) { EXPECT_EQ(planeOf(block.get(), 0).as<double>().at(9, 9), valueAt(9, 9)); }
+                if (result == S_OK) {
+                    EXPECT_EQ(planeOf(block.get(), 0).as<double>().at(9, 9), valueAt(9, 9));
+                }
             }
             EXPECT_EQ(result, E_FAIL);
         });

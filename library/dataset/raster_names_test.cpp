@@ -61,8 +61,7 @@ int32_t indexOf(const Ref<IUnknown>& band) {
 }
 
 // What a name is after it was read from these bytes.
-template<class... Parts>
-Ref<IUnknown> loaded(const Guid& classId, const Parts&... parts) {
+template<class... Parts> Ref<IUnknown> loaded(const Guid& classId, const Parts&... parts) {
     const Ref<IBlobStream> stream = newMemoryStream();
     StreamWriter out(stream.get());
     const auto put = [&](const auto& part) {

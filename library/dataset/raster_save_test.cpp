@@ -88,7 +88,9 @@ TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
                     visitPlane(plane, [&](auto view) {
                         for (size_t i = 0; i < pixels.size(); ++i) {
                             ASSERT_EQ(mask[i] != 0, plane.valid.isValid(i)) << i;
-                            if (mask[i]) { ASSERT_EQ(pixels[i], static_cast<double>(view.pixels[i])) << i; }
+                            if (mask[i]) {
+                                ASSERT_EQ(pixels[i], static_cast<double>(view.pixels[i])) << i;
+                            }
                         }
                     });
                 }
@@ -153,7 +155,10 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
     };
     EXPECT_EQ(inChild([&](const auto&) { littleDisk(); }), 3);
     EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 9), littleDisk(); }), 3);
-    EXPECT_EQ(inChild([](const auto&) { if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9); }), 3);
+    EXPECT_EQ(inChild([](const auto&) {
+                  if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
+              }),
+              3);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
     EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 1); }), -SIGKILL);
     EXPECT_FALSE(std::filesystem::exists(path("b.tif")));

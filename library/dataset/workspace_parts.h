@@ -61,9 +61,9 @@ struct WorkspaceProperties : IWorkspaceProperties {
                 int32_t group, type;
                 bool value;
             };
-            constexpr Row known[] = {{1, 0, false}, {1, 1, false}, {1, 2, false}, {1, 3, true},  {1, 4, true},
+            constexpr Row known[] = {{1, 0, false}, {1, 1, false},  {1, 2, false}, {1, 3, true},  {1, 4, true},
                                      {1, 7, false}, {1, 16, false}, {2, 1, false}, {2, 2, false}, {2, 3, false},
-                                     {2, 4, false}, {2, 5, false}, {2, 10, false}};
+                                     {2, 4, false}, {2, 5, false},  {2, 10, false}};
             const Ref<WorkspaceProperty> made = make<WorkspaceProperty>();
             const auto* row = std::find_if(std::begin(known), std::end(known),
                                            [&](const Row& row) { return row.group == group && row.type == type; });

@@ -64,8 +64,7 @@ protected:
 };
 
 // Setting one of a filter's objects, as all `putref_` operations do.
-template<class I>
-HRESULT hold(Ref<I>& place, I* object) {
+template<class I> HRESULT hold(Ref<I>& place, I* object) {
     place = Ref<I>(object);
     return S_OK;
 }

@@ -13,14 +13,12 @@ namespace {
 
 // ---- Pixels and sums
 
-template<class T, class Sum>
-VEXA_VECTORIZED void widen(const T* values, Sum* wide, size_t count) {
+template<class T, class Sum> VEXA_VECTORIZED void widen(const T* values, Sum* wide, size_t count) {
     for (size_t i = 0; i < count; ++i) wide[i] = static_cast<Sum>(values[i]);
 }
 
 // Within the type's range, halves rounded up; not-a-number stays itself in floats and becomes the greatest integer.
-template<class T, class Sum>
-inline T fitted(Sum sum) {
+template<class T, class Sum> inline T fitted(Sum sum) {
     using Bound = std::conditional_t<std::is_floating_point_v<T>, T, Sum>;
     constexpr auto least = static_cast<Bound>(std::numeric_limits<T>::lowest()),
                    greatest = static_cast<Bound>(std::numeric_limits<T>::max());
@@ -35,8 +33,7 @@ inline T fitted(Sum sum) {
     return static_cast<T>(static_cast<Whole>(std::is_signed_v<T> ? std::floor(half) : half));
 }
 
-template<class T, class Sum>
-VEXA_VECTORIZED void narrow(const Sum* sums, T* values, size_t count) {
+template<class T, class Sum> VEXA_VECTORIZED void narrow(const Sum* sums, T* values, size_t count) {
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
 }
 
@@ -102,8 +99,7 @@ double reachOf(const std::vector<double>& numbers) {
 
 // By how much sums in single precision may differ from those in double precision. Not at all where all that is added
 // are multiples of a unit, and few enough.
-template<class T>
-double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
+template<class T> double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
     constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
                                               static_cast<double>(std::numeric_limits<T>::max()));
     constexpr double most = 1 << 24;
@@ -119,8 +115,7 @@ double singlePrecisionError(const Convolution& convolution, const Factors& facto
 // ---- Planes
 
 // The sum of one window, whose pixels `pixelAt` knows by row and column.
-template<class PixelAt>
-double sumOf(const Convolution& convolution, PixelAt&& pixelAt) {
+template<class PixelAt> double sumOf(const Convolution& convolution, PixelAt&& pixelAt) {
     double sum = convolution.bias;
     const double* cell = convolution.cells.data();
     for (int32_t r = 0; r < convolution.window.rows; ++r)
@@ -190,8 +185,7 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     }
 }
 
-template<size_t cells, class T>
-void convolveSquare(const PlaneView<T>& view, const Convolution& convolution) {
+template<size_t cells, class T> void convolveSquare(const PlaneView<T>& view, const Convolution& convolution) {
     const auto width = static_cast<size_t>(view.width), results = width - cells + 1;
     SquareSums<cells> sums(convolution.cells, convolution.bias, width);
     Rows<double> row(1, width);
@@ -209,8 +203,7 @@ void convolveSquare(const PlaneView<T>& view, const Convolution& convolution) {
     }
 }
 
-template<class T>
-void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
+template<class T> void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
     const Factors factors = factorsOf(convolution);
     if constexpr (sizeof(T) <= 2)
         if (const double error = singlePrecisionError<T>(convolution, factors); error < 0.005)
@@ -226,8 +219,7 @@ void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
 }
 
 // Later windows see the results of earlier ones.
-template<class T>
-void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
+template<class T> void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
     const FilterWindow& window = convolution.window;
     for (int32_t y = 0; y + window.rows <= view.height; ++y)
         for (int32_t x = 0; x + window.columns <= view.width; ++x) {

@@ -8,7 +8,7 @@ namespace vexa {
 
 struct Convolution {
     FilterWindow window = FilterWindow::centred(3, 3);
-    std::vector<double> cells;    // the weights, row by row
+    std::vector<double> cells;  // the weights, row by row
     double bias = 0;
     bool inPlace = false;         // windows see the results of those before them
     bool fillSingleRing = false;  // only NoData next to a valid pixel gets its value

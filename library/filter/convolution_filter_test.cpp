@@ -25,7 +25,10 @@ std::vector<int32_t> windowOf(const Ref<IRasterConvolutionFilter>& filter) {
 
 TEST(Convolution, AddsUpEveryWindow) {
     std::mt19937 random(3);
-    const struct { int32_t width, height; FilterWindow window; bool holes;
+    const struct {
+        int32_t width, height;
+        FilterWindow window;
+        bool holes;
     } cases[] = {{300, 7, FilterWindow::centred(3, 3), false},
                  {70, 12, {5, 5, 4, 4}, false},
                  {41, 9, FilterWindow::centred(5, 3), true},
@@ -80,7 +83,9 @@ TEST(Convolution, AddsUpEveryWindow) {
 
 TEST(Convolution, RoundsHalvesUpAndStaysInRange) {
     const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
-    const struct { rstPixelType type; double value, weight, bias, result;
+    const struct {
+        rstPixelType type;
+        double value, weight, bias, result;
     } cases[] = {{PT_U8, 255, 0.5, 0, 128},
                  {PT_U8, 1, 0, 254.5, 255},
                  {PT_U8, 3, 100, 0, 255},

@@ -83,8 +83,7 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
 
 private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < members.size(); }
-    template<class I, class Tell>
-    HRESULT tell(Tell&& what) {
+    template<class I, class Tell> HRESULT tell(Tell&& what) {
         for (const auto& member : members)
             if (const auto listener = member.query<I>()) what(*listener);
         return S_OK;

@@ -8,8 +8,7 @@
 
 namespace vexa {
 
-template<class T, bool least>
-class Extremes {
+template<class T, bool least> class Extremes {
     using Key = OrderKey<T>;
     struct Better {
         static Key of(Key a, Key b) { return (least ? b < a : a < b) ? b : a; }

@@ -14,8 +14,7 @@ namespace vexa {
 namespace {
 
 // Puts results into a plane, which is valid there from now on.
-template<class T>
-class ResultsInto {
+template<class T> class ResultsInto {
 public:
     ResultsInto(const PlaneView<T>& plane, const FilterWindow& window, bool onlyHoles = false)
         : plane_(plane), way_(plane.index(window.column, window.row)), onlyHoles_(onlyHoles) {}
@@ -60,8 +59,7 @@ private:
 };
 
 // work(first, end) for each run of pixels that lie too near the edge for a whole window.
-template<class Work>
-void forEachEdge(const Plane& plane, const FilterWindow& window, Work&& work) {
+template<class Work> void forEachEdge(const Plane& plane, const FilterWindow& window, Work&& work) {
     const auto width = static_cast<size_t>(plane.width), positions = width - static_cast<size_t>(window.columns) + 1;
     size_t first = 0;
     for (int32_t y = window.row; window.fits(plane) && y <= plane.height - window.rows + window.row; ++y) {
@@ -72,8 +70,7 @@ void forEachEdge(const Plane& plane, const FilterWindow& window, Work&& work) {
     work(first, plane.size());
 }
 
-template<class Lead>
-struct FocalPart : BasicFilter, Lead {
+template<class Lead> struct FocalPart : BasicFilter, Lead {
     using Interfaces = Answers<BasicFilter, Lead>;
     FocalPart() { window = FilterWindow::centred(3, 3); }
     HRESULT SetSize(int32_t columns, int32_t rows) override {
@@ -119,16 +116,13 @@ private:
     }
 
     // The edge, and pixels with nothing valid around them, stay as they are.
-    template<class T>
-    void fill(const PlaneView<T>& view) {
+    template<class T> void fill(const PlaneView<T>& view) {
         if (fillOnly_ && view.valid.allValid()) return;
-        focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_),
-                           ResultsInto<T>(view, window, fillOnly_));
+        focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), ResultsInto<T>(view, window, fillOnly_));
     }
 
     // Nothing is left at the edge. Where two values are equally frequent the old one stays.
-    template<class T>
-    void replace(const Plane& plane, const PlaneView<T>& view) {
+    template<class T> void replace(const Plane& plane, const PlaneView<T>& view) {
         std::unique_ptr<OwnedPlane> before = copyOf(plane);
         const auto clear = [&](size_t first, size_t end) {
             std::fill(view.pixels + first, view.pixels + end, T{});

@@ -22,7 +22,7 @@ struct Expected {
 };
 
 // Each window by itself.
-template <class T>
+template<class T>
 Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFocalStatistic statistic, int32_t x,
                   int32_t y) {
     std::vector<double> all, numbers;
@@ -185,10 +185,10 @@ TEST(BackgroundFilter, TakesOnlyWhatLiesAtTheEdges) {
     EXPECT_EQ(filtered(filter, PT_U8, {0, 5}, S_FALSE), (Pixels{0, 5}));
     check(filter->put_BackgroundValue(Variant(0)));
     EXPECT_EQ(filter->put_BackgroundValue(Variant("none")), E_INVALIDARG);
-    const Ref<IPixelBlock> block = newBlock(PT_U8, 5, {{0, 5, 5, 5, 5,  //
-                                                        5, 5, 0, 5, 0,  //
+    const Ref<IPixelBlock> block = newBlock(PT_U8, 5, {{0, 5,     5, 5, 5,  //
+                                                        5, 5,     0, 5, 0,  //
                                                         0, no(7), 0, 5, 5,  //
-                                                        5, 5, 5, 5, 5}});
+                                                        5, 5,     5, 5, 5}});
     check(filter.query<IPixelFilter>()->Filter(block.get()));
     EXPECT_EQ(pixelsOf(block.get()),
               (Pixels{no(0), 5, 5, 5, 5, 5, 5, 0, 5, no(0), no(0), no(7), no(0), 5, 5, 5, 5, 5, 5, 5}));

@@ -11,8 +11,7 @@
 
 namespace vexa {
 
-template<class T, class Sum, bool deviation>
-class Means {
+template<class T, class Sum, bool deviation> class Means {
     static constexpr bool exact = std::is_integral_v<Sum>;
     using Count = std::conditional_t<exact, uint16_t, int32_t>;  // the windows of exact sums aren't that great
 
@@ -111,8 +110,7 @@ private:
     }
 
     // With result(x, count) for each position, where `count` pixels are valid.
-    template<class Result>
-    void fill(T* results, size_t positions, Result result) {
+    template<class Result> void fill(T* results, size_t positions, Result result) {
         if (!counts_)
             vectorized([=, count = pixels_] {
                 for (size_t x = 0; x < positions; ++x) results[x] = result(x, count);

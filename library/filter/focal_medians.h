@@ -7,8 +7,7 @@
 
 namespace vexa {
 
-template<class T>
-class Medians {
+template<class T> class Medians {
     using Key = OrderKey<T>;
 
 public:

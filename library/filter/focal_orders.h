@@ -9,13 +9,11 @@
 
 namespace vexa {
 
-template<class T>
-struct NanLast {
+template<class T> struct NanLast {
     bool operator()(T a, T b) const { return a < b || (a == a && b != b); }
 };
 
-template<class T>
-class Ordered {
+template<class T> class Ordered {
 public:
     Ordered(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic)
         : window_(window), statistic_(statistic), rows_(plane, window), defined_(static_cast<size_t>(plane.width)) {}
@@ -36,7 +34,9 @@ private:
             const T* values = rows_.values(r) + x;
             const uint8_t* valid = rows_.valid(r) + x;
             if (!rows_.hasHoles(r)) list_.insert(list_.end(), values, values + columns);
-            else for (size_t c = 0; c < columns; ++c) if (valid[c]) list_.push_back(values[c]);
+            else
+                for (size_t c = 0; c < columns; ++c)
+                    if (valid[c]) list_.push_back(values[c]);
         }
         if (list_.empty()) return false;
         if (statistic_ == FocalStatistic::median) {

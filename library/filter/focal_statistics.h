@@ -17,8 +17,7 @@ namespace vexa {
 enum class FocalStatistic { minimum = 1, maximum, mean, standardDeviation, median, majority, minority };
 
 // What came out for one row of positions, in the order of their columns.
-template<class T>
-struct FocalRow {
+template<class T> struct FocalRow {
     int32_t y;  // of the windows' uppermost row
     int32_t count;
     const T* results;

@@ -20,8 +20,7 @@ struct Plus {
 constexpr size_t wholeVectors(size_t pixels) { return (pixels + 63) & ~size_t{63}; }
 
 // Memory that begins where vectors do: those that lie across two lines of the cache take twice as long.
-template<class V>
-struct AlignedMemory {
+template<class V> struct AlignedMemory {
     static constexpr std::align_val_t place{64};
     using value_type = V;
     V* allocate(size_t count) { return static_cast<V*>(operator new(count * sizeof(V), place)); }
@@ -56,8 +55,7 @@ const V* foldFew(V* out, size_t count, const V* line, size_t lines, size_t dista
     }
 }
 
-template<class V, class Operation>
-class LineFold {
+template<class V, class Operation> class LineFold {
 public:
     LineFold(size_t width, size_t columns)
         : columns_(columns),

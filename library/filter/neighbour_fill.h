@@ -32,8 +32,7 @@ private:
 };
 
 // The first neighbour with a value gives it, in this order.
-template<class T>
-class NeighbourFill {
+template<class T> class NeighbourFill {
 public:
     explicit NeighbourFill(const PlaneView<T>& view)
         : view_(view),
@@ -125,15 +124,14 @@ private:
     }
 
     const PlaneView<T>& view_;
-    const uint64_t last_;  // the pixels in a row's last word
+    const uint64_t last_;   // the pixels in a row's last word
     BitRows known_, near_;  // near_: after this pass
     std::vector<uint64_t> found_;
 };
 
 // For windows with that longer side. Each pass lets values go two pixels to the right and down, and one to the left and
 // up. With a single ring there is one pass, of one pixel.
-template<class T>
-void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
+template<class T> void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
     int32_t passes = fillPasses(longerSide);
     if (passes < 1 || view.valid.allValid()) return;
     NeighbourFill<T> fill(view);

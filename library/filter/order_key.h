@@ -14,8 +14,7 @@ template<class T>
 using OrderKey =
     std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;
 
-template<class T>
-OrderKey<T> keyOf(T value) {
+template<class T> OrderKey<T> keyOf(T value) {
     if constexpr (!std::is_floating_point_v<T>) {
         return value;
     } else {
@@ -25,8 +24,7 @@ OrderKey<T> keyOf(T value) {
         return value != value ? most : key;
     }
 }
-template<class T>
-T valueOf(OrderKey<T> key) {
+template<class T> T valueOf(OrderKey<T> key) {
     if constexpr (!std::is_floating_point_v<T>) return key;
     else return std::bit_cast<T>(key < 0 ? key ^ std::numeric_limits<OrderKey<T>>::max() : key);
 }

@@ -36,7 +36,8 @@ struct HsvSharpen {
         const double f = (middle - least) / (greatest - least) / 6;
         const double hue = r == greatest   ? middle == g ? f : 1 - f
                            : g == greatest ? middle == b ? 1.0 / 3 + f : 1.0 / 3 - f
-                                           : middle == r ? 2.0 / 3 + f : 2.0 / 3 - f;
+                           : middle == r   ? 2.0 / 3 + f
+                                           : 2.0 / 3 - f;
         return {hue, (greatest - least) / greatest, greatest};
     }
     static Colours HsvToRgb(double hue, double saturation, double value) {
@@ -108,8 +109,7 @@ struct MeanSharpen {
 };
 
 // Towards zero; the range lies within that of the type.
-template<class T>
-T cut(double value) {
+template<class T> T cut(double value) {
     if constexpr (std::is_same_v<T, uint32_t>) return static_cast<T>(static_cast<int64_t>(value));
     else if constexpr (std::is_integral_v<T>) return static_cast<T>(static_cast<int32_t>(value));
     else return value;
@@ -117,7 +117,7 @@ T cut(double value) {
 
 template<class T, class Method, bool hasInfrared>
 VEXA_VECTORIZED void sharpenRun(const Method& method, const OutputRange& range, const SharpenedBands<T>& bands,
-                                  size_t first, size_t count) {
+                                size_t first, size_t count) {
     T* __restrict red = bands.red + first;
     T* __restrict green = bands.green + first;
     T* __restrict blue = bands.blue + first;

@@ -22,8 +22,7 @@ struct OutputRange {
 };
 
 // Bands that lie over each other; those that are sharpened change in place.
-template<class T>
-struct SharpenedBands {
+template<class T> struct SharpenedBands {
     T *red, *green, *blue, *infrared;  // no infrared: null
     const T* pan;
 };

@@ -82,23 +82,23 @@ public:
         if (!state.pan) return E_PENDING;
         active_ = false;
         return preparation_ = guarded([&] {
-            if (!extent || columns < 1 || rows < 1) fail(E_INVALIDARG, "The grid of the read is needed.");
-            Ref<ISpatialReference> reference;
-            check(extent->get_SpatialReference(reference.out()));
-            if (!isFineEnough(columns, rows, extent, reference.get())) return;
-            for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
-                if (!inner) continue;
-                const auto grid = propertiesOf(inner);
-                check(grid->put_SpatialReference(reference.get()));
-                check(grid->put_Width(columns));
-                check(grid->put_Height(rows));
-                check(grid->put_Extent(extent));
-            }
-            rstPixelType type = PT_U8;
-            check(propertiesOf(state.pan)->get_PixelType(&type));
-            readAs(type);
-            active_ = true;
-        });
+                   if (!extent || columns < 1 || rows < 1) fail(E_INVALIDARG, "The grid of the read is needed.");
+                   Ref<ISpatialReference> reference;
+                   check(extent->get_SpatialReference(reference.out()));
+                   if (!isFineEnough(columns, rows, extent, reference.get())) return;
+                   for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
+                       if (!inner) continue;
+                       const auto grid = propertiesOf(inner);
+                       check(grid->put_SpatialReference(reference.get()));
+                       check(grid->put_Width(columns));
+                       check(grid->put_Height(rows));
+                       check(grid->put_Extent(extent));
+                   }
+                   rstPixelType type = PT_U8;
+                   check(propertiesOf(state.pan)->get_PixelType(&type));
+                   readAs(type);
+                   active_ = true;
+               });
     }
     HRESULT PrepareBlock(IPnt* topLeft, int32_t columns, int32_t rows) override {
         return guarded([&] {

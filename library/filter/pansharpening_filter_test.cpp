@@ -82,11 +82,13 @@ struct Sharpener {
 };
 
 TEST(Pansharpening, GivesTheSameInAllPixelTypesAndForOnePixel) {
-    const struct { int32_t method; std::vector<double> with, without; } cases[] = {
-        {SharpenHSV, {42, 51, 60, 89}, {53, 64, 75}},
-        {SharpenBrovey, {17, 21, 24, 28}, {22, 27, 31}},
-        {SharpenDifference, {79, 89, 99, 109}, {94, 104, 114}},
-        {SharpenMean, {75, 80, 85, 90}, {75, 80, 85}}};
+    const struct {
+        int32_t method;
+        std::vector<double> with, without;
+    } cases[] = {{SharpenHSV, {42, 51, 60, 89}, {53, 64, 75}},
+                 {SharpenBrovey, {17, 21, 24, 28}, {22, 27, 31}},
+                 {SharpenDifference, {79, 89, 99, 109}, {94, 104, 114}},
+                 {SharpenMean, {75, 80, 85, 90}, {75, 80, 85}}};
     for (const auto& [method, with, without] : cases) {
         for (const rstPixelType type : {PT_U8, PT_U16, PT_S16, PT_U32, PT_S32}) {
             Sharpener setup;
@@ -139,7 +141,9 @@ TEST(Pansharpening, FindsEveryHue) {
 }
 
 TEST(PansharpeningFilter, KeepsClearOfNoData) {
-    const struct { Variant noData; double dark, bright;
+    const struct {
+        Variant noData;
+        double dark, bright;
     } cases[] = {{{}, 0, 255},
                  {uint8_t{0}, 1, 255},
                  {uint8_t{255}, 0, 254},

@@ -33,7 +33,8 @@ public:
             a("Minimum", minimum);
             a("Maximum", maximum);
             if constexpr (requires { a.in; }) curves = a.in.template list<Curve>(count);
-            else for (Curve& curve : curves) a("Curve", curve);
+            else
+                for (Curve& curve : curves) a("Curve", curve);
         }
         double stretched(const Curve& curve, double value) const {
             if (value == 0) return value;

@@ -66,8 +66,7 @@ protected:
 private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < classes_.size(); }
 
-    template<class T>
-    void remap(const PlaneView<T>& view, const ValueClasses& finder) const {
+    template<class T> void remap(const PlaneView<T>& view, const ValueClasses& finder) const {
         mapValues(view, Which::valid, [&, keep = keepUnmatched_ == VARIANT_TRUE](T value, bool& valid) {
             const int32_t found = finder.find(static_cast<double>(value));
             const double to = found < 0 ? 0 : classes_[static_cast<size_t>(found)].value;

@@ -7,8 +7,7 @@
 
 namespace vexa {
 
-template<class Value, class Sum>
-class RunningSums {
+template<class Value, class Sum> class RunningSums {
 public:
     RunningSums(int32_t width, const FilterWindow& window)
         : width_(static_cast<size_t>(width)),

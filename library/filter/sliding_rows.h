@@ -9,8 +9,7 @@
 
 namespace vexa {
 
-template<class T>
-class SlidingRows {
+template<class T> class SlidingRows {
 public:
     SlidingRows(const PlaneView<T>& view, const FilterWindow& window)
         : view_(view),

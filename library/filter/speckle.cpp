@@ -23,7 +23,7 @@ VEXA_VECTORIZED void addDeviations(const double* values, const double* means, do
     for (size_t i = 0; i < count; ++i) sums[i] += (values[i] - means[i]) * (values[i] - means[i]);
 }
 VEXA_VECTORIZED void addDeviations(const double* values, const double* weights, const double* means, double* sums,
-                                     size_t count) {
+                                   size_t count) {
     for (size_t i = 0; i < count; ++i) sums[i] += weights[i] * ((values[i] - means[i]) * (values[i] - means[i]));
 }
 
@@ -75,14 +75,13 @@ struct SpeckleWindow {
     const double* cells;  // the upper left one
     size_t stride;        // from row to row
     BitMask valid;
-    size_t first;         // of the cells in that mask
+    size_t first;  // of the cells in that mask
     int32_t columns, rows;
     bool whole;  // without NoData
     double centre, mean, variance;
     const Parts* parts;  // for the refined method alone
 
-    template<class Work>
-    void forEach(Work&& work) const {
+    template<class Work> void forEach(Work&& work) const {
         for (int32_t r = 0; r < rows; ++r) {
             const double* row = cells + static_cast<size_t>(r) * stride;
             const size_t start = first + static_cast<size_t>(r) * stride;
@@ -154,8 +153,7 @@ double SpeckleGammaMap(const SpeckleWindow& w, const SpeckleSuppression& s) {
 using Means = std::array<std::array<double, 3>, 3>;
 
 // Nine parts of 3 x 3 pixels, which overlap, cover the window.
-template<class Work>
-void forEachPart(const SpeckleWindow& w, Work&& work) {
+template<class Work> void forEachPart(const SpeckleWindow& w, Work&& work) {
     for (size_t i = 0; i < 3; ++i)
         for (size_t j = 0; j < 3; ++j) work(i, j, w.first + 2 * i * w.stride + 2 * j);
 }
@@ -197,7 +195,10 @@ constexpr Side sides[] = {DirectionalWindow(0), DirectionalWindow(1), Directiona
 
 // The edge runs across the steepest gradient; the pixel belongs to the side that is more like the middle.
 const Side& sideOf(const Means& m) {
-    const struct { double a, b; int ifB, ifA; } edges[] = {
+    const struct {
+        double a, b;
+        int ifB, ifA;
+    } edges[] = {
         {m[1][0], m[1][2], 0, 4}, {m[0][2], m[2][0], 5, 1}, {m[0][1], m[2][1], 6, 2}, {m[0][0], m[2][2], 7, 3}};
     const auto* steepest = &edges[0];
     for (const auto& edge : edges)
@@ -233,8 +234,7 @@ Estimate estimateOf(int32_t method) {
     return all[method >= 0 && method < static_cast<int32_t>(std::size(all)) ? method : 0];
 }
 
-template<class T>
-void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& settings) {
+template<class T> void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& settings) {
     const FilterWindow& window = settings.window;
     if (window.columns > view.width || window.rows > view.height) return;
     const Estimate estimate = estimateOf(settings.method);
@@ -276,7 +276,8 @@ void suppress(const PlaneView<T>& view, bool complex, const SpeckleSuppression& 
                                       row.counts[x] == cellsOfWindow,
                                       intensities[centre],
                                       row.means[x],
-                                      row.variances[x], &parts};
+                                      row.variances[x],
+                                      &parts};
             const double estimated = estimate(cells, settings);
             if (std::isnan(estimated)) continue;
             if (!complex) {

@@ -28,7 +28,10 @@ TEST(Speckle, EstimatesByTheStatisticsOfTheWindow) {
     const double weight = std::exp(-0.5 * (c - 1 / std::sqrt(16.0)) / (std::sqrt(1 + 2 / 16.0) - c));
     const double alpha = (1 + 1 / 16.0) / (c * c - 1 / 16.0), b = alpha - 17;
     const double ring = std::exp(-0.5 * v / (m * m)), eight = 900 - z;
-    struct Case { SpeckleSuppression settings; double result; };
+    struct Case {
+        SpeckleSuppression settings;
+        double result;
+    };
     const Case cases[] = {
         {{SpeckleMethodLee, MultiplicativeNoise, {}, 0.25, 0, 1, 16}, m + v / (m * m / 16 + v) * 30},
         {{SpeckleMethodLee, AdditiveNoise, {}, 400}, m + v / (v + 400) * 30},

@@ -14,25 +14,22 @@ struct Exchange {
 // Those that sort n places, and those that bring the median to the place in the middle once columns and rows are sorted.
 // Any list that does so for all patterns of zeros and ones does it for all values.
 template<size_t n> struct Exchanges;
-template<>
-struct Exchanges<3> {
+template<> struct Exchanges<3> {
     static constexpr Exchange sort[] = {{1, 2}, {0, 1}, {1, 2}}, middle[] = {{2, 6}, {2, 4}, {4, 6}};
 };
-template<>
-struct Exchanges<5> {
+template<> struct Exchanges<5> {
     static constexpr Exchange sort[] = {{0, 3}, {1, 4}, {0, 2}, {1, 3}, {0, 1}, {2, 4}, {1, 2}, {3, 4}, {2, 3}},
                               middle[] = {{8, 17}, {8, 11},  {11, 20}, {4, 12}, {3, 16}, {7, 16},  {9, 13}, {20, 21},
                                           {9, 16}, {11, 15}, {12, 20}, {9, 12}, {4, 15}, {12, 15}, {9, 12}};
 };
 
 // Written out, as loops would keep the places in memory.
-template<size_t count, class Work>
-void forEach(Work work) {
-    [&]<size_t... i>(std::index_sequence<i...>) { (work(i), ...); }(std::make_index_sequence<count>());
+template<size_t count, class Work> void forEach(Work work) {
+    [&]<size_t... i>(std::index_sequence<i...>) { (work(i), ...); }
+    (std::make_index_sequence<count>());
 }
 
-template<const auto& exchanges, class Key>
-void exchange(Key* places, size_t distance) {
+template<const auto& exchanges, class Key> void exchange(Key* places, size_t distance) {
     forEach<std::size(exchanges)>([=](size_t i) {
         Key &low = places[exchanges[i].low * distance], &high = places[exchanges[i].high * distance];
         const Key a = low, b = high;
@@ -41,8 +38,7 @@ void exchange(Key* places, size_t distance) {
     });
 }
 
-template<size_t n, class Key>
-Key squareMedian(Key* places) {
+template<size_t n, class Key> Key squareMedian(Key* places) {
     forEach<n>([=](size_t i) { exchange<Exchanges<n>::sort>(places + i, n); });
     forEach<n>([=](size_t i) { exchange<Exchanges<n>::sort>(places + i * n, 1); });
     exchange<Exchanges<n>::middle>(places, 1);

@@ -11,8 +11,7 @@
 namespace vexa {
 namespace {  // each file has its own, as the loops of vectorized.h
 
-template<size_t cells>
-class SquareSums {
+template<size_t cells> class SquareSums {
 public:
     // A weight for each pixel. Where many of 5 x 5 are 0, window_sums.h takes less time.
     SquareSums(const std::vector<double>& weights, double bias, size_t width) : bias_(bias), lines_(cells, width) {
@@ -60,7 +59,8 @@ private:
                         pixels[3][i] = __builtin_shufflevector(some, next, (lane + 3)...);
                         pixels[4][i] = __builtin_shufflevector(some, next, (lane + 4)...);
                     }
-                }(std::make_index_sequence<lanes>());
+                }
+                (std::make_index_sequence<lanes>());
             }
             for (size_t r = cells; r-- > 0;) {
                 Sums sums[together];

@@ -9,8 +9,7 @@ namespace vexa {
 namespace {
 
 // Which of the two adds up is the processor's choice.
-template<size_t cells>
-void expectSameBits(bool withZeros) {
+template<size_t cells> void expectSameBits(bool withZeros) {
     constexpr size_t height = cells + 3, width = 50, results = width - cells + 1;
     std::mt19937 random(1);
     std::vector<double> weights(cells * cells);

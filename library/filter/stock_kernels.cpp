@@ -5,8 +5,7 @@ namespace vexa {
 namespace {
 
 // The outer product of a row with itself.
-template<int32_t size>
-constexpr StockKernel squared(const int (&row)[size]) {
+template<int32_t size> constexpr StockKernel squared(const int (&row)[size]) {
     StockKernel kernel{size, {}};
     for (int32_t i = 0; i < size * size; ++i) kernel.cells[i] = row[i / size] * row[i % size];
     return kernel;

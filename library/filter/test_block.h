@@ -67,8 +67,7 @@ inline Pixels pixelsOf(IPixelBlock* block, int32_t plane = 0) {
 }
 
 // What a filter makes of one row of pixels.
-template<class I>
-Pixels filtered(const Ref<I>& filter, rstPixelType type, const Pixels& row, HRESULT answer = S_OK) {
+template<class I> Pixels filtered(const Ref<I>& filter, rstPixelType type, const Pixels& row, HRESULT answer = S_OK) {
     const Ref<IPixelBlock> block = newBlock(type, row);
     EXPECT_EQ(filter.template query<IPixelFilter>()->Filter(block.get()), answer);
     return pixelsOf(block.get());

@@ -88,7 +88,10 @@ TEST(NoDataFilter, GivesEveryPixelAValue) {
     EXPECT_EQ(filtered(filter, PT_CS16, {complex(1, 2, false)}), Pixels{complex(1, 2, false)});
 
     check(modes->put_OutputMode(FillNoData));
-    const struct { double value; rstPixelType type; double result;
+    const struct {
+        double value;
+        rstPixelType type;
+        double result;
     } cases[] = {{2.9, PT_S16, 2},         {-2.9, PT_S16, -2},       {300, PT_U8, 44},   {-1, PT_U8, 255},
                  {-1, PT_U32, 4294967295}, {1e40, PT_F32, infinity}, {nan, PT_F64, nan}, {nan, PT_S32, 0}};
     for (const auto& [value, type, result] : cases) {

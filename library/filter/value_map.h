@@ -18,8 +18,7 @@ enum class Which { valid, all };  // the pixels that change
 
 // As storage takes it when nobody looks at the range: cut towards zero, and of that the low bits. Not-a-number becomes
 // 0.
-template<class T>
-T lowBits(double value) {
+template<class T> T lowBits(double value) {
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(value);
     else
         return static_cast<T>(static_cast<int64_t>(value > -0x1p62    ? std::min(value, 0x1p62)
@@ -27,8 +26,7 @@ T lowBits(double value) {
                                                                       : 0));
 }
 
-template<class T, class Map>
-void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
+template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
     // A function of the value alone drops no pixel, and leaves the mask out of the loop.
     constexpr bool drops = std::is_invocable_v<Map, T, bool&>;
     if constexpr (!drops)
@@ -66,8 +64,7 @@ void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
     }
 }
 
-template<class T, class Map>
-void mapValues(const PlaneView<T>& view, Which which, Map&& map) {
+template<class T, class Map> void mapValues(const PlaneView<T>& view, Which which, Map&& map) {
     if constexpr (sizeof(T) <= 2) {
         using Index = std::make_unsigned_t<T>;
         constexpr size_t count = size_t{1} << (8 * sizeof(T));
@@ -85,10 +82,11 @@ void mapValues(const PlaneView<T>& view, Which which, Map&& map) {
             const T* const to = values.data();
             const uint8_t* const stay = stays.data();
             if (allStay) mapEach(view, which, [=](T value) { return to[static_cast<Index>(value)]; });
-            else mapEach(view, which, [=](T value, bool& valid) {
-                valid = stay[static_cast<Index>(value)];
-                return to[static_cast<Index>(value)];
-            });
+            else
+                mapEach(view, which, [=](T value, bool& valid) {
+                    valid = stay[static_cast<Index>(value)];
+                    return to[static_cast<Index>(value)];
+                });
             return;
         }
     }

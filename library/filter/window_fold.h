@@ -12,8 +12,7 @@
 
 namespace vexa {
 
-template<class V, class Operation>
-class WindowFold {
+template<class V, class Operation> class WindowFold {
 public:
     WindowFold(int32_t width, const FilterWindow& window)
         : rows_(static_cast<size_t>(window.rows)),

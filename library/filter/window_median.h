@@ -13,22 +13,19 @@
 namespace vexa {
 
 // The rows under a window, in any order. `valid` has all bits or none for each key; null when all are valid.
-template<class Key>
-struct KeyRows {
+template<class Key> struct KeyRows {
     const Key *keys, *valid;
     size_t stride;
 };
 
 // What is missing counts as the least and the greatest value in turn, which leaves the middle where it is. So does one
 // value more, when there is an even number. `Keys` are one, or a vector of them.
-template<class Keys>
-void fill(Keys& key, const Keys& valid, Keys& filler) {
+template<class Keys> void fill(Keys& key, const Keys& valid, Keys& filler) {
     key = static_cast<Keys>((key & valid) | (filler & ~valid));
     filler = static_cast<Keys>(filler ^ ~valid);
 }
 
-template<class T>
-class WindowMedian {
+template<class T> class WindowMedian {
     using Key = OrderKey<T>;
 
 public:

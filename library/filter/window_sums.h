@@ -15,8 +15,7 @@
 namespace vexa {
 
 // Rows of numbers that begin where a vector does. `padding` more may be read and written behind each.
-template<class Sum>
-class Rows {
+template<class Sum> class Rows {
 public:
     static constexpr size_t padding = 128;
 
@@ -25,23 +24,23 @@ public:
     Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * each_].numbers; }
 
 private:
-    struct alignas(64) Line { Sum numbers[64 / sizeof(Sum)]; };
+    struct alignas(64) Line {
+        Sum numbers[64 / sizeof(Sum)];
+    };
     size_t each_;
     std::vector<Line> lines_;
 };
 
 // A cell of the window, for both rows of results.
-template<class Sum>
-struct Tap {
+template<class Sum> struct Tap {
     int32_t column, row;
-    Sum weights[2];  // in the upper and in the lower row
+    Sum weights[2];                           // in the upper and in the lower row
     enum { End, Upper, Lower, Both } counts;  // where it has none, not even not-a-number counts
-    const Sum* source = nullptr;  // the row's pixels, from this cell's column on
+    const Sum* source = nullptr;              // the row's pixels, from this cell's column on
 };
 
 // `weights` has `columns` a row. The window of the lower row of results is a row below.
-template<class Sum>
-std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
+template<class Sum> std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
     const auto count = static_cast<int32_t>(weights.size());
     const auto weight = [&](int32_t i) {
         return i < 0 || i >= count ? Sum(0) : static_cast<Sum>(weights[static_cast<size_t>(i)]);
@@ -50,8 +49,12 @@ std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns
     for (int32_t i = 0; i < count + columns; ++i) {
         const Sum upper = weight(i), lower = weight(i - columns);
         if (upper == 0 && lower == 0) continue;
-        taps.push_back({i % columns, i / columns, {upper, lower},
-                        lower == 0 ? Tap<Sum>::Upper : upper == 0 ? Tap<Sum>::Lower : Tap<Sum>::Both});
+        taps.push_back({i % columns,
+                        i / columns,
+                        {upper, lower},
+                        lower == 0   ? Tap<Sum>::Upper
+                        : upper == 0 ? Tap<Sum>::Lower
+                                     : Tap<Sum>::Both});
     }
     taps.emplace_back();
     return taps;

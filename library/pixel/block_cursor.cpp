@@ -60,8 +60,7 @@ public:
     }
 
 private:
-    template<class Source, class Size>
-    HRESULT bind(Ref<Source> source, Size&& blockSize) {
+    template<class Source, class Size> HRESULT bind(Ref<Source> source, Size&& blockSize) {
         if (bound_) return E_PENDING;
         bound_ = true;  // also when this fails: a cursor is bound once
         return guarded([&] {

@@ -10,8 +10,7 @@ namespace vexa {
 namespace {
 
 // Self says which types it converts and how: `static bool converts(from, to)` and `void convert(source, target)`.
-template<class Self, class Lead>
-struct ConverterPart : Lead {
+template<class Self, class Lead> struct ConverterPart : Lead {
     using Interfaces = Answers<Lead>;
 
     HRESULT CanConvert(rstPixelType from, rstPixelType to, VARIANT_BOOL* can) override {

@@ -24,24 +24,19 @@ namespace {
 // Each mixes along the rows first, and then the results of the rows.
 struct Bilinear {
     static constexpr int taps = 2, weights = 1;
-    template<class Weight, class At>
-    static auto mix(Weight w, At at) {
-        return at(0) + (at(1) - at(0)) * w(0);
-    }
+    template<class Weight, class At> static auto mix(Weight w, At at) { return at(0) + (at(1) - at(0)) * w(0); }
 };
 struct Cubic {
     static constexpr int taps = 4, weights = 4;
     const CubicWeights& table;
-    template<class Weight, class At>
-    static auto mix(Weight w, At at) {
+    template<class Weight, class At> static auto mix(Weight w, At at) {
         return w(0) * at(0) + w(1) * at(1) + w(2) * at(2) + w(3) * at(3);
     }
 };
 
 // The four channels of a colour are mixed at once.
 using Four = double __attribute__((vector_size(4 * sizeof(double))));
-template<class T>
-Four fourOf(const T* channels) {
+template<class T> Four fourOf(const T* channels) {
     typedef T Channels __attribute__((vector_size(4 * sizeof(T))));
     typedef int32_t Whole __attribute__((vector_size(4 * sizeof(int32_t))));
     Channels all;
@@ -51,16 +46,14 @@ Four fourOf(const T* channels) {
     else return __builtin_convertvector(all, Four);
 }
 
-template<class T>
-T storedIn(double value) {
+template<class T> T storedIn(double value) {
     using Limits = std::numeric_limits<T>;
     if constexpr (std::is_same_v<T, float>)
         return static_cast<float>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
     else return stored<T>(value);
 }
 
-template<class T, class Kernel>
-class Interpolator {
+template<class T, class Kernel> class Interpolator {
 public:
     Interpolator(const Plane& source, const Region& region, Kernel kernel, Gaps gaps)
         : plane_(source),
@@ -267,8 +260,7 @@ private:
     }
 
     // With the number of elements as a constant for single values and for colours, which makes loops over it vanish.
-    template<class Work>
-    void forElements(Work work) const {
+    template<class Work> void forElements(Work work) const {
         if (elements_ == 1) work(std::integral_constant<size_t, 1>());
         else if (elements_ == 4) work(std::integral_constant<size_t, 4>());
         else work(elements_);

@@ -49,7 +49,8 @@ public:
             if (!sameObject(source, static_cast<IPixelBlock*>(this))) {
                 const std::vector<Plane> planes = planesOf(source);
                 const BlockShape wanted = shapeOf(source);
-                if (wanted != shape() || wanted.planes < 1) check(Init(wanted.planes, wanted.width, wanted.height, wanted.type));
+                if (wanted != shape() || wanted.planes < 1)
+                    check(Init(wanted.planes, wanted.width, wanted.height, wanted.type));
                 else if (blockMask_) blockMask().setAll();
                 for (int32_t i = 0; i < shape().planes; ++i) {
                     const Plane& from = planes[static_cast<size_t>(i)];

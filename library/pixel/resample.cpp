@@ -7,8 +7,7 @@
 namespace vexa {
 namespace {
 
-template<size_t bytes>
-void copyNearest(const Plane& source, const Region& region, SamplePlaces& places) {
+template<size_t bytes> void copyNearest(const Plane& source, const Region& region, SamplePlaces& places) {
     struct Pixel {
         uint8_t bytes_[bytes];
     };
@@ -30,11 +29,15 @@ void copyNearest(const Plane& source, const Region& region, SamplePlaces& places
         const auto* pixels = static_cast<const Pixel*>(source.pixels);
         auto* to = static_cast<Pixel*>(region.target.pixels) + target;
         const auto nothing = [](size_t) {};
-        splitRuns(known, [&](size_t c, size_t count) {
-            for (const size_t end = c + count; c < end; ++c) to[c] = pixels[from(c)];
-        }, nothing);
+        splitRuns(
+            known,
+            [&](size_t c, size_t count) {
+                for (const size_t end = c + count; c < end; ++c) to[c] = pixels[from(c)];
+            },
+            nothing);
         for (size_t c = 0; !allValid && c < columns; ++c) known[c] &= source.valid.isValid(from(c));
-        splitRuns(known, [&](size_t c, size_t count) { region.target.valid.fill(target + c, count, true); }, nothing);
+        splitRuns(
+            known, [&](size_t c, size_t count) { region.target.valid.fill(target + c, count, true); }, nothing);
     }
 }
 

@@ -41,7 +41,8 @@ double xOf(int32_t c) { return 100 + (c - 3) * 0.35; }
 double yOf(int32_t r) { return 50 - (r - 2) * 0.325; }
 std::vector<double> points(bool separable) {
     std::vector<double> pairs;
-    if (separable) for (int32_t i = 0; i < std::max(columns, rows); ++i) pairs.insert(pairs.end(), {xOf(i), yOf(i)});
+    if (separable)
+        for (int32_t i = 0; i < std::max(columns, rows); ++i) pairs.insert(pairs.end(), {xOf(i), yOf(i)});
     else
         for (int32_t r = 0; r < rows; ++r)
             for (int32_t c = 0; c < columns; ++c) pairs.insert(pairs.end(), {xOf(c), yOf(r)});

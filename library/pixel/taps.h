@@ -22,8 +22,7 @@ struct Taps {
     std::vector<uint8_t> inside;  // whether all its pixels are
     std::vector<double> weights;  // a kernel's number of them for each position
 
-    template<class Kernel>
-    void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
+    template<class Kernel> void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
         constexpr int taps = Kernel::taps;
         first.resize(count), inside.resize(count), ways_.resize(count);
         vectorized([=, first = first.data(), inside = inside.data(), ways = ways_.data()] {
@@ -63,8 +62,7 @@ inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {
 }
 
 // run(index, length) for flags in a row that are set, one(index) for each that isn't.
-template<class Run, class One>
-void splitRuns(const std::vector<uint8_t>& flags, Run run, One one) {
+template<class Run, class One> void splitRuns(const std::vector<uint8_t>& flags, Run run, One one) {
     const uint8_t *const begin = flags.data(), *const end = begin + flags.size();
     for (const uint8_t* at = begin; at < end;) {
         const void* found = std::memchr(at, 0, static_cast<size_t>(end - at));

@@ -30,7 +30,7 @@ public:
     std::vector<HRESULT> answers;  // of the next reads; then S_OK
     int reads = 0;
 
-    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
+    HRESULT Read(IPnt * topLeft, IPixelBlock * block) override {
         ++reads;
         if (!answers.empty()) {
             const HRESULT answer = answers.front();
@@ -55,37 +55,37 @@ public:
             }
         });
     }
-    HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override {
+    HRESULT CreatePixelBlock(IPnt * size, IPixelBlock * *block) override {
         return guarded([&] {
             const auto [w, h] = coordsOf(size);
             return give(block, newPixelBlock({bands, static_cast<int32_t>(w), static_cast<int32_t>(h), type}));
         });
     }
     HRESULT CreateCursor(IRasterCursor**) override { return E_NOTIMPL; }
-    HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, ResampleNearest); }
+    HRESULT get_ResampleMethod(rstResamplingTypes * method) override { return give(method, ResampleNearest); }
     HRESULT put_ResampleMethod(rstResamplingTypes) override { return S_OK; }
 
-    HRESULT get_Width(int32_t* value) override { return give(value, width); }
+    HRESULT get_Width(int32_t * value) override { return give(value, width); }
     HRESULT put_Width(int32_t value) override { return width = value, S_OK; }
-    HRESULT get_Height(int32_t* value) override { return give(value, height); }
+    HRESULT get_Height(int32_t * value) override { return give(value, height); }
     HRESULT put_Height(int32_t value) override { return height = value, S_OK; }
-    HRESULT get_PixelType(rstPixelType* value) override { return give(value, type); }
+    HRESULT get_PixelType(rstPixelType * value) override { return give(value, type); }
     HRESULT put_PixelType(rstPixelType value) override { return type = value, S_OK; }
     HRESULT get_MapModel(IUnknown**) override { return E_NOTIMPL; }
     HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
-    HRESULT get_NoDataValue(VARIANT* noData) override { return *noData = {}, S_OK; }
+    HRESULT get_NoDataValue(VARIANT * noData) override { return *noData = {}, S_OK; }
     HRESULT put_NoDataValue(VARIANT) override { return S_OK; }
     HRESULT MeanCellSize(IPnt * *size) override {
         return give(size, newPnt(extent.width() / width, extent.height() / height));
     }
-    HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer, isInteger(type)); }
+    HRESULT get_IsInteger(VARIANT_BOOL * integer) override { return give(integer, isInteger(type)); }
     HRESULT get_SpatialReference(ISpatialReference * *reference) override {
         return give(reference, Ref<ISpatialReference>());
     }
     HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
-    HRESULT get_Extent(IEnvelope** out) override { return give(out, newEnvelope(extent)); }
-    HRESULT put_Extent(IEnvelope* value) override { return extent = boxOf(value), S_OK; }
-    HRESULT get_BandCount(int32_t* count) override { return give(count, bands); }
+    HRESULT get_Extent(IEnvelope * *out) override { return give(out, newEnvelope(extent)); }
+    HRESULT put_Extent(IEnvelope * value) override { return extent = boxOf(value), S_OK; }
+    HRESULT get_BandCount(int32_t * count) override { return give(count, bands); }
     HRESULT GetRaster(int32_t, IRaster**) override { return E_NOTIMPL; }
     HRESULT CopyProperties(IRaster*) override { return E_NOTIMPL; }
 };

@@ -128,7 +128,7 @@ private:
                     continue;
                 }
                 const double across = width > 1 ? static_cast<double>(x) / (width - 1) : 0;
-                const auto mix = [&](double Coord::* part) {
+                const auto mix = [&](double Coord::*part) {
                     const double upper = known[0].*part + (known[1].*part - known[0].*part) * across;
                     const double lower = known[2].*part + (known[3].*part - known[2].*part) * across;
                     return upper + (lower - upper) * down;

@@ -15,8 +15,8 @@ namespace vexa {
 
 // The block in the map.
 struct BlockPlace {
-    GridGeometry grid;             // its cells are the block's pixels
-    SpatialReference reference;    // unknown: that of the band
+    GridGeometry grid;               // its cells are the block's pixels
+    SpatialReference reference;      // unknown: that of the band
     IGeodataXform* xform = nullptr;  // from the band's own space to the map; null when that is the map already
     rstResamplingTypes method = ResampleNearest;
 };

@@ -196,8 +196,7 @@ HRESULT BasicRaster::Clear() {
     referenceBand_ = -1;
     width_ = height_ = 0;
     analysisWidth_ = analysisHeight_ = 0;
-    sizeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ =
-        false;
+    sizeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ = false;
     noData_ = {};
     update_ = true;
     invalidate();

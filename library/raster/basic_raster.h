@@ -151,8 +151,7 @@ public:
 protected:
     // Completes the object before it acts; a failure stops the operation.
     virtual HRESULT evaluate() { return S_OK; }
-    template<class Body>
-    HRESULT evaluated(Body&& body) {
+    template<class Body> HRESULT evaluated(Body&& body) {
         const HRESULT ready = evaluate();
         return ready < 0 ? ready : guarded(std::forward<Body>(body));
     }
@@ -184,7 +183,7 @@ protected:
     std::vector<Ref<IRasterBand>> bands_;
     int32_t width_ = 0, height_ = 0;
     rstPixelType type_ = PT_U8;
-    Variant noData_;                 // empty: that of the bands
+    Variant noData_;  // empty: that of the bands
     Box2 extent_, analysisExtent_;
     double analysisWidth_ = 0, analysisHeight_ = 0;  // 0: not known yet
     SpatialReference reference_;

@@ -37,8 +37,7 @@ public:
     }
 
 private:
-    template<class Convert>
-    HRESULT find(BSTR name, VARIANT* value, HRESULT otherwise, Convert&& convert) {
+    template<class Convert> HRESULT find(BSTR name, VARIANT* value, HRESULT otherwise, Convert&& convert) {
         if (!value) return E_POINTER;
         *value = {};
         return guarded([&] {

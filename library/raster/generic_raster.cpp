@@ -215,9 +215,7 @@ private:
     void readBlock(const BlockLayout&, int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
         readPixels(x, y, band, block);
     }
-    void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
-        writePixels(x, y, band, block);
-    }
+    void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override { writePixels(x, y, band, block); }
     void flushBlocks() override {
         for (const auto& band : bands_)
             if (const auto pixels = band.query<IRawPixels>()) check(pixels->Flush());

@@ -50,28 +50,27 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
 
 // What reading all pixels of a band found.
 struct BandScan {
-    uint64_t revision = 0;  // of the file
+    uint64_t revision = 0;                       // of the file
     std::optional<StoredStatistics> statistics;  // none when no pixel is valid
     std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
 };
 
 // What stays of a band when nobody holds its object.
 struct BandState {
-    int32_t number = 0;       // in the file, from 1
+    int32_t number = 0;                 // in the file, from 1
     std::atomic<bool> attached = true;  // it is still one of the dataset's bands
-    std::string name;         // given here in place of the file's
+    std::string name;                   // given here in place of the file's
     std::string displayName;
-    int32_t valueKind = 1;    // its cells are values, not codes
+    int32_t valueKind = 1;       // its cells are values, not codes
     std::optional<Box2> extent;  // in place of the file's
     Ref<IUnknown> masks[2];
     std::mutex scanMutex;
     std::shared_ptr<const BandScan> scan;  // the last one
 };
 
-class RasterBand final
-    : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
-                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
-                    IRasterMaskPrivate, IKestrowRasterBand> {
+class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
+                                       IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
+                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";

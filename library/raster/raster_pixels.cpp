@@ -187,8 +187,8 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     return evaluated([&] {
         Ref<IRasterDataset> dataset;
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
-        const bool sameType = std::all_of(bands_.begin(), bands_.end(),
-                                          [&](const auto& band) { return typeOf(band.get()) == type_; });
+        const bool sameType =
+            std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) { return typeOf(band.get()) == type_; });
         return sameType && hasCellsOfBands() ? give(can, true) : S_FALSE;
     });
 }

@@ -134,8 +134,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 // Our own bands may be read by many threads; a filter or somebody else's band belongs to one.
 size_t BasicRaster::readersAtOnce() const {
     const bool alone = filter_ || xform_ || std::any_of(bands_.begin(), bands_.end(), [](const Ref<IRasterBand>& band) {
-        return !implementation<RasterBand>(band.get());
-    });
+                           return !implementation<RasterBand>(band.get());
+                       });
     const size_t tileBytes = bands_.size() * tileSize * tileSize * static_cast<size_t>(bytesPerPixel(type_));
     const size_t most = (size_t{256} << 20) / tileBytes;
     return alone ? 1 : std::clamp<size_t>(std::thread::hardware_concurrency(), 1, std::max<size_t>(most, 1));

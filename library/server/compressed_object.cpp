@@ -15,7 +15,7 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, -1, -1, -1, -1, 2};
 
     struct State {
-        std::vector<uint8_t> data;   // a zlib stream, or the record itself where that is shorter
+        std::vector<uint8_t> data;  // a zlib stream, or the record itself where that is shorter
         uint32_t recordLength = 0;
         bool compressed = false;
         void fields(auto& a) {

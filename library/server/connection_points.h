@@ -28,16 +28,14 @@ protected:
     void AddConnectionPoint(const Guid& event);
 
     // Those who listen now.
-    template<class Event>
-    std::vector<Ref<Event>> listeners() {
+    template<class Event> std::vector<Ref<Event>> listeners() {
         std::vector<Ref<Event>> all;
         fire<Event>([&](Event& sink) { all.emplace_back(&sink); });
         return all;
     }
 
     // Calls every listener to an event; what one throws is its own trouble and keeps no other from hearing.
-    template<class Event, class Call>
-    void fire(Call&& call) {
+    template<class Event, class Call> void fire(Call&& call) {
         Ref<IConnectionPoint> point;
         Ref<IEnumConnections> listeners;
         if (failed(FindConnectionPoint(Event::iid, point.out())) || failed(point->EnumConnections(listeners.out())))
@@ -48,8 +46,7 @@ protected:
                 Ref<Event>::attach(static_cast<Event*>(next.sink));  // it was asked for this very interface
             try {
                 call(*sink);
-            } catch (...) {
-            }
+            } catch (...) {}
         }
     }
 

@@ -35,8 +35,7 @@ public:
     bool continues = true;
 };
 
-template<class Event>
-Ref<IConnectionPoint> pointOf(const Ref<IRasterStatus>& status) {
+template<class Event> Ref<IConnectionPoint> pointOf(const Ref<IRasterStatus>& status) {
     Ref<IConnectionPoint> point;
     status.query<IConnectionPointContainer>()->FindConnectionPoint(Event::iid, point.out());
     return point;

@@ -33,8 +33,7 @@ public:
             try {
                 const HRESULT answer = sink->Step(position);
                 if (answer == E_ABORT || (answer == S_FALSE && result == S_OK)) result = answer;
-            } catch (...) {
-            }
+            } catch (...) {}
         }
         return result;
     }
@@ -85,8 +84,7 @@ private:
 REGISTER_CLASS(RasterStatus);
 
 // Connects to a source for an owner that it doesn't count, and hands every event on.
-template<class Self, class Event>
-class ConnectionHelper : public Object<Self, IConnectionHelper, Event> {
+template<class Self, class Event> class ConnectionHelper : public Object<Self, IConnectionHelper, Event> {
 public:
     HRESULT Connect(IUnknown* target, const Guid& eventId, IUnknown* source) override {
         if (!target || !source) return E_POINTER;
@@ -143,7 +141,7 @@ protected:
     bool hasTarget() const { return target_ != nullptr; }
 
 private:
-    Event* target_ = nullptr;      // neither is counted: the owner holds the helper, and the source too
+    Event* target_ = nullptr;  // neither is counted: the owner holds the helper, and the source too
     IUnknown* source_ = nullptr;
     uint32_t cookie_ = 0;
     Guid eventId_;

@@ -48,8 +48,7 @@ void addClass(SettingsKey& root, const ClassEntry::Facts& facts, const std::stri
 }
 
 // All classes in one change: registered are all of them or none.
-template<class Work>
-HRESULT forAllClasses(Work&& work) {
+template<class Work> HRESULT forAllClasses(Work&& work) {
     return guarded([&] {
         try {
             changeSettings(SettingsScope::user, [&](SettingsKey& root) {

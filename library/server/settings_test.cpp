@@ -46,10 +46,12 @@ TEST_F(Lasting, SettingsAreReadAndOverridden) {
                 R"({"keys": {"Software": {"keys": {"VEXA": {"keys": {"Raster": {"values": {"Limit": 8}}}}}}}})");
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u) << "people write numbers without quotes";
     EXPECT_EQ(GetRegInt("Software\\Other", "Limit", 3), 3);
-    EXPECT_THROW(changeSettings(SettingsScope::user, [](SettingsKey& root) {
-        root.keys.clear();
-        fail(E_FAIL);
-    }), Failure);
+    EXPECT_THROW(changeSettings(SettingsScope::user,
+                                [](SettingsKey& root) {
+                                    root.keys.clear();
+                                    fail(E_FAIL);
+                                }),
+                 Failure);
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u) << "a change that fails changes nothing";
 }
 
@@ -127,8 +129,7 @@ TEST_F(Lasting, FilesAreWholeOrUntouched) {
 }
 
 // What `work` writes in a process of its own to the log NAME.txt in the folder.
-template<class Work>
-std::string logOf(const std::string& folder, const std::string& name, Work&& work) {
+template<class Work> std::string logOf(const std::string& folder, const std::string& name, Work&& work) {
     const pid_t process = fork();
     if (process == 0) {
         work();
@@ -151,11 +152,13 @@ TEST_F(Lasting, TheLogIsDecidedOnceForEachProcess) {
         writeTwo();
     });
     EXPECT_EQ(log.substr(20), "][x]: hello\n" + log.substr(32, 20) + "]: again\n");
-    EXPECT_NE(logOf(folder, "other", [&] {
-        makeFolders(settingsFolder());
-        replaceFile(settingsFolder() + "/enable_log", folder + "/other.txt\n");
-        writeTwo();
-    }), "");
+    EXPECT_NE(logOf(folder, "other",
+                    [&] {
+                        makeFolders(settingsFolder());
+                        replaceFile(settingsFolder() + "/enable_log", folder + "/other.txt\n");
+                        writeTwo();
+                    }),
+              "");
 }
 
 TEST_F(Lasting, TracesWhatIsWantedAndMakesNoOtherText) {

@@ -12,9 +12,10 @@ namespace {
 constexpr size_t runLength = 1024;
 constexpr size_t lanes = 8;  // sums that grow side by side, in whatever vectors the processor has
 
-template<class T>
-void toDoubles(const T* pixels, double* values, size_t count) {
-    vectorized([=] { for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(pixels[i]); });
+template<class T> void toDoubles(const T* pixels, double* values, size_t count) {
+    vectorized([=] {
+        for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(pixels[i]);
+    });
 }
 
 // Fills up the last lanes with the first value: differences from it add nothing.
@@ -115,8 +116,7 @@ private:
 };
 
 // Bytes have so few values that it is enough to count each.
-template<class T>
-void addBytes(const PlaneView<T>& view, BandStatistics& statistics) {
+template<class T> void addBytes(const PlaneView<T>& view, BandStatistics& statistics) {
     uint32_t counts[4][256] = {};
     const auto* const bytes = reinterpret_cast<const uint8_t*>(view.pixels);
     for (size_t first = 0; first < view.size(); first += 64) {
@@ -138,8 +138,7 @@ void addBytes(const PlaneView<T>& view, BandStatistics& statistics) {
     }
 }
 
-template<class T>
-void addNumbers(const PlaneView<T>& view, BandStatistics& statistics) {
+template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& statistics) {
     BinCounts histogram(statistics, view.size());
     double values[runLength];
     for (size_t first = 0; first < view.size(); first += runLength) {

@@ -88,8 +88,10 @@ TEST(Accumulate, PairsAreValidInBothPlanes) {
                     if (type == PT_F64 && i == 1500) return 1e12;
                     return type == PT_F64 && i % 1100 == 1 ? none : static_cast<double>(i * i % 101) * factor;
                 };
-                const OwnedPlane a = planeWith(type, [&](size_t i) { return value(i, 1); }, first),
-                                 b = planeWith(type, [&](size_t i) { return value(i + 1, 2); }, second);
+                const OwnedPlane a = planeWith(
+                                     type, [&](size_t i) { return value(i, 1); }, first),
+                                 b = planeWith(
+                                     type, [&](size_t i) { return value(i + 1, 2); }, second);
                 BandStatistics bands[2];
                 bands[1].covariances.resize(2);
                 const Plane planes[] = {a.plane(), b.plane()};
@@ -108,7 +110,8 @@ TEST(Accumulate, PairsAreValidInBothPlanes) {
 }
 
 TEST(Accumulate, LargeMeansKeepTheirDigits) {
-    const OwnedPlane made = planeWith(PT_F64, [](size_t i) { return 1e12 + static_cast<double>(i % 2); }, patterns[0]);
+    const OwnedPlane made = planeWith(
+        PT_F64, [](size_t i) { return 1e12 + static_cast<double>(i % 2); }, patterns[0]);
     BandStatistics band;
     accumulate(made.plane(), band);
     EXPECT_NEAR(band.running.squares, 71 * 61 / 4.0, 1e-3);
@@ -116,7 +119,8 @@ TEST(Accumulate, LargeMeansKeepTheirDigits) {
 
 TEST(Accumulate, InfiniteValuesSwitchTheHistogramOff) {
     for (const double value : {infinite, -infinite}) {
-        const OwnedPlane made = planeWith(PT_F32, [&](size_t i) { return i == 1200 ? value : 5; }, patterns[0]);
+        const OwnedPlane made = planeWith(
+            PT_F32, [&](size_t i) { return i == 1200 ? value : 5; }, patterns[0]);
         BandStatistics band;
         band.defineHistogramOver(std::min(value, 5.0), std::max(value, 5.0));
         accumulate(made.plane(), band);

@@ -82,7 +82,9 @@ TEST(BandStatistics, GiveUpAHistogramThatMissesValues) {
 TEST(BandStatistics, OfPartsMakeThoseOfTheWhole) {
     std::minstd_rand random(5);
     const auto between = [&](double low, double high) { return low + (high - low) * double(random() % 10000) / 1e4; };
-    struct { double width, low, high, from, to; } ranges[] = {
+    struct {
+        double width, low, high, from, to;
+    } ranges[] = {
         {1, 0, 255, 0, 255},        // one range for both
         {1, 300, 555, 300, 555},    // apart
         {100, 0, 25500, 150, 900},  // coarse bins that begin below their values

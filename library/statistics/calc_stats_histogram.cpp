@@ -97,9 +97,9 @@ bool lacksHistogram(const Bands& bands) {
 
 // What a computation does beside adding up.
 struct Job {
-    bool finish = true;       // results instead of sums that can be merged
+    bool finish = true;  // results instead of sums that can be merged
     bool covariances = true;
-    bool repeated = false;    // there will be another pass if a histogram is missing
+    bool repeated = false;  // there will be another pass if a histogram is missing
 };
 
 void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& noData, const Job& job) {

@@ -57,8 +57,7 @@ public:
 
 private:
     // work(ValueCounts&) on the values of the caller's object. One that isn't ours takes them over at the end.
-    template<class Work>
-    HRESULT fill(IUniqueValues* values, Work&& work) {
+    template<class Work> HRESULT fill(IUniqueValues* values, Work&& work) {
         if (!values) return E_INVALIDARG;
         return guarded([&] {
             if (ValueCounts* own = valueCountsOf(values)) return work(*own);

@@ -13,8 +13,7 @@ namespace {
 
 class CalcUniqueValuesTest : public testing::Test {
 protected:
-    const Ref<IRasterCalcUniqueValues3> calculator =
-        create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
+    const Ref<IRasterCalcUniqueValues3> calculator = create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
     const Ref<IUniqueValues> set = create<IUniqueValues>(classes::UniqueValues);
 
     // "5 x 2, 1.5f x 1", and the set is empty again.
@@ -39,7 +38,7 @@ protected:
 TEST_F(CalcUniqueValuesTest, CountsPixelsOfEveryType) {
     const std::string whole = "1 x 2, 3 x 1, 7 x 3", real = "7f x 3, 1f x 2, 3f x 1";
     const std::pair<rstPixelType, std::string> cases[] = {
-        {PT_U4, whole},  {PT_U8, whole},  {PT_S8, whole}, {PT_U16, whole}, {PT_S16, whole},
+        {PT_U4, whole},  {PT_U8, whole}, {PT_S8, whole}, {PT_U16, whole}, {PT_S16, whole},
         {PT_S32, whole}, {PT_U32, real}, {PT_F32, real}, {PT_F64, real},
     };
     for (const auto& [type, expected] : cases) {
@@ -85,9 +84,8 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
 }
 
 TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {
-    Table table = Database::inMemory().createTable("t", {.fields = {{"Value", FieldType::integer},
-                                                                    {"Count", FieldType::real},
-                                                                    {"Name", FieldType::text}}});
+    Table table = Database::inMemory().createTable(
+        "t", {.fields = {{"Value", FieldType::integer}, {"Count", FieldType::real}, {"Name", FieldType::text}}});
     table.insert({0, {int64_t{4}, 3e9, std::string("b")}, {}});
     table.insert({0, {Value(), 1.0, std::string("a")}, {}});
     table.insert({0, {int64_t{2}, 1.9, std::string("b")}, {}});

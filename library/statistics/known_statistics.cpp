@@ -50,8 +50,7 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     Variant stored;
     int32_t bins = 0;
     const auto definition = histogram.query<IRasterHistogramImpl>();
-    if (!definition || failed(histogram->get_Counts(stored.out())) ||
-        failed(definition->GetRange(&bins, &low, &high)))
+    if (!definition || failed(histogram->get_Counts(stored.out())) || failed(definition->GetRange(&bins, &low, &high)))
         fail(E_FAIL, "The histogram can't be read.");
     std::vector<double> counts = stored.list<double>();
     if (ignored && ignored->vt != VT_EMPTY && !failed(VariantChangeType(ignored, ignored, elementVartype(type)))) {

@@ -9,8 +9,7 @@ namespace vexa {
 namespace {
 
 // The distinct numbers of one block, which has fewer pixels than 32 bits count, in the order of their arrival.
-template<class T>
-class Tally {
+template<class T> class Tally {
 public:
     void add(T value) {
         const auto bits = std::bit_cast<Bits>(value);
@@ -19,8 +18,7 @@ public:
         if (slots_[place].count++ == 0) enter(place, bits);
     }
     size_t size() const { return order_.size(); }
-    template<class Work>
-    void forEach(Work&& work) const {
+    template<class Work> void forEach(Work&& work) const {
         for (const size_t place : order_) work(std::bit_cast<T>(slots_[place].bits), slots_[place].count);
     }
 
@@ -52,10 +50,7 @@ private:
 };
 
 // Equal numbers may differ in their bits.
-template<class T>
-T oneOfEquals(T value) {
-    return value == value ? value + T(0) : std::numeric_limits<T>::quiet_NaN();
-}
+template<class T> T oneOfEquals(T value) { return value == value ? value + T(0) : std::numeric_limits<T>::quiet_NaN(); }
 
 }  // namespace
 
@@ -67,8 +62,7 @@ void PixelCounts::add(const Plane& plane) {
     });
 }
 
-template<class T>
-void PixelCounts::countSmall(const PlaneView<T>& view) {
+template<class T> void PixelCounts::countSmall(const PlaneView<T>& view) {
     constexpr int32_t least = std::numeric_limits<T>::min();
     counters_.resize(size_t{1} << 8 * sizeof(T));
     uint32_t* const counters = counters_.data();
@@ -77,8 +71,7 @@ void PixelCounts::countSmall(const PlaneView<T>& view) {
         if (counters[i]) whole_.add(i + least, std::exchange(counters[i], 0));
 }
 
-template<class T>
-void PixelCounts::countWide(const PlaneView<T>& view) {
+template<class T> void PixelCounts::countWide(const PlaneView<T>& view) {
     if (isFull()) return;
     if constexpr (std::is_integral_v<T>) {
         tally<T>(view, [](T value) { return value; });
@@ -89,8 +82,7 @@ void PixelCounts::countWide(const PlaneView<T>& view) {
     }
 }
 
-template<class Number, class T, class Convert>
-void PixelCounts::tally(const PlaneView<T>& view, Convert&& convert) {
+template<class Number, class T, class Convert> void PixelCounts::tally(const PlaneView<T>& view, Convert&& convert) {
     Tally<Number> seen;
     constexpr size_t piece = 1 << 16;  // a full set need not wait for the end of the block
     for (size_t begin = 0; begin < view.size() && seen.size() <= most_; begin += piece)

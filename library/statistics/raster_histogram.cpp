@@ -26,8 +26,7 @@ std::pair<double, double> HistogramBins::edgesOf(int32_t bin) const {
     return {lower, lower + width};
 }
 
-std::pair<double, double> HistogramBins::percentClip(double low, double high, int32_t leading,
-                                                     int32_t trailing) const {
+std::pair<double, double> HistogramBins::percentClip(double low, double high, int32_t leading, int32_t trailing) const {
     if (count < 1) fail(E_PENDING, "The histogram is empty.");
     if (counts.empty()) fail(E_FAIL, "The histogram has no counts.");
     const auto& c = counts;
@@ -80,7 +79,8 @@ public:
         }
         void check() {
             const auto bins = static_cast<size_t>(std::max(count, 0));
-            if (count < 0 || (!counts.empty() && counts.size() < bins) || (!breaks.empty() && breaks.size() != bins + 1))
+            if (count < 0 || (!counts.empty() && counts.size() < bins) ||
+                (!breaks.empty() && breaks.size() != bins + 1))
                 fail(E_FAIL, "The stored histogram doesn't have as many bins as it says.");
             counts.resize(std::min(counts.size(), bins));
         }
@@ -130,7 +130,8 @@ public:
     }
     HRESULT ComputePercentClip(double lowPercent, double highPercent, double* low, double* high) override {
         if (!low || !high) return E_POINTER;
-        return guarded([&] { std::tie(*low, *high) = state.percentClip(lowPercent, highPercent, leading_, trailing_); });
+        return guarded(
+            [&] { std::tie(*low, *high) = state.percentClip(lowPercent, highPercent, leading_, trailing_); });
     }
     HRESULT get_LeadingSkipLimit(int32_t* bin) override { return give(bin, leading_); }
     HRESULT put_LeadingSkipLimit(int32_t bin) override { return leading_ = bin, S_OK; }

@@ -28,9 +28,9 @@ TEST(HistogramBins, TellTheBinOfAValueAndItsEdges) {
         const HistogramBins& bins;
         double value;
         int32_t bin;
-    } cases[] = {{even, -1, 0},  {even, 2.0, 1},  {even, 7.9, 3},  {even, 100, 3},  {even, nan, 0},  {even, 1e300, 3},
-                 {uneven, -1, 0}, {uneven, 1, 1},  {uneven, 4.9, 1}, {uneven, 10, 2}, {uneven, 11, 2}, {uneven, nan, 0},
-                 {narrow, 7, 0}, {narrow, 8, 1}};
+    } cases[] = {{even, -1, 0},    {even, 2.0, 1},   {even, 7.9, 3}, {even, 100, 3},   {even, nan, 0},
+                 {even, 1e300, 3}, {uneven, -1, 0},  {uneven, 1, 1}, {uneven, 4.9, 1}, {uneven, 10, 2},
+                 {uneven, 11, 2},  {uneven, nan, 0}, {narrow, 7, 0}, {narrow, 8, 1}};
     for (const auto& one : cases) EXPECT_EQ(one.bins.binOf(one.value), one.bin) << one.value;
     EXPECT_EQ(even.edgesOf(1), Pair(2, 4));
     EXPECT_EQ(uneven.edgesOf(2), Pair(5, 10));

@@ -62,9 +62,9 @@ void storeText(JsonElement& element, const char* name, const Numbers& numbers) {
     const std::vector<double> list = numbers.list();
     if (list.empty()) return;
     element.set(name, joined(list, [](double value) {
-        const std::string usual = formatted(value, std::chars_format::fixed, 6);
-        return parseNumber(usual) == value ? usual : numberText(value);  // small covariances would become 0
-    }));
+                    const std::string usual = formatted(value, std::chars_format::fixed, 6);
+                    return parseNumber(usual) == value ? usual : numberText(value);  // small covariances would become 0
+                }));
 }
 bool loadText(const JsonElement& element, const char* name, Numbers& numbers) {
     std::string text;
@@ -73,8 +73,9 @@ bool loadText(const JsonElement& element, const char* name, Numbers& numbers) {
     return true;
 }
 
-template<class List>
-constexpr bool isJson = requires(List& a) { requires std::is_same_v<decltype(a.element), JsonElement>; };
+template<class List> constexpr bool isJson = requires(List& a) {
+    requires std::is_same_v<decltype(a.element), JsonElement>;
+};
 
 // The coarsest level whose cells aren't larger than the steps.
 int32_t pyramidLevel(int32_t skipX, int32_t skipY) {
@@ -189,8 +190,8 @@ public:
             write("stddev", number(state.deviation));
             if (state.covariances.value.type() == (VT_ARRAY | VT_R8))
                 write("covariances", joined(state.covariances.list(), [&](double value) {
-                    return number(value == std::numeric_limits<float>::lowest() ? -1 : value);
-                }));
+                          return number(value == std::numeric_limits<float>::lowest() ? -1 : value);
+                      }));
         });
     }
     HRESULT ReadBandProperties(int32_t band, IBandPropertyStore* store) override {
@@ -236,11 +237,8 @@ public:
 private:
     static constexpr auto countProperty = "RasterStatics.Count";
 
-    static std::string key(int32_t band, const char* name) {
-        return "Band[" + std::to_string(band) + "]/" + name;
-    }
-    template<class T>
-    static HRESULT put(T& place, T value) {
+    static std::string key(int32_t band, const char* name) { return "Band[" + std::to_string(band) + "]/" + name; }
+    template<class T> static HRESULT put(T& place, T value) {
         place = value;
         return S_OK;
     }

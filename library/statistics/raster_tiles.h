@@ -10,8 +10,7 @@
 namespace vexa {
 
 // work(planes) for tile after tile, row by row, until it answers false.
-template<class Work>
-void readTiles(IRaster* raster, Work&& work) {
+template<class Work> void readTiles(IRaster* raster, Work&& work) {
     constexpr int32_t tileWidth = 4096, tileHeight = 256;
     const auto properties = queryAs<IRasterImpl>(raster);
     if (!properties) fail(E_FAIL, "There is no raster to read.");

@@ -34,7 +34,8 @@ private:
         a("LimitMin", all.limitMin);
         a("LimitMax", all.limitMax);
         if (a.version < 3) all.bins.resize(256);
-        if (a.version < 3) for (double& bin : all.bins) a("Bin", bin);
+        if (a.version < 3)
+            for (double& bin : all.bins) a("Bin", bin);
         else a("Bins", all.bins);
         a("SampleCount", all.sampleCount, {.since = 2});
         a("Resolution", all.resolution, {.since = 4});

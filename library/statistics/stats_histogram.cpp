@@ -32,9 +32,8 @@ HRESULT giveDoubles(VARIANT* out, const std::vector<double>& values) {
     return guarded([&] { *out = Variant(values).detach(); });
 }
 
-class StatsHistogram final
-    : public Object<StatsHistogram, IStatsHistogram4, IStatsHistogramImpl, PersistedInText<StatsHistogram>,
-                    JsonStreamForm<StatsHistogram>> {
+class StatsHistogram final : public Object<StatsHistogram, IStatsHistogram4, IStatsHistogramImpl,
+                                           PersistedInText<StatsHistogram>, JsonStreamForm<StatsHistogram>> {
 public:
     static constexpr Guid clsid = classes::StatsHistogram;
     static constexpr auto className = "StatsHistogram";
@@ -178,9 +177,7 @@ public:
     HRESULT ComputeMajority(double* majority) { return ComputeMode(majority); }
     HRESULT ComputeMinority(double* minority) { return giveFound(minority, state.minority()); }
     HRESULT ComputePercentile(double percent, double* value) { return giveFound(value, state.percentile(percent)); }
-    HRESULT ComputeSum(double* sum) {
-        return state.isValid() ? give(sum, state.sampleCount * state.mean) : S_FALSE;
-    }
+    HRESULT ComputeSum(double* sum) { return state.isValid() ? give(sum, state.sampleCount * state.mean) : S_FALSE; }
     HRESULT GetStatistic(BSTR name, VARIANT* value) override {
         if (!value) return E_POINTER;
         *value = {};
@@ -259,7 +256,10 @@ private:
 
     HRESULT statistic(const std::string& name, VARIANT& value) {
         using Getter = HRESULT (StatsHistogram::*)(double*);
-        static constexpr struct { const char* name; Getter get; } known[] = {
+        static constexpr struct {
+            const char* name;
+            Getter get;
+        } known[] = {
             {"Min", &StatsHistogram::get_Minimum},
             {"Minimum", &StatsHistogram::get_Minimum},
             {"Max", &StatsHistogram::get_Maximum},

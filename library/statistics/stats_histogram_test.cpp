@@ -26,12 +26,15 @@ TEST(StatsHistogram, AnswersStatisticsByName) {
     const auto object = counted({0, 0, 1, 7});
     const auto statistics = object.query<IStatsHistogramImpl>();
     const double deviation = std::sqrt(34.0 / 3);
-    struct { const char* name; HRESULT result; double value; } cases[] = {
-        {"Minimum", S_OK, 0},        {"max", S_OK, 7},           {"MEAN", S_OK, 2},
-        {"Std", S_OK, deviation},    {"STDV", S_OK, deviation},  {"Sum", S_OK, 8},
-        {"Median", S_OK, 0},         {"Majority", S_OK, 0},      {"Minority", E_FAIL, 0},
-        {"percentile@90", S_OK, 1},  {"Percentile", S_OK, 0},    {"Percentile@100", S_OK, 7},
-        {"Mode", E_INVALIDARG, 0},   {"", E_INVALIDARG, 0},      {"Percentile@x", E_FAIL, 0},
+    struct {
+        const char* name;
+        HRESULT result;
+        double value;
+    } cases[] = {
+        {"Minimum", S_OK, 0},      {"max", S_OK, 7},           {"MEAN", S_OK, 2},           {"Std", S_OK, deviation},
+        {"STDV", S_OK, deviation}, {"Sum", S_OK, 8},           {"Median", S_OK, 0},         {"Majority", S_OK, 0},
+        {"Minority", E_FAIL, 0},   {"percentile@90", S_OK, 1}, {"Percentile", S_OK, 0},     {"Percentile@100", S_OK, 7},
+        {"Mode", E_INVALIDARG, 0}, {"", E_INVALIDARG, 0},      {"Percentile@x", E_FAIL, 0},
     };
     for (const auto& [name, result, value] : cases) {
         Variant found;
@@ -145,7 +148,12 @@ TEST(StatsHistogram, GoesOnAfterItWasStored) {
 // What documents of each version hold of an object that isn't finished.
 TEST(StatsHistogram, FitsIntoOlderDocuments) {
     constexpr size_t bins = 256 * sizeof(double);
-    struct { vexaQuorinVersion document; size_t size; double mean; size_t covariances; } cases[] = {
+    struct {
+        vexaQuorinVersion document;
+        size_t size;
+        double mean;
+        size_t covariances;
+    } cases[] = {
         {0, 0, 0, 0},
         {1, 4 + 6 * 8 + bins, 6, 0},
         {4, 4 + 7 * 8 + bins, 0, 0},

@@ -35,8 +35,7 @@ public:
     }
 
 private:
-    template<class Share>
-    HRESULT of(int32_t bins, IRasterHistogram** histogram, Share share) {
+    template<class Share> HRESULT of(int32_t bins, IRasterHistogram** histogram, Share share) {
         return guarded([&] {
             std::vector<double> counts(static_cast<size_t>(bins));
             for (size_t i = 0; i < counts.size(); ++i) counts[i] = share(static_cast<double>(i));

@@ -312,8 +312,7 @@ private:
         *out = none ? INT32_MIN : whole ? static_cast<int32_t>(value) : otherwise;
         return none || whole ? S_OK : S_FALSE;
     }
-    template<class Count>
-    HRESULT giveAll(VARIANT* values, VARIANT* counts) {
+    template<class Count> HRESULT giveAll(VARIANT* values, VARIANT* counts) {
         if (!values || !counts) return E_POINTER;
         return guarded([&] {
             std::vector<double> all;

@@ -24,8 +24,8 @@ public:
 
     // Other numbers become one of these: floats a double, all else a 32-bit number. Answers the value's position.
     int32_t add(const Variant& value, double count);
-    int32_t find(const Variant& value);   // -1 when it isn't there
-    bool remove(const Variant& value);    // those behind it move up; arrays of texts without regard to letter case
+    int32_t find(const Variant& value);  // -1 when it isn't there
+    bool remove(const Variant& value);   // those behind it move up; arrays of texts without regard to letter case
     void clear() { *this = ValueCounts(); }
 
     size_t size() const { return entries_.size() - removed_; }

@@ -17,8 +17,8 @@ struct ClassSource {
     HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
     IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
     void (*list)(ClassVisitor visit, void* data);
-    std::atomic<ClassSource*> next = nullptr;                          // the platform's
-    int attached = 0;  // how many times; a program with two modules may show its classes twice
+    std::atomic<ClassSource*> next = nullptr;  // the platform's
+    int attached = 0;                          // how many times; a program with two modules may show its classes twice
 };
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);
@@ -30,14 +30,13 @@ Ref<IClassFactory> loadedClass(const Guid& classId);
 Ref<IUnknown> newOfType(std::string_view typeName);
 
 // A new object by class id, asked for interface I; raises what the creation answers.
-template<class I>
-Ref<I> create(const Guid& classId) {
+template<class I> Ref<I> create(const Guid& classId) {
     Ref<I> object;
     check(JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())));
     return object;
 }
 
-std::string toText(const Guid& id);  // "{7ACA3D07-0629-11D2-8D24-0000F8780535}"
+std::string toText(const Guid& id);               // "{7ACA3D07-0629-11D2-8D24-0000F8780535}"
 bool parseGuid(std::string_view text, Guid& id);  // with or without braces
 
 }  // namespace vexa

@@ -28,7 +28,7 @@ public:
         bool perThread = false;
         bool freeThreaded = false;
         Guid category{};
-        const char* typeName = nullptr;  // in XML and JSON
+        const char* typeName = nullptr;       // in XML and JSON
         IClassFactory* ownFactory = nullptr;  // for the class whose one object is its own factory
     };
 
@@ -151,8 +151,7 @@ private:
     Facts facts_;
 };
 
-template<class T>
-ClassEntry::Facts factsOf() {
+template<class T> ClassEntry::Facts factsOf() {
     ClassEntry::Facts facts{.clsid = T::clsid, .name = T::className, .make = []() -> ObjectBase* { return new T; }};
     if constexpr (requires { T::perThread; }) facts.perThread = T::perThread;
     if constexpr (requires { T::freeThreaded; }) facts.freeThreaded = T::freeThreaded;
@@ -164,7 +163,8 @@ ClassEntry::Facts factsOf() {
 
 #define VEXA_JOIN2(a, b) a##b
 #define VEXA_JOIN(a, b) VEXA_JOIN2(a, b)
-#define REGISTER_CLASS(T) static ::vexa::ClassEntry VEXA_JOIN(classEntry, __LINE__){::vexa::factsOf<T>()}
+#define REGISTER_CLASS(T) \
+    static ::vexa::ClassEntry VEXA_JOIN(classEntry, __LINE__) { ::vexa::factsOf<T>() }
 
 }  // namespace vexa
 #pragma GCC visibility pop

@@ -36,8 +36,9 @@ void setErrorText(HRESULT code, const std::string& text, const ErrorSource& sour
         story = {};
         if (text.empty()) return;
         story = {.code = code, .text = text, .interfaceId = source.interfaceId};
-        if (source.program) story.source = std::string("\"") + source.program + (source.className ? "." : "") +
-                                           (source.className ? source.className : "") + '"';
+        if (source.program)
+            story.source = std::string("\"") + source.program + (source.className ? "." : "") +
+                           (source.className ? source.className : "") + '"';
         if (source.helpFile) story.helpFile = std::string("\"") + source.helpFile + '"';
     } catch (...) {
         story.code = S_OK;  // no memory for the story: the code alone must do
@@ -54,8 +55,7 @@ HRESULT currentFailure(const ErrorSource& source) noexcept {
     const auto tell = [&](HRESULT code, const char* text) {
         try {
             setErrorText(code, text, source);
-        } catch (...) {
-        }
+        } catch (...) {}
         return code;
     };
     try {

@@ -48,8 +48,7 @@ void setErrorText(HRESULT code, const std::string& text, const ErrorSource& sour
 // The code of the exception that is being handled; its text goes to the thread's error info.
 HRESULT currentFailure(const ErrorSource& source = {}) noexcept;
 
-template<class Source, class Body>
-HRESULT guardedFor(Source&& source, Body&& body) noexcept {
+template<class Source, class Body> HRESULT guardedFor(Source&& source, Body&& body) noexcept {
     try {
         if constexpr (std::is_void_v<decltype(body())>) {
             body();
@@ -63,8 +62,7 @@ HRESULT guardedFor(Source&& source, Body&& body) noexcept {
 }
 
 // The body of an interface operation: `return guarded([&] { ...; });`, or with a body that returns its own HRESULT.
-template<class Body>
-HRESULT guarded(Body&& body) noexcept {
+template<class Body> HRESULT guarded(Body&& body) noexcept {
     return guardedFor([] { return ErrorSource{}; }, std::forward<Body>(body));
 }
 

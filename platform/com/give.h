@@ -11,8 +11,8 @@
 
 namespace vexa {
 
-template<class T, std::convertible_to<T> V> requires std::is_arithmetic_v<T>
-HRESULT give(T* out, V value) {
+template<class T, std::convertible_to<T> V>
+requires std::is_arithmetic_v<T> HRESULT give(T* out, V value) {
     if (!out) return E_POINTER;
     *out = static_cast<T>(value);
     return S_OK;
@@ -37,8 +37,8 @@ inline HRESULT give(BSTR* out, std::string_view text) {
 }
 
 // An object comes with a reference of its own; a null one is a value too.
-template<class I, class D> requires std::convertible_to<D*, I*>
-HRESULT give(I** out, const Ref<D>& object) {
+template<class I, class D>
+requires std::convertible_to<D*, I*> HRESULT give(I** out, const Ref<D>& object) {
     if (!out) return E_POINTER;
     *out = Ref<I>(object).detach();
     return S_OK;

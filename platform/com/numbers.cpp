@@ -7,14 +7,12 @@
 namespace vexa {
 namespace {
 
-template<class T>
-std::string write(T value) {
+template<class T> std::string write(T value) {
     char text[32];
     return {text, std::to_chars(text, text + sizeof text, value).ptr};
 }
 
-template<class T>
-bool read(std::string_view text, T& value) {
+template<class T> bool read(std::string_view text, T& value) {
     constexpr std::string_view blanks = " \t\r\n";
     const size_t first = text.find_first_not_of(blanks);
     if (first == std::string_view::npos) return false;

@@ -11,7 +11,7 @@ namespace vexa {
 std::string numberText(double value);  // also "nan", "inf", "-inf"
 std::string numberText(float value);
 std::string numberText(std::integral auto value) { return std::to_string(value); }
-double parseNumber(std::string_view text);    // the whole text, spaces around it aside; raises E_FAIL
+double parseNumber(std::string_view text);  // the whole text, spaces around it aside; raises E_FAIL
 int64_t parseInteger(std::string_view text);
 bool readNumber(std::string_view text, double& value);  // false, and nothing changed, when it is none
 bool readNumber(std::string_view text, float& value);   // by way of a double, not every float would come back as itself

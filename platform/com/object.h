@@ -40,16 +40,14 @@ template<class...> struct Answers {};
 
 template<class I> void* part(I* object, const Guid& id);
 
-template<class P, class... Is>
-void* anyPart(P* object, const Guid& id, Answers<Is...>) {
+template<class P, class... Is> void* anyPart(P* object, const Guid& id, Answers<Is...>) {
     void* found = nullptr;
     (void)(... || (found = part<Is>(object, id)));
     return found;
 }
 
 // The pointer under which `object` answers `id`, or null. The whole of QueryInterface for all classes.
-template<class I>
-void* part(I* object, const Guid& id) {
+template<class I> void* part(I* object, const Guid& id) {
     if constexpr (requires { typename I::Interfaces; }) {
         return anyPart(object, id, typename I::Interfaces{});
     } else {
@@ -64,8 +62,7 @@ void* part(I* object, const Guid& id) {
 
 // The id of the interface that leads a class; errors tell it.
 inline Guid leadingId(Answers<>) { return {}; }
-template<class First, class... More>
-Guid leadingId(Answers<First, More...>) {
+template<class First, class... More> Guid leadingId(Answers<First, More...>) {
     if constexpr (requires { typename First::Interfaces; }) return leadingId(typename First::Interfaces{});
     else return First::iid;
 }
@@ -109,8 +106,7 @@ protected:
     }
 
     // As the free `guarded`, and the error info names this class.
-    template<class Body>
-    HRESULT guarded(Body&& body) noexcept {
+    template<class Body> HRESULT guarded(Body&& body) noexcept {
         return guardedFor([this] { return errorSource(); }, std::forward<Body>(body));
     }
 
@@ -148,8 +144,7 @@ private:
     std::atomic<uint32_t> references_ = 1;
 };
 
-template<class Self, class... Parts>
-class Object : public ObjectBase, public Parts... {
+template<class Self, class... Parts> class Object : public ObjectBase, public Parts... {
 public:
     HRESULT QueryInterface(const Guid& id, void** out) final { return outer()->QueryInterface(id, out); }
     ULONG AddRef() final { return aggregated() ? outer()->AddRef() : innerAddRef(); }
@@ -178,19 +173,16 @@ protected:
         }
         return source;
     }
-
 };
 
 // A new object of a class of the same library.
-template<class T, class... Args>
-Ref<T> make(Args&&... args) {
+template<class T, class... Args> Ref<T> make(Args&&... args) {
     return Ref<T>::attach(new T(std::forward<Args>(args)...));
 }
 
 // The object itself behind an interface, when it is a T of this library; else null. Our own classes talk to each other
 // through this in plain C++ instead of asking getter by getter.
-template<class T, class I>
-Ref<T> implementation(I* object) {
+template<class T, class I> Ref<T> implementation(I* object) {
     Ref<T> behind;
     if (object) object->QueryInterface(T::clsid, reinterpret_cast<void**>(behind.out()));
     return behind;

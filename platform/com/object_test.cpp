@@ -28,8 +28,7 @@ struct IHidden : IUnknown {
 };
 
 // A shared part over whatever leads the class.
-template<class Lead>
-struct Sized : Lead, IHidden {
+template<class Lead> struct Sized : Lead, IHidden {
     using Interfaces = Answers<Lead, IHidden>;
     HRESULT get_Size(int32_t* out) override { return give(out, size); }
     HRESULT Nothing() override { return S_OK; }
@@ -45,7 +44,9 @@ public:
     static constexpr bool raisesErrors = true;
     static bool hides(const Guid& id) { return id == IHidden::iid; }
 
-    HRESULT Fail(HRESULT code) override { return guarded([&] { fail(code, "it went wrong"); }); }
+    HRESULT Fail(HRESULT code) override {
+        return guarded([&] { fail(code, "it went wrong"); });
+    }
     HRESULT get_Name(BSTR* out) override { return give(out, "thing"); }
 
 protected:
@@ -153,7 +154,11 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
         return one;
     };
     const auto before = thisModule.live.load();
-    const auto size = [](const Ref<ISize>& one) { int32_t value; one->get_Size(&value); return value; };
+    const auto size = [](const Ref<ISize>& one) {
+        int32_t value;
+        one->get_Size(&value);
+        return value;
+    };
     Ref<ISize> mine = get();
     EXPECT_EQ(mine, get());
     EXPECT_EQ(size(mine), 0);

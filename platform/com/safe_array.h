@@ -24,8 +24,8 @@ template<> inline constexpr VARTYPE vartypeOf<uint64_t> = VT_UI8;
 template<> inline constexpr VARTYPE vartypeOf<float> = VT_R4;
 template<> inline constexpr VARTYPE vartypeOf<double> = VT_R8;
 
-uint32_t sizeOfVartype(VARTYPE type);          // of one element; 0 for a type that no array can hold
-size_t elementCount(const SAFEARRAY* array);   // over all dimensions
+uint32_t sizeOfVartype(VARTYPE type);         // of one element; 0 for a type that no array can hold
+size_t elementCount(const SAFEARRAY* array);  // over all dimensions
 
 // An array over storage that belongs to somebody else (a pixel block), or, without data, over its own; elements may be
 // larger than their type says (a complex pixel).
@@ -37,12 +37,14 @@ public:
     SafeArray() = default;
     explicit SafeArray(SAFEARRAY* owned) : array_(owned) {}
     SafeArray(SafeArray&& other) noexcept : array_(other.detach()) {}
-    SafeArray& operator=(SafeArray&& other) noexcept { std::swap(array_, other.array_); return *this; }
+    SafeArray& operator=(SafeArray&& other) noexcept {
+        std::swap(array_, other.array_);
+        return *this;
+    }
     ~SafeArray() { SafeArrayDestroy(array_); }
 
     // A vector that starts at 0.
-    template<class T>
-    static SafeArray of(std::span<const T> values) {
+    template<class T> static SafeArray of(std::span<const T> values) {
         SafeArray made(SafeArrayCreateVector(vartypeOf<T>, 0, static_cast<uint32_t>(values.size())));
         if (!made.array_) fail(E_OUTOFMEMORY);
         std::copy(values.begin(), values.end(), static_cast<T*>(made.array_->data));
@@ -59,8 +61,7 @@ private:
 
 // All elements of an array that holds exactly this type, in the order of its memory; raises DISP_E_TYPEMISMATCH
 // otherwise.
-template<class T>
-std::span<T> elementsOf(const SAFEARRAY* array) {
+template<class T> std::span<T> elementsOf(const SAFEARRAY* array) {
     if (!array) return {};
     if (array->type != vartypeOf<T>) fail(DISP_E_TYPEMISMATCH, "The array holds another type of elements.");
     return {static_cast<T*>(array->data), elementCount(array)};

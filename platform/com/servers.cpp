@@ -37,9 +37,11 @@ struct LoadedClass {
 
 std::vector<LoadedClass> loadedClasses() {
     std::vector<LoadedClass> all;
-    check(ListClasses([](void* data, const Guid& id, const char* program, const char* name) {
-        static_cast<std::vector<LoadedClass>*>(data)->push_back({id, std::string(program) + "." + name});
-    }, &all));
+    check(ListClasses(
+        [](void* data, const Guid& id, const char* program, const char* name) {
+            static_cast<std::vector<LoadedClass>*>(data)->push_back({id, std::string(program) + "." + name});
+        },
+        &all));
     return all;
 }
 

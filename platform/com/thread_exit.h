@@ -4,7 +4,7 @@
 
 namespace vexa {
 
-void atThreadExit(void (*work)(void*), void* data);      // on the calling thread; last come, first done
+void atThreadExit(void (*work)(void*), void* data);  // on the calling thread; last come, first done
 void forgetThreadExit(void (*work)(void*), void* data);
 
 }  // namespace vexa

@@ -19,8 +19,7 @@ struct Number {
     bool large = false;
 };
 
-template<std::integral T>
-Number whole(T value) {
+template<std::integral T> Number whole(T value) {
     return {true, static_cast<int64_t>(value), static_cast<double>(value), !std::in_range<int64_t>(value)};
 }
 
@@ -55,8 +54,7 @@ bool readNumeric(const VARIANT& value, Number& number) {
     }
 }
 
-template<class T>
-HRESULT store(const Number& number, T& target) {
+template<class T> HRESULT store(const Number& number, T& target) {
     if constexpr (std::is_floating_point_v<T>) {
         target = static_cast<T>(number.real);
         return std::isinf(target) && !std::isinf(number.real) ? DISP_E_OVERFLOW : S_OK;

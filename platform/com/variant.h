@@ -18,27 +18,46 @@ class Variant {
 public:
     Variant() = default;
     template<std::same_as<bool> T>  // only itself: pointers and enumerations turn into bool all too easily
-    Variant(T value) { v_.vt = VT_BOOL; v_.boolean = value ? VARIANT_TRUE : VARIANT_FALSE; }
-    template<class T> requires (vartypeOf<T> != VT_EMPTY)
-    Variant(T value) { v_.vt = vartypeOf<T>; std::memcpy(&v_.i8, &value, sizeof value); }
-    Variant(std::string_view text) { v_.text = Bstr(text).detach(); v_.vt = VT_BSTR; }
+    Variant(T value) {
+        v_.vt = VT_BOOL;
+        v_.boolean = value ? VARIANT_TRUE : VARIANT_FALSE;
+    }
+    template<class T>
+    requires(vartypeOf<T> != VT_EMPTY) Variant(T value) {
+        v_.vt = vartypeOf<T>;
+        std::memcpy(&v_.i8, &value, sizeof value);
+    }
+    Variant(std::string_view text) {
+        v_.text = Bstr(text).detach();
+        v_.vt = VT_BSTR;
+    }
     Variant(const char* text) : Variant(std::string_view(text)) {}
     Variant(const std::string& text) : Variant(std::string_view(text)) {}
-    template<class I>
-    Variant(const Ref<I>& object) { v_.vt = VT_UNKNOWN; v_.unknown = Ref<IUnknown>(object).detach(); }
-    Variant(SafeArray array) { v_.vt = VT_ARRAY | array.get()->type; v_.array = array.detach(); }
-    template<class T>
-    Variant(const std::vector<T>& values) : Variant(SafeArray::of(std::span(values))) {}
+    template<class I> Variant(const Ref<I>& object) {
+        v_.vt = VT_UNKNOWN;
+        v_.unknown = Ref<IUnknown>(object).detach();
+    }
+    Variant(SafeArray array) {
+        v_.vt = VT_ARRAY | array.get()->type;
+        v_.array = array.detach();
+    }
+    template<class T> Variant(const std::vector<T>& values) : Variant(SafeArray::of(std::span(values))) {}
 
     explicit Variant(const VARIANT& value) { check(VariantCopyInd(&v_, &value)); }  // a copy of its own
     Variant(const Variant& other) : Variant(other.v_) {}
     Variant(Variant&& other) noexcept : v_(std::exchange(other.v_, VARIANT{})) {}
-    Variant& operator=(Variant other) noexcept { std::swap(v_, other.v_); return *this; }
+    Variant& operator=(Variant other) noexcept {
+        std::swap(v_, other.v_);
+        return *this;
+    }
     ~Variant() { VariantClear(&v_); }
 
     const VARIANT& get() const { return v_; }
     operator const VARIANT&() const { return v_; }
-    VARIANT* out() { VariantClear(&v_); return &v_; }
+    VARIANT* out() {
+        VariantClear(&v_);
+        return &v_;
+    }
     VARIANT detach() { return std::exchange(v_, VARIANT{}); }
 
     VARTYPE type() const { return v_.vt; }
@@ -47,8 +66,9 @@ public:
     bool isNumber() const;
 
     // Conversions raise DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW when there is no such value.
-    template<class T> requires std::is_arithmetic_v<T>
-    T as() const {
+    template<class T>
+    requires std::is_arithmetic_v<T> T as()
+    const {
         if constexpr (std::is_same_v<T, bool>) return to(VT_BOOL).v_.boolean != 0;
         else {
             T value;
@@ -58,10 +78,10 @@ public:
         }
     }
     std::string text() const { return bstrToUtf8(to(VT_BSTR).v_.text); }
-    template<class I = IUnknown>
-    Ref<I> object() const { return v_.vt == VT_UNKNOWN ? queryAs<I>(v_.unknown) : Ref<I>(); }
-    template<class T>
-    std::vector<T> list() const;  // of an array of any number type, or of one number
+    template<class I = IUnknown> Ref<I> object() const {
+        return v_.vt == VT_UNKNOWN ? queryAs<I>(v_.unknown) : Ref<I>();
+    }
+    template<class T> std::vector<T> list() const;  // of an array of any number type, or of one number
 
     Variant to(VARTYPE type) const {
         Variant converted;
@@ -80,8 +100,7 @@ const SAFEARRAY* arrayOf(const VARIANT& value);  // also one that is only pointe
 Variant elementOf(const VARIANT& value, size_t index);
 size_t countOf(const VARIANT& value);  // 1 for what is no array, 0 for nothing
 
-template<class T>
-std::vector<T> Variant::list() const {
+template<class T> std::vector<T> Variant::list() const {
     if (const SAFEARRAY* array = arrayOf(v_); array && array->type == vartypeOf<T>) {
         const std::span<T> all = elementsOf<T>(array);
         return {all.begin(), all.end()};

@@ -11,7 +11,12 @@ namespace {
 static_assert(!std::is_constructible_v<Variant, void*> && !std::is_constructible_v<Variant, IUnknown*>);
 
 TEST(Variant, Converts) {
-    struct { Variant from; VARTYPE to; HRESULT result; Variant value; } cases[] = {
+    struct {
+        Variant from;
+        VARTYPE to;
+        HRESULT result;
+        Variant value;
+    } cases[] = {
         {int32_t{42}, VT_BSTR, S_OK, "42"},
         {"42", VT_I4, S_OK, int32_t{42}},
         {" -1.5e3 ", VT_R8, S_OK, -1500.0},

@@ -30,7 +30,9 @@ public:
     File(const std::string& path, int flags) : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, 0666)) {
         if (handle_ < 0) failWithErrno(path_, "can't be opened");
     }
-    ~File() { if (handle_ >= 0) ::close(handle_); }
+    ~File() {
+        if (handle_ >= 0) ::close(handle_);
+    }
     File(const File&) = delete;
 
     size_t read(void* buffer, size_t count) {
@@ -256,8 +258,7 @@ public:
     }
 
 private:
-    template<class Work>
-    HRESULT withFile(Work&& work) {
+    template<class Work> HRESULT withFile(Work&& work) {
         if (!file_) return E_PENDING;
         return guarded([&] { return work(*file_); });
     }

@@ -12,8 +12,7 @@
 
 namespace vexa {
 
-template<class Self>
-struct ClonedByAsking : IClone {
+template<class Self> struct ClonedByAsking : IClone {
     using Interfaces = Answers<IClone>;
 
     HRESULT Clone(IClone** copy) override {

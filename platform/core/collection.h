@@ -92,13 +92,11 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
 
 private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.items.size(); }
-    template<class I>
-    HRESULT elementAt(int32_t index, I** element) {
+    template<class I> HRESULT elementAt(int32_t index, I** element) {
         if (!element) return E_POINTER;
         return has(index) ? give(element, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
     }
-    template<class Change>
-    HRESULT change(Change&& work) {
+    template<class Change> HRESULT change(Change&& work) {
         return guarded([&] {
             work(state.items);
             changed = true;

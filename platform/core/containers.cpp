@@ -27,8 +27,7 @@ HRESULT hand(VARIANT* out, const Variant& value) {
 }
 template<class Out, class Value> HRESULT hand(Out* out, const Value& value) { return give(out, value); }
 
-template<class Self, class ISomeArray, class In>
-struct Sequence : ISomeArray, PersistedInText<Self> {
+template<class Self, class ISomeArray, class In> struct Sequence : ISomeArray, PersistedInText<Self> {
     using Interfaces = Answers<ISomeArray, PersistedInText<Self>>;
     static constexpr Versions versions = always;
 
@@ -71,13 +70,13 @@ private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.items.size(); }
 };
 
-#define VEXA_ARRAY_CLASS(Name, Interface, In, item)                                     \
-    class Name final : public Object<Name, Sequence<Name, Interface, In>> {             \
-    public:                                                                             \
-        static constexpr Guid clsid = classes::Name;                                    \
-        static constexpr auto className = #Name;                                        \
-        static constexpr auto itemName = item;                                          \
-    };                                                                                  \
+#define VEXA_ARRAY_CLASS(Name, Interface, In, item)                         \
+    class Name final : public Object<Name, Sequence<Name, Interface, In>> { \
+    public:                                                                 \
+        static constexpr Guid clsid = classes::Name;                        \
+        static constexpr auto className = #Name;                            \
+        static constexpr auto itemName = item;                              \
+    };                                                                      \
     REGISTER_CLASS(Name)
 
 VEXA_ARRAY_CLASS(Array, IArray, IUnknown*, "Items");
@@ -221,24 +220,21 @@ public:
 };
 REGISTER_CLASS(UID);
 
-template<class Class, class I, class T>
-Ref<I> filled(std::span<const T> values) {
+template<class Class, class I, class T> Ref<I> filled(std::span<const T> values) {
     const Ref<Class> made = make<Class>();
     made->state.items.assign(values.begin(), values.end());
     return made;
 }
 
 // Through the interface, as hosts may bring arrays of their own.
-template<class I, class Read>
-auto itemsOf(I* array, Read&& read) {
+template<class I, class Read> auto itemsOf(I* array, Read&& read) {
     int32_t count = 0;
     if (array) check(array->get_Count(&count));
     std::vector<decltype(read(0))> items;
     for (int32_t i = 0; i < count; ++i) items.push_back(read(i));
     return items;
 }
-template<class T>
-std::vector<T> numbersOf(ISequence<T>* array) {
+template<class T> std::vector<T> numbersOf(ISequence<T>* array) {
     return itemsOf(array, [&](int32_t i) {
         T value;
         check(array->get_Element(i, &value));

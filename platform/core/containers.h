@@ -15,8 +15,7 @@ Variant property(IPropertySet* set, std::string_view name);
 std::optional<Variant> findProperty(IPropertySet* set, std::string_view name);
 void setProperty(IPropertySet* set, std::string_view name, const Variant& value);
 bool option(IPropertySet* set, std::string_view name, bool otherwise = false);
-template<class T>
-T property(IPropertySet* set, std::string_view name, T otherwise) {
+template<class T> T property(IPropertySet* set, std::string_view name, T otherwise) {
     const Variant value = property(set, name);
     return value.empty() ? otherwise : value.as<T>();
 }
@@ -29,8 +28,7 @@ Ref<IArray> newArray();
 std::vector<double> valuesOf(IDoubleArray* array);  // null is an empty one
 std::vector<int32_t> valuesOf(ILongArray* array);
 std::vector<std::string> valuesOf(IStringArray* array);
-template<class I>
-std::vector<Ref<I>> objectsOf(IArray* array) {
+template<class I> std::vector<Ref<I>> objectsOf(IArray* array) {
     std::vector<Ref<I>> objects;
     int32_t count = 0;
     if (array) check(array->get_Count(&count));

@@ -10,8 +10,7 @@
 #pragma GCC visibility push(hidden)
 namespace vexa {
 
-template<class IEnum, class I>
-class Enumerator final : public Object<Enumerator<IEnum, I>, IEnum> {
+template<class IEnum, class I> class Enumerator final : public Object<Enumerator<IEnum, I>, IEnum> {
 public:
     explicit Enumerator(std::vector<Ref<I>> objects) : objects_(std::move(objects)) {}
 
@@ -34,8 +33,7 @@ template<class IEnum, class I> I elementOfNext(HRESULT (IEnum::*)(I**));
 template<class IEnum> using ElementOf = decltype(elementOfNext(&IEnum::Next));
 
 // Without objects: the enumerator of nothing.
-template<class IEnum>
-Ref<IEnum> enumerate(std::vector<Ref<ElementOf<IEnum>>> objects = {}) {
+template<class IEnum> Ref<IEnum> enumerate(std::vector<Ref<ElementOf<IEnum>>> objects = {}) {
     return make<Enumerator<IEnum, ElementOf<IEnum>>>(std::move(objects));
 }
 

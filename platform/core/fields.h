@@ -34,23 +34,18 @@ namespace vexa {
 enum FieldForms : unsigned { inStream = 1, inText = 2, everywhere = 3 };
 
 struct FieldOptions {
-    int since = 0;                  // the version of the class that has the field
+    int since = 0;  // the version of the class that has the field
     unsigned forms = everywhere;
-    bool shared = false;            // a clone keeps the very object instead of a copy
-    const char* type = "";          // of an object in texts that don't name it
+    bool shared = false;    // a clone keeps the very object instead of a copy
+    const char* type = "";  // of an object in texts that don't name it
 };
 
 // A value stored as another type than it has: as<int16_t>(flag) writes -1 or 0.
-template<class Wire, class T>
-struct As {
-    T& value;
-};
-template<class Wire, class T>
-As<Wire, T> as(T& value) { return {value}; }
+template<class Wire, class T> struct As { T& value; };
+template<class Wire, class T> As<Wire, T> as(T& value) { return {value}; }
 
 // A value of any type in a text: its type code beside it, so that it comes back as the same.
-template<class Element>
-void storeText(Element& element, const char* name, const Variant& value) {
+template<class Element> void storeText(Element& element, const char* name, const Variant& value) {
     Element place = element.add(name);
     place.set("Kind", static_cast<int64_t>(value.type()));
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
@@ -73,8 +68,7 @@ void storeText(Element& element, const char* name, const Variant& value) {
     else place.set("Number", value.as<int64_t>());
 }
 
-template<class Element>
-Variant textValue(const Element& place) {
+template<class Element> Variant textValue(const Element& place) {
     const Deeper here;
     int64_t code = VT_EMPTY;
     place.get("Kind", code);
@@ -115,8 +109,7 @@ Variant textValue(const Element& place) {
                 : (place.get("Number", whole), Variant(whole).to(type));
 }
 
-template<class Element>
-bool loadText(const Element& element, const char* name, Variant& value) {
+template<class Element> bool loadText(const Element& element, const char* name, Variant& value) {
     const std::vector<Element> found = element.children(name);
     if (!found.empty()) value = textValue(found.front());
     return !found.empty();
@@ -129,7 +122,9 @@ struct FieldProbe {
     template<class T> void operator()(const char*, T&&, FieldOptions = {}) {}
 };
 template<class T>
-concept Fielded = requires(T& value, FieldProbe& any) { value.fields(any); };
+concept Fielded = requires(T& value, FieldProbe& any) {
+    value.fields(any);
+};
 
 template<class T> inline constexpr bool isList = false;
 template<class T> inline constexpr bool isList<std::vector<T>> = true;
@@ -139,19 +134,18 @@ template<class T> inline constexpr bool isRef = false;
 template<class I> inline constexpr bool isRef<Ref<I>> = true;
 template<class T> inline constexpr bool isAs = false;
 template<class W, class T> inline constexpr bool isAs<As<W, T>> = true;
-template<class T> concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
+template<class T>
+concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
 struct StreamSaver {
     static constexpr bool reading = false, stream = true, text = false;
     StreamWriter& out;
     int version;
 
-    template<class T>
-    void operator()(const char*, T&& value, FieldOptions options = {}) {
+    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
         if ((options.forms & inStream) && version >= options.since) store(value);
     }
-    template<class T>
-    void store(T& value) {
+    template<class T> void store(T& value) {
         if constexpr (Fielded<T>) {
             value.fields(*this);
         } else if constexpr (isList<T>) {
@@ -171,19 +165,18 @@ struct StreamSaver {
             storeValue(out, value);
         }
     }
-    template<class W, class T>
-    void store(As<W, T>& as) {
+    template<class W, class T> void store(As<W, T>& as) {
         if constexpr (std::is_same_v<T, bool>)
             out.put(static_cast<W>(!as.value ? 0 : std::is_same_v<W, int16_t> ? -1 : 1));
         else out.put(static_cast<W>(as.value));
     }
 
 private:
-    template<class T>
-    void storeItems(T& values) {
+    template<class T> void storeItems(T& values) {
         using Item = std::remove_reference_t<decltype(*std::begin(values))>;
         if constexpr (Number<Item>) out.bytes(std::data(values), std::size(values) * sizeof(Item));
-        else for (Item& item : values) store(item);
+        else
+            for (Item& item : values) store(item);
     }
 };
 
@@ -192,12 +185,10 @@ struct StreamLoader {
     StreamReader& in;
     int version;
 
-    template<class T>
-    void operator()(const char*, T&& value, FieldOptions options = {}) {
+    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
         if ((options.forms & inStream) && version >= options.since) load(value);
     }
-    template<class T>
-    void load(T& value) {
+    template<class T> void load(T& value) {
         if constexpr (Fielded<T>) {
             value.fields(*this);
         } else if constexpr (isList<T>) {
@@ -224,8 +215,7 @@ struct StreamLoader {
             loadValue(in, value);
         }
     }
-    template<class W, class T>
-    void load(As<W, T>& as) {
+    template<class W, class T> void load(As<W, T>& as) {
         const W stored = in.get<W>();
         if constexpr (std::is_same_v<T, bool>) as.value = stored != 0;
         else as.value = static_cast<T>(stored);
@@ -236,18 +226,15 @@ private:
 };
 
 // XML and JSON alike; Element is XmlElement or JsonElement.
-template<class Element>
-struct TextSaver {
+template<class Element> struct TextSaver {
     static constexpr bool reading = false, stream = false, text = true;
     Element element;
     int version;
 
-    template<class T>
-    void operator()(const char* name, T&& value, FieldOptions options = {}) {
+    template<class T> void operator()(const char* name, T&& value, FieldOptions options = {}) {
         if ((options.forms & inText) && version >= options.since) store(name, value);
     }
-    template<class T>
-    void store(const char* name, T& value) {
+    template<class T> void store(const char* name, T& value) {
         if constexpr (isAs<T>) {
             store(name, value.value);
         } else if constexpr (Fielded<T>) {
@@ -283,8 +270,7 @@ struct TextSaver {
     }
 
 private:
-    template<class T>
-    void storeItem(const char* name, T& item) {
+    template<class T> void storeItem(const char* name, T& item) {
         if constexpr (isRef<T>) {
             if (item) element.add(name).setObject(item.get());  // a list of objects in a text has no empty places
         } else {
@@ -293,18 +279,15 @@ private:
     }
 };
 
-template<class Element>
-struct TextLoader {
+template<class Element> struct TextLoader {
     static constexpr bool reading = true, stream = false, text = true;
     Element element;
     int version;
 
-    template<class T>
-    void operator()(const char* name, T&& value, FieldOptions options = {}) {
+    template<class T> void operator()(const char* name, T&& value, FieldOptions options = {}) {
         if (options.forms & inText) load(name, value, options.type);
     }
-    template<class T>
-    bool load(const char* name, T& value, const char* type) {
+    template<class T> bool load(const char* name, T& value, const char* type) {
         if constexpr (isAs<T>) {
             return load(name, value.value, type);
         } else if constexpr (Fielded<T>) {
@@ -337,8 +320,7 @@ struct TextLoader {
     }
 
 private:
-    template<class Stored, class T>
-    bool loadNumbers(const char* name, T& value) {
+    template<class Stored, class T> bool loadNumbers(const char* name, T& value) {
         std::vector<Stored> numbers;
         if (!element.get(name, numbers)) return false;
         if constexpr (isList<T>) value.resize(numbers.size());
@@ -348,15 +330,13 @@ private:
         });
         return true;
     }
-    template<class T, class Stored>
-    static T fitted(const char* name, Stored number) {
+    template<class T, class Stored> static T fitted(const char* name, Stored number) {
         const T value = static_cast<T>(number);
         if constexpr (std::is_integral_v<Stored>)
             if (static_cast<Stored>(value) != number) fail(E_FAIL, std::string(name) + " is out of its range.");
         return value;
     }
-    template<class T>
-    bool loadItems(const char* name, T& values, const char* type) {
+    template<class T> bool loadItems(const char* name, T& values, const char* type) {
         const std::vector<Element> found = element.children(name);
         if (found.empty()) return false;
         values.clear();
@@ -372,15 +352,13 @@ private:
         }
         return true;
     }
-    template<class I>
-    bool loadRef(const char* name, Ref<I>& value, const char* type) {
+    template<class I> bool loadRef(const char* name, Ref<I>& value, const char* type) {
         Ref<IUnknown> object;
         if (!element.get(name, object, type)) return false;
         value = refOf<Ref<I>>(object);
         return true;
     }
-    template<class R>
-    static R refOf(const Ref<IUnknown>& object) {
+    template<class R> static R refOf(const Ref<IUnknown>& object) {
         R wanted = object.query<std::remove_reference_t<decltype(*std::declval<R>())>>();
         if (object && !wanted) fail(E_NOINTERFACE, "The stored object is of another kind than expected here.");
         return wanted;
@@ -392,12 +370,10 @@ struct Separator {
     static constexpr bool reading = false, stream = false, text = false;
     int version = 0;
 
-    template<class T>
-    void operator()(const char*, T&& value, FieldOptions options = {}) {
+    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
         if (!options.shared) separate(value);
     }
-    template<class T>
-    void separate(T& value) {
+    template<class T> void separate(T& value) {
         if constexpr (Fielded<T>) {
             value.fields(*this);
         } else if constexpr (isRef<T>) {

@@ -20,7 +20,9 @@ class Handle {
 public:
     Handle(const std::string& path, int flags, mode_t mode = 0)
         : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
-    ~Handle() { if (handle_ >= 0) ::close(handle_); }
+    ~Handle() {
+        if (handle_ >= 0) ::close(handle_);
+    }
     Handle(const Handle&) = delete;
     explicit operator bool() const { return handle_ >= 0; }
     int get() const { return handle_; }
@@ -54,8 +56,8 @@ void syncFolderOf(const std::string& path) {
 
 void failWithErrno(const std::string& path, const char* what) {
     const int error = errno;
-    const HRESULT code = error == ENOENT || error == ENOTDIR ? STG_E_FILENOTFOUND
-                         : error == EACCES || error == EPERM || error == EROFS ? STG_E_ACCESSDENIED
+    const HRESULT code = error == ENOENT || error == ENOTDIR                    ? STG_E_FILENOTFOUND
+                         : error == EACCES || error == EPERM || error == EROFS  ? STG_E_ACCESSDENIED
                          : error == ENOSPC || error == EFBIG || error == EDQUOT ? STG_E_MEDIUMFULL
                                                                                 : E_FAIL;
     fail(code, path + " " + what + ": " + std::strerror(error) + ".");

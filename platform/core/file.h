@@ -17,9 +17,9 @@ bool readFileIfThere(const std::string& path,
 // that is there keeps its own.
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0644);
 
-void renameFile(const std::string& from, const std::string& to);         // takes the place of `to`
-bool renameIfFree(const std::string& from, const std::string& to);       // false when `to` exists: neither is touched
-void removeFile(const std::string& path);                                // no failure when there is none
+void renameFile(const std::string& from, const std::string& to);    // takes the place of `to`
+bool renameIfFree(const std::string& from, const std::string& to);  // false when `to` exists: neither is touched
+void removeFile(const std::string& path);                           // no failure when there is none
 void makeFolders(const std::string& path, uint32_t mode = 0755);
 
 // A name in the same folder that nothing has, with the extension kept: the file is created empty, so that it stays

@@ -28,7 +28,9 @@ mode_t modeOf(const std::string& path) {
 TEST_F(Files, AreWholeWhoeverWritesThem) {
     const std::string path = at("shared"), one(300000, '1'), two(70000, '2');
     replaceFile(path, one);
-    std::jthread other([&] { for (int i = 0; i < 50; ++i) replaceFile(path, two); });
+    std::jthread other([&] {
+        for (int i = 0; i < 50; ++i) replaceFile(path, two);
+    });
     std::jthread reader([&] {
         for (int i = 0; i < 100; ++i) {
             const std::string content = readFile(path);

@@ -20,8 +20,7 @@
 
 namespace vexa {
 
-template<class Make, class Take>
-void inOrder(size_t count, size_t threads, Make&& make, Take&& take) {
+template<class Make, class Take> void inOrder(size_t count, size_t threads, Make&& make, Take&& take) {
     using Result = std::invoke_result_t<Make&, size_t>;
     if (threads < 2 || count < 2) {
         for (size_t i = 0; i < count; ++i) take(i, make(i));

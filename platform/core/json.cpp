@@ -27,8 +27,7 @@ Json fromNumber(double value) { return std::isfinite(value) ? Json(value) : Json
 Json fromVariant(const VARIANT& value);
 void toVariant(const Json& json, VARIANT* value);
 
-template<class Lead>
-struct JsonValue : Lead, IJsonValue {
+template<class Lead> struct JsonValue : Lead, IJsonValue {
     using Interfaces = Answers<Lead, IJsonValue>;
     Json& json() override { return value; }
     HRESULT ToString(BSTR* text) override {
@@ -43,8 +42,7 @@ struct JsonValue : Lead, IJsonValue {
     }
     HRESULT get_Count(int32_t* count) override { return give(count, value.size()); }
 
-    static constexpr auto kind =
-        std::is_same_v<Lead, IJSONArray> ? Json::value_t::array : Json::value_t::object;
+    static constexpr auto kind = std::is_same_v<Lead, IJSONArray> ? Json::value_t::array : Json::value_t::object;
     Json value;
 };
 
@@ -123,21 +121,30 @@ public:
         if (!item) return E_POINTER;
         return write(name, [&] { return fromVariant(*item); });
     }
-    HRESULT SetBoolean(BSTR name, VARIANT_BOOL item) override { return write(name, [&] { return Json(item != 0); }); }
-    HRESULT SetLong(BSTR name, int32_t item) override { return write(name, [&] { return Json(item); }); }
+    HRESULT SetBoolean(BSTR name, VARIANT_BOOL item) override {
+        return write(name, [&] { return Json(item != 0); });
+    }
+    HRESULT SetLong(BSTR name, int32_t item) override {
+        return write(name, [&] { return Json(item); });
+    }
     HRESULT SetDouble(BSTR name, double item) override {
         return write(name, [&] { return fromNumber(item); });
     }
-    HRESULT SetString(BSTR name, BSTR item) override { return write(name, [&] { return Json(bstrToUtf8(item)); }); }
-    HRESULT SetObject(BSTR name, IJSONObject* item) override { return write(name, [&] { return jsonOf(item); }); }
-    HRESULT SetArray(BSTR name, IJSONArray* item) override { return write(name, [&] { return jsonOf(item); }); }
+    HRESULT SetString(BSTR name, BSTR item) override {
+        return write(name, [&] { return Json(bstrToUtf8(item)); });
+    }
+    HRESULT SetObject(BSTR name, IJSONObject* item) override {
+        return write(name, [&] { return jsonOf(item); });
+    }
+    HRESULT SetArray(BSTR name, IJSONArray* item) override {
+        return write(name, [&] { return jsonOf(item); });
+    }
     HRESULT Remove(BSTR name) override {
         return guarded([&] { return value.erase(bstrToUtf8(name)) > 0 ? S_OK : S_FALSE; });
     }
 
 private:
-    template<class Out, class Is, class Take>
-    HRESULT read(BSTR name, Out* out, VARIANT_BOOL* found, Is is, Take take) {
+    template<class Out, class Is, class Take> HRESULT read(BSTR name, Out* out, VARIANT_BOOL* found, Is is, Take take) {
         if (found) *found = VARIANT_FALSE;
         if (!out) return E_POINTER;
         return guarded([&] {
@@ -150,8 +157,7 @@ private:
             return S_OK;
         });
     }
-    template<class Make>
-    HRESULT write(BSTR name, Make make) {
+    template<class Make> HRESULT write(BSTR name, Make make) {
         return guarded([&] { value[bstrToUtf8(name)] = make(); });
     }
 };
@@ -253,15 +259,13 @@ void toVariant(const Json& json, VARIANT* value) {
     *value = made;
 }
 
-template<class I>
-Json& behind(I* object) {
+template<class I> Json& behind(I* object) {
     const auto value = queryAs<IJsonValue>(object);
     if (!value) fail(object ? E_INVALIDARG : E_POINTER);
     return value->json();
 }
 
-template<class T>
-void setList(Json& json, std::string_view name, std::span<const T> values) {
+template<class T> void setList(Json& json, std::string_view name, std::span<const T> values) {
     Json& list = json[asJsonName(name)] = Json::array();
     for (const T& value : values) {
         if constexpr (std::is_same_v<T, double>) list.push_back(fromNumber(value));
@@ -285,8 +289,7 @@ const Json* member(const Json& json, std::string_view name) {
     return found == json.end() || found->is_null() ? nullptr : &*found;
 }
 
-template<class T, class Take>
-bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
+template<class T, class Take> bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
     const Json* list = member(json, name);
     if (!list) return false;
     if (!list->is_array()) fail(E_FAIL, "The member " + asJsonName(name) + " is no array.");
@@ -296,8 +299,7 @@ bool getList(const Json& json, std::string_view name, std::vector<T>& values, Ta
     return true;
 }
 
-template<class T>
-bool getPlain(const Json& json, std::string_view name, T& value) {
+template<class T> bool getPlain(const Json& json, std::string_view name, T& value) {
     const Json* found = member(json, name);
     if (found) value = found->get<T>();
     return found != nullptr;
@@ -337,9 +339,7 @@ void JsonElement::setTypeName(std::string_view type) { (*json_)["type"] = type; 
 
 void JsonElement::set(std::string_view name, bool value) { (*json_)[asJsonName(name)] = value; }
 void JsonElement::set(std::string_view name, int64_t value) { (*json_)[asJsonName(name)] = value; }
-void JsonElement::set(std::string_view name, double value) {
-    (*json_)[asJsonName(name)] = fromNumber(value);
-}
+void JsonElement::set(std::string_view name, double value) { (*json_)[asJsonName(name)] = fromNumber(value); }
 void JsonElement::set(std::string_view name, std::string_view text) { (*json_)[asJsonName(name)] = text; }
 void JsonElement::set(std::string_view name, std::span<const double> numbers) { setList(*json_, name, numbers); }
 void JsonElement::set(std::string_view name, std::span<const int64_t> numbers) { setList(*json_, name, numbers); }

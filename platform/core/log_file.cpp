@@ -26,8 +26,7 @@ void appendLogLine(const char* path, std::string_view detail, std::string_view t
         if (file < 0) return;
         [[maybe_unused]] const ssize_t written = ::write(file, line.data(), line.size());
         ::close(file);
-    } catch (...) {
-    }
+    } catch (...) {}
 }
 
 }  // namespace vexa

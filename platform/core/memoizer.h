@@ -19,8 +19,7 @@ namespace vexa {
 
 // Up to `capacity` values by their keys; the one that wasn't asked for longest makes room. What a value does when it
 // dies may come back here: it dies after the list is in order again.
-template<class Value>
-class LastUsed {
+template<class Value> class LastUsed {
 public:
     explicit LastUsed(size_t capacity) : capacity_(capacity) {}
 

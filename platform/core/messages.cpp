@@ -48,8 +48,9 @@ constexpr Text messages[] = {
     {635, "Raster Workspace"},
     {636, "The named object already exists."},
     {637, "Raster Product"},
-    {638, "The 3rd party block adjustment engine '%1' doesn't exist\n  at location '%2'. \n  See %3 for download and "
-          "setup information. "},
+    {638,
+     "The 3rd party block adjustment engine '%1' doesn't exist\n  at location '%2'. \n  See %3 for download and "
+     "setup information. "},
     {639, "Failed to compute adjustment using engine '%s'."},
     {640, "Executing block adjustment ..."},
     {641, "Building Histogram... Hit Esc to stop"},
@@ -59,19 +60,24 @@ constexpr Text messages[] = {
     {647, "Image Service"},
     {648, "Image Service"},
     {649, "Name of multiband grid stacks cannot have more than 9 characters."},
-    {650, "The number of raster datasets that you are trying to color match exceeds the maximum dataset limit that "
-          "is set in the Raster Options. Color correction will not be applied."},
+    {650,
+     "The number of raster datasets that you are trying to color match exceeds the maximum dataset limit that "
+     "is set in the Raster Options. Color correction will not be applied."},
     {651, "No catalog table is avaliable for the mosaic dataset."},
     {652, "Color correction does not currently support this pixel type. Color correction will not be applied. "},
     {653, "Color correction does not currently support data with colormaps. Color correction will not be applied. "},
-    {654, "All the raster datasets must have the same pixel type and pixel depth. Color correction will not be "
-          "applied. "},
-    {655, "All the raster datasets must have the same number of bands. The object ID of the first raster having "
-          "different number of bands is "},
-    {656, "Color correction requires each raster band to have statistics.  The object ID of the first raster "
-          "having no statistics is "},
-    {657, "Color correction requires each raster band to have a histogram. The object ID of the first raster "
-          "having no histogram is "},
+    {654,
+     "All the raster datasets must have the same pixel type and pixel depth. Color correction will not be "
+     "applied. "},
+    {655,
+     "All the raster datasets must have the same number of bands. The object ID of the first raster having "
+     "different number of bands is "},
+    {656,
+     "Color correction requires each raster band to have statistics.  The object ID of the first raster "
+     "having no statistics is "},
+    {657,
+     "Color correction requires each raster band to have a histogram. The object ID of the first raster "
+     "having no histogram is "},
     {658, "Not all of the raster datasets overlap. Color correction will not be applied. "},
     {659, "Target color reference image does not cover all datasets!"},
     {662, "Data Type"},
@@ -130,8 +136,9 @@ constexpr Text messages[] = {
     {727, "Failed to perform standard deviation color balancing."},
     {728, "Failed to get catalog table cursor."},
     {729, "Failed to perform parallel color correction."},
-    {730, "Failed to create color correction table. Color correction table may be corrupted or you don't have "
-          "write permission."},
+    {730,
+     "Failed to create color correction table. Color correction table may be corrupted or you don't have "
+     "write permission."},
     {734, "Filtering DSM ..."},
     {735, "Fusing DSM ..."},
     {736, "Generating DSM ..."},
@@ -194,8 +201,9 @@ constexpr Text messages[] = {
     {1025, "Minimum Overlap: "},
     {1026, "Overlap Map"},
     {1027, "Cross Matches"},
-    {1028, "Green points are image positions after bundle adjustment. A link between two images means tie points "
-           "found between. Darker color of link means more tie points found."},
+    {1028,
+     "Green points are image positions after bundle adjustment. A link between two images means tie points "
+     "found between. Darker color of link means more tie points found."},
     {1031, "Min"},
     {1032, "Max"},
     {1033, "Median"},
@@ -212,15 +220,18 @@ constexpr Text messages[] = {
     {1048, "dX"},
     {1049, "dY"},
     {1050, "dZ"},
-    {1051, "This table shows the image positioning change by adjustment if initial position information from GPS "
-           "is available."},
-    {1052, "Red points are initial position of images from GPS. Vectors in gray, exaggerated by %dX, indicate the "
-           "positioning change by adjustment. "},
-    {1053, "Principal point is a point on the image plane where a line from perspective center (camera lens), "
-           "perpendicular to the image plane, intersects the image plane. X direction is parallel to the direction "
-           "of image columns, and Y direction is parallel to the direction of rows. Position of Principal point is "
-           "referenced to the physical center of image plane. Lens distortion parameters are defined by "
-           "Brown-Conrady Model. "},
+    {1051,
+     "This table shows the image positioning change by adjustment if initial position information from GPS "
+     "is available."},
+    {1052,
+     "Red points are initial position of images from GPS. Vectors in gray, exaggerated by %dX, indicate the "
+     "positioning change by adjustment. "},
+    {1053,
+     "Principal point is a point on the image plane where a line from perspective center (camera lens), "
+     "perpendicular to the image plane, intersects the image plane. X direction is parallel to the direction "
+     "of image columns, and Y direction is parallel to the direction of rows. Position of Principal point is "
+     "referenced to the physical center of image plane. Lens distortion parameters are defined by "
+     "Brown-Conrady Model. "},
     {1054, "Ground Control Point Deviations"},
     {1055, "Check Point Deviations"},
     {1056, "Pixel"},
@@ -244,8 +255,9 @@ constexpr Text messages[] = {
     {1077, "Sigma Naught"},
     {1078, "Mean Reprojection Error"},
     {1079, "Initial GCP Positions and Adjusted GCP Positions"},
-    {1080, "Red points are initial position of GCPs. Vectors in gray, exaggerated by %dX, indicate the positioning "
-           "change by adjustment. "},
+    {1080,
+     "Red points are initial position of GCPs. Vectors in gray, exaggerated by %dX, indicate the positioning "
+     "change by adjustment. "},
     {1081, "Estimating orientation ..."},
     {1085, "Analyzing control points ..."},
     {1088, "Estimating initial orientation..."},
@@ -273,21 +285,24 @@ constexpr Text messages[] = {
     {1112, "Accuracy Setting (XY;Z)"},
     {1113, "Measurements"},
     {1114, "Standard Deviation"},
-    {1115, "The GCPs used during adjustment along with their survey accuracy, residual error, and reprojection "
-           "error. Ground Control Points (GCPs) are primarily used for global georeferencing, ensuring that a "
-           "dataset aligns with a known coordinate system for accurate positioning. However, absolute positioning "
-           "accuracy measured by real-world error can only be evaluated using checkpoints. Note that the survey "
-           "accuracy is the accuracy by which the GCP was surveyed, not the output accuracy of the GCP. The "
-           "default survey accuracy is 0.020 m."},
-    {1116, "The checkpoints used during adjustment along with their survey accuracy, residual error, and "
-           "reprojection error. Checkpoints do not influence the result. Instead, they help verify the accuracy by "
-           "comparing the result with known survey locations. Reduce bias when using checkpoints by not locating "
-           "them next to GCPs and by sampling different areas of the site."},
-    {1117, "The standard deviation of EO (Exterior Orientation) parameters represents the theoretical accuracy "
-           "that can be achieved through bundle adjustment, depending on the network configurations. These "
-           "configurations include factors such as the shape of the survey area, topographic relief, the "
-           "distribution of GCPs and matching points, and the characteristics of the aerial photography flight. A "
-           "smaller standard deviation indicates better theoretical accuracy and greater reliability."},
+    {1115,
+     "The GCPs used during adjustment along with their survey accuracy, residual error, and reprojection "
+     "error. Ground Control Points (GCPs) are primarily used for global georeferencing, ensuring that a "
+     "dataset aligns with a known coordinate system for accurate positioning. However, absolute positioning "
+     "accuracy measured by real-world error can only be evaluated using checkpoints. Note that the survey "
+     "accuracy is the accuracy by which the GCP was surveyed, not the output accuracy of the GCP. The "
+     "default survey accuracy is 0.020 m."},
+    {1116,
+     "The checkpoints used during adjustment along with their survey accuracy, residual error, and "
+     "reprojection error. Checkpoints do not influence the result. Instead, they help verify the accuracy by "
+     "comparing the result with known survey locations. Reduce bias when using checkpoints by not locating "
+     "them next to GCPs and by sampling different areas of the site."},
+    {1117,
+     "The standard deviation of EO (Exterior Orientation) parameters represents the theoretical accuracy "
+     "that can be achieved through bundle adjustment, depending on the network configurations. These "
+     "configurations include factors such as the shape of the survey area, topographic relief, the "
+     "distribution of GCPs and matching points, and the characteristics of the aerial photography flight. A "
+     "smaller standard deviation indicates better theoretical accuracy and greater reliability."},
     {1118, "Click"},
     {1119, "here"},
     {1120, "to learn more about the Quality Checks"},

@@ -25,9 +25,8 @@ bool isElementName(std::string_view name) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c >= 0x80;
     };
     return !name.empty() && isFirst(static_cast<unsigned char>(name[0])) &&
-           std::all_of(name.begin(), name.end(), [&](unsigned char c) {
-               return isFirst(c) || (c >= '0' && c <= '9') || c == '-' || c == '.';
-           });
+           std::all_of(name.begin(), name.end(),
+                       [&](unsigned char c) { return isFirst(c) || (c >= '0' && c <= '9') || c == '-' || c == '.'; });
 }
 
 struct TooDeep : pugi::xml_tree_walker {

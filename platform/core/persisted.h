@@ -26,8 +26,7 @@
 
 namespace vexa {
 
-template<class Self>
-struct PersistedState {
+template<class Self> struct PersistedState {
     using State = typename Self::State;
 
     static void save(const State& state, IStream* stream, bool clearDirty) {
@@ -47,15 +46,13 @@ struct PersistedState {
         fresh.fields(loader);
         return checked(std::move(fresh));
     }
-    template<class Element>
-    static void write(const State& state, Element element) {
+    template<class Element> static void write(const State& state, Element element) {
         const int version = Self::versions.at(element.version());
         if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
         TextSaver<Element> saver{element, version};
         const_cast<State&>(state).fields(saver);
     }
-    template<class Element>
-    static State read(Element element, State fresh) {
+    template<class Element> static State read(Element element, State fresh) {
         TextLoader<Element> loader{element, Self::versions.newest()};
         fresh.fields(loader);
         return checked(std::move(fresh));
@@ -86,8 +83,11 @@ struct PersistedState {
 
 private:
     template<class T> struct Word { using type = int16_t; };
-    template<class T> requires requires { typename T::VersionWord; }
-    struct Word<T> { using type = typename T::VersionWord; };
+    template<class T>
+    requires requires { typename T::VersionWord; }
+    struct Word<T> {
+        using type = typename T::VersionWord;
+    };
     using VersionWord = typename Word<Self>::type;
 
     static State checked(State state) {
@@ -96,19 +96,16 @@ private:
     }
 };
 
-template<class Self>
-struct StreamForm : IPersistStream {
+template<class Self> struct StreamForm : IPersistStream {
     using Interfaces = Answers<IPersistStream>;
 
     HRESULT GetClassID(Guid* classId) override { return give(classId, Self::clsid); }
     HRESULT IsDirty() override {
-        if constexpr (requires(Self& s) { s.changed; }) return self().changed ? S_OK : S_FALSE;
+        if constexpr (requires(Self & s) { s.changed; }) return self().changed ? S_OK : S_FALSE;
         return S_OK;
     }
     HRESULT Load(IStream* stream) override {
-        return guarded([&] {
-            PersistedState<Self>::take(self(), PersistedState<Self>::load(stream, {}), true);
-        });
+        return guarded([&] { PersistedState<Self>::take(self(), PersistedState<Self>::load(stream, {}), true); });
     }
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         return guarded([&] {
@@ -122,8 +119,7 @@ private:
     Self& self() { return static_cast<Self&>(*this); }
 };
 
-template<class Self>
-struct CloneForm : IClone {
+template<class Self> struct CloneForm : IClone {
     using Interfaces = Answers<IClone>;
 
     HRESULT Clone(IClone** copy) override {
@@ -153,8 +149,7 @@ struct CloneForm : IClone {
                 if (same)
                     give(equal,
                          PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
-            } catch (const Failure&) {
-            }
+            } catch (const Failure&) {}
         });
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
@@ -168,8 +163,7 @@ private:
     Self& self() { return static_cast<Self&>(*this); }
 };
 
-template<class Self>
-struct VersionForm : IDocumentVersionSupportGEN {
+template<class Self> struct VersionForm : IDocumentVersionSupportGEN {
     using Interfaces = Answers<IDocumentVersionSupportGEN>;
 
     HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
@@ -180,8 +174,7 @@ struct VersionForm : IDocumentVersionSupportGEN {
     }
 };
 
-template<class Self>
-struct XmlForm : IXMLSerialize, IXMLVersionSupport {
+template<class Self> struct XmlForm : IXMLSerialize, IXMLVersionSupport {
     using Interfaces = Answers<IXMLSerialize, IXMLVersionSupport>;
 
     HRESULT Serialize(IXMLSerializeData* data) override {
@@ -204,8 +197,7 @@ private:
     Self& self() { return static_cast<Self&>(*this); }
 };
 
-template<class Self>
-struct JsonForm : IJSONRasterSerialize {
+template<class Self> struct JsonForm : IJSONRasterSerialize {
     using Interfaces = Answers<IJSONRasterSerialize>;
 
     HRESULT SerializeJSONObject(IPropertySet*, IJSONObject* object) override {
@@ -228,8 +220,7 @@ private:
 };
 
 // The JSON form as text in a stream.
-template<class Self>
-struct JsonStreamForm : ICIMPersistStream {
+template<class Self> struct JsonStreamForm : ICIMPersistStream {
     using Interfaces = Answers<ICIMPersistStream>;
 
     HRESULT Save(IStream* stream, int32_t flags) override {
@@ -249,13 +240,11 @@ struct JsonStreamForm : ICIMPersistStream {
     }
 };
 
-template<class Self>
-struct Persisted : StreamForm<Self>, CloneForm<Self>, VersionForm<Self> {
+template<class Self> struct Persisted : StreamForm<Self>, CloneForm<Self>, VersionForm<Self> {
     using Interfaces = Answers<StreamForm<Self>, CloneForm<Self>, VersionForm<Self>>;
 };
 
-template<class Self>
-struct PersistedInText : Persisted<Self>, XmlForm<Self>, JsonForm<Self> {
+template<class Self> struct PersistedInText : Persisted<Self>, XmlForm<Self>, JsonForm<Self> {
     using Interfaces = Answers<Persisted<Self>, XmlForm<Self>, JsonForm<Self>>;
 };
 

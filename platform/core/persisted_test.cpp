@@ -117,8 +117,12 @@ TEST(Persisted, SurvivesEveryForm) {
 
 TEST(Persisted, FollowsTheVersionOfTheDocument) {
     const Ref<Transform> transform = sample("kept");
-    struct { vexaQuorinVersion document; int version; const char* name; size_t bands; } cases[] = {
-        {0, -1, "", 0}, {1, -1, "", 0}, {2, 1, "", 0}, {4, 2, "", 3}, {5, 3, "kept", 3}, {330, 3, "kept", 3}};
+    struct {
+        vexaQuorinVersion document;
+        int version;
+        const char* name;
+        size_t bands;
+    } cases[] = {{0, -1, "", 0}, {1, -1, "", 0}, {2, 1, "", 0}, {4, 2, "", 3}, {5, 3, "kept", 3}, {330, 3, "kept", 3}};
     for (const auto& [document, version, name, bands] : cases) {
         VARIANT_BOOL supported = VARIANT_TRUE;
         transform->IsSupportedAtVersion(document, &supported);

@@ -37,8 +37,7 @@ public:
     bool IsCancelled();  // asks without raising anything
 
     // Waits for work that others do, and keeps talking meanwhile. What the work raises comes from its `get`.
-    template<class Result>
-    void await(const std::future<Result>& work) {
+    template<class Result> void await(const std::future<Result>& work) {
         while (work.wait_for(pause) != std::future_status::ready) ask();
     }
 

@@ -16,8 +16,7 @@ namespace vexa {
 void SaveObject(IUnknown* object, IStream* stream, bool clearDirty = false);
 Ref<IUnknown> LoadAnyObject(IStream* stream);
 
-template<class I>
-Ref<I> LoadObject(IStream* stream) {
+template<class I> Ref<I> LoadObject(IStream* stream) {
     const Ref<IUnknown> object = LoadAnyObject(stream);
     Ref<I> wanted = object.query<I>();
     if (object && !wanted) fail(E_NOINTERFACE, "The stored object is of another kind than expected here.");
@@ -31,9 +30,6 @@ vexaQuorinVersion documentVersionOf(IStream* stream);
 // A copy by the object's own IClone, else by storing and loading it; one that can do neither (an open dataset) is
 // handed back itself. Null gives null.
 Ref<IUnknown> copyOfObject(IUnknown* object);
-template<class I>
-Ref<I> copyOf(const Ref<I>& object) {
-    return copyOfObject(object.get()).template query<I>();
-}
+template<class I> Ref<I> copyOf(const Ref<I>& object) { return copyOfObject(object.get()).template query<I>(); }
 
 }  // namespace vexa

@@ -120,7 +120,7 @@ std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
     const std::string folder = folderOf(scope), path = folder.empty() ? "" : folder + fileName;
     std::lock_guard guard(lock);
     Known& last = known[scope == SettingsScope::machine];
-    struct stat info{};
+    struct stat info {};
     const bool there = ::stat(path.c_str(), &info) == 0;
     const int64_t time = there ? info.st_mtim.tv_sec * 1000000000LL + info.st_mtim.tv_nsec : 0;
     if (!last.tree || last.path != path || last.time != time || last.number != info.st_ino)

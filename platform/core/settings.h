@@ -26,7 +26,7 @@ struct SettingsKey {
 
     SettingsKey& at(std::string_view path);  // made if need be; parts are split at '\' and '/'
     const SettingsKey* find(std::string_view path) const;
-    bool remove(std::string_view path);      // with all below it; false when there is none
+    bool remove(std::string_view path);  // with all below it; false when there is none
 };
 
 enum class SettingsScope { user, machine };

@@ -96,7 +96,8 @@ void StreamWriter::variant(const VARIANT& value) {
     const size_t count = elementCount(v.array);
     const auto* data = static_cast<const uint8_t*>(v.array->data);
     if (isFlat(v.array->type)) bytes(data, count * v.array->elementSize);
-    else for (size_t i = 0; i < count; ++i) storeElement(*this, v.array->type, data + i * v.array->elementSize);
+    else
+        for (size_t i = 0; i < count; ++i) storeElement(*this, v.array->type, data + i * v.array->elementSize);
 }
 
 Variant StreamReader::variant() {
@@ -130,7 +131,8 @@ Variant StreamReader::variant() {
     if (!array) fail(E_OUTOFMEMORY);
     auto* data = static_cast<uint8_t*>(array.get()->data);
     if (isFlat(element)) bytes(data, static_cast<size_t>(count) * size);
-    else for (int64_t i = 0; i < count; ++i) loadElement(*this, element, data + i * size);
+    else
+        for (int64_t i = 0; i < count; ++i) loadElement(*this, element, data + i * size);
     return Variant(std::move(array));
 }
 

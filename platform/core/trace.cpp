@@ -49,8 +49,7 @@ void Trace::end() noexcept {
     std::snprintf(took, sizeof took, " (%.3f ms)", time.count());
     try {
         writeTrace(id_, "End function: " + message_ + took);
-    } catch (...) {
-    }
+    } catch (...) {}
 }
 
 }  // namespace vexa

@@ -27,17 +27,17 @@ void writeTrace(std::string_view id, std::string_view text);  // ask `traces` fi
 
 class Trace {
 public:
-    template<class Message>
-    Trace(int level, const char* id, Message&& message) : id_(traces(level) ? id : nullptr) {
+    template<class Message> Trace(int level, const char* id, Message&& message) : id_(traces(level) ? id : nullptr) {
         if (id_) begin(message());
     }
-    ~Trace() { if (id_) end(); }
+    ~Trace() {
+        if (id_) end();
+    }
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
 
     // Names and values in turn.
-    template<class... NamesAndValues>
-    void parameters(const NamesAndValues&... all) const {
+    template<class... NamesAndValues> void parameters(const NamesAndValues&... all) const {
         if (!id_ || !traces(200)) return;
         std::string list;
         append(list, all...);

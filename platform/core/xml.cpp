@@ -35,7 +35,7 @@ void setType(pugi::xml_node element, std::string_view type) {
     attribute.set_value(("vexa:" + std::string(type)).c_str());
 }
 
-template <class T, class Text>
+template<class T, class Text>
 void writeList(pugi::xml_node_struct* parent, std::string_view name, const char* item, std::span<const T> values,
                Text text) {
     pugi::xml_node list = addChild(parent, name);

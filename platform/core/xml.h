@@ -12,7 +12,9 @@
 #include <string>
 #include <vector>
 
-namespace pugi { struct xml_node_struct; }
+namespace pugi {
+struct xml_node_struct;
+}
 
 namespace vexa {
 

@@ -18,7 +18,7 @@ struct IShaped : IUnknown {
     virtual void take(Shape shape) = 0;
 };
 
-template <class Self, class Lead, vexaGeometryType type>
+template<class Self, class Lead, vexaGeometryType type>
 struct BasicGeometry : Lead,
                        IShaped,
                        IGeometryEx,
@@ -228,8 +228,7 @@ private:
         if (!other || !answer) return E_POINTER;
         return guarded([&] { return give(answer, related(shape(), relation, brought(other))); });
     }
-    template<class Combine>
-    HRESULT combine(Combine&& combination, IGeometry* other, IGeometry** result) {
+    template<class Combine> HRESULT combine(Combine&& combination, IGeometry* other, IGeometry** result) {
         if (!other || !result) return E_POINTER;
         return guarded([&] { return give(result, newGeometry(combination(shape(), brought(other)), reference())); });
     }

@@ -31,7 +31,7 @@ Shape shapeIn(IGeometry* geometry, ISpatialReference* reference);
 Shape shapeIn(IGeometry* geometry, const SpatialReference& system);
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference = nullptr);
 
-Box2 boxOf(IEnvelope* envelope);     // null is empty
+Box2 boxOf(IEnvelope* envelope);  // null is empty
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
 Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // as shapeIn
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);

@@ -23,11 +23,14 @@ TEST(GeometryObjects, PersistInEveryForm) {
     const Ref<IGeometry> polygon = newGeometry(shape, utm.get());
     checkPersisted(polygon);
     EXPECT_EQ(shapeOf(LoadObject<IGeometry>([&] {
-                  const auto memory = newMemoryStream();
-                  SaveObject(polygon.get(), memory.get());
-                  memory->Seek(0, IStream::FromStart, nullptr);
-                  return memory;
-              }().get()).get()), shape);
+                          const auto memory = newMemoryStream();
+                          SaveObject(polygon.get(), memory.get());
+                          memory->Seek(0, IStream::FromStart, nullptr);
+                          return memory;
+                      }()
+                                                .get())
+                          .get()),
+              shape);
     const auto bag = create<IGeometryCollection>(classes::GeometryBag);
     bag->AddGeometry(polygon.get());
     checkPersisted(bag);

@@ -13,8 +13,8 @@ struct Affine {
     double a = 1, b = 0, c = 0, d = 0, e = 1, f = 0;
     Coord operator()(Coord p) const { return {a * p.x + b * p.y + c, d * p.x + e * p.y + f}; }
     double determinant() const { return a * e - b * d; }
-    Affine inverse() const;                   // raises E_FAIL when the plane falls together
-    Affine after(const Affine& first) const;  // the two in one
+    Affine inverse() const;                            // raises E_FAIL when the plane falls together
+    Affine after(const Affine& first) const;           // the two in one
     static Affine turn(Coord centre, double degrees);  // against the clock
     static Affine between(const Box2& from, const Box2& to);
 };
@@ -38,7 +38,7 @@ inline double rootMeanSquare(std::span<const double> values) {
 }
 
 // How far each transformed point misses its target, and the root of the mean square of all.
-template <class Transform>
+template<class Transform>
 std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to,
                                 double* rms = nullptr) {
     std::vector<double> misses;

@@ -110,8 +110,8 @@ public:
     }
     HRESULT PutZ(double zMin, double zMax) override { return state.zMin = zMin, state.zMax = zMax, S_OK; }
 
-    using BasicGeometry::Union;
     using BasicGeometry::Intersect;
+    using BasicGeometry::Union;
     HRESULT Union(IEnvelope* other) override {
         return other ? guarded([&] { state.box.add(boxIn(other, reference())); }) : E_POINTER;
     }

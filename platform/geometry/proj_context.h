@@ -23,12 +23,10 @@ using PjPtr = std::unique_ptr<PJ, DestroyPj>;
 
 // PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least
 // until some hundred others were asked for.
-template<class Key>
-class PjCache {
+template<class Key> class PjCache {
 public:
     PjCache() { projContext(); }  // ends after the objects
-    template<class Make>
-    PJ* get(const Key& key, Make&& make) {
+    template<class Make> PJ* get(const Key& key, Make&& make) {
         if (const auto found = kept_.find(key); found != kept_.end()) {
             found->second.used = ++clock_;
             return found->second.object.get();

@@ -109,8 +109,7 @@ void scale(Shape& shape, double factor) {
 void scale(Box2& box, double factor) {
     box = {box.xMin * factor, box.yMin * factor, box.xMax * factor, box.yMax * factor};
 }
-template<class Area>
-Area scaled(Area area, double factor) {
+template<class Area> Area scaled(Area area, double factor) {
     scale(area, factor);
     return area;
 }
@@ -118,11 +117,10 @@ Area scaled(Area area, double factor) {
 bool isInDegrees(const Projection& projection) {
     return projection.from().degreesPerUnit() == 1 && projection.to().degreesPerUnit() == 1;
 }
-template<class Area>
-Area projectedInDegrees(const Area& area, const Projection& projection, double leftLongitude) {
+template<class Area> Area projectedInDegrees(const Area& area, const Projection& projection, double leftLongitude) {
     const SpatialReference &from = projection.from(), &to = projection.to();
-    const Area moved = projected(scaled(area, from.degreesPerUnit()), Projection(from.inDegrees(), to.inDegrees()),
-                                 leftLongitude);
+    const Area moved =
+        projected(scaled(area, from.degreesPerUnit()), Projection(from.inDegrees(), to.inDegrees()), leftLongitude);
     return scaled(to.isGeographic() ? folded(moved, leftLongitude) : moved, 1 / to.degreesPerUnit());
 }
 

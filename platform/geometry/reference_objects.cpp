@@ -179,8 +179,7 @@ public:
     }
 
 private:
-    template<class Make>
-    HRESULT make(Make&& system, ISpatialReference** reference) {
+    template<class Make> HRESULT make(Make&& system, ISpatialReference** reference) {
         if (!reference) return E_POINTER;
         *reference = nullptr;
         return guarded([&] { return give(reference, newReference(system())); });

@@ -6,11 +6,11 @@
 
 namespace vexa {
 
-bool IsValidSpatialReference(ISpatialReference* reference);                                // neither null nor unknown
+bool IsValidSpatialReference(ISpatialReference* reference);                    // neither null nor unknown
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);       // null is unknown; names don't count
 bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);  // nor does where the longitudes begin
 bool CompareDatums(ISpatialReference* a, ISpatialReference* b);                // true: nothing shifts between them
-Ref<ISpatialReference> GetGeographicCoordinateSystem(ISpatialReference* reference);       // null when there is none
+Ref<ISpatialReference> GetGeographicCoordinateSystem(ISpatialReference* reference);  // null when there is none
 bool IsEarthGCS(ISpatialReference* reference);  // geographic, on an ellipsoid of the earth's size
 
 bool HasVertical(ISpatialReference* reference);

@@ -34,8 +34,8 @@ struct Box2 {
     bool touches(const Box2& o) const { return xMin <= o.xMax && o.xMin <= xMax && yMin <= o.yMax && o.yMin <= yMax; }
     void add(Coord p);
     void add(const Box2& other);
-    Box2 common(const Box2& other) const;                 // empty when they lie apart
-    Box2 grown(double dx, double dy) const;               // empty when it shrinks to nothing
+    Box2 common(const Box2& other) const;    // empty when they lie apart
+    Box2 grown(double dx, double dy) const;  // empty when it shrinks to nothing
 };
 
 enum class ShapeKind : int32_t { none = 0, point = 1, multipoint = 2, line = 3, polygon = 4 };
@@ -43,8 +43,8 @@ enum class ShapeKind : int32_t { none = 0, point = 1, multipoint = 2, line = 3, 
 struct Shape {
     ShapeKind kind = ShapeKind::none;
     std::vector<Coord> points;
-    std::vector<double> z;           // empty, or a height for each point
-    std::vector<int32_t> parts;      // of lines and polygons: where each begins
+    std::vector<double> z;       // empty, or a height for each point
+    std::vector<int32_t> parts;  // of lines and polygons: where each begins
 
     bool isEmpty() const { return points.empty(); }
     bool hasZ() const { return !z.empty(); }
@@ -66,12 +66,12 @@ Shape polygonOf(const Box2& box);
 Box2 extentOf(const Shape& shape);
 std::pair<double, double> heightsOf(
     const Shape& shape);  // the lowest and the highest; not-a-number when there are none
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring);        // an odd number of them makes it a hole
-std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);        // around each of its rings
-double areaOf(const Shape& shape);     // holes taken away; 0 for what has no area
-double lengthOf(const Shape& shape);   // of lines, or of the outline
-Coord centroidOf(const Shape& shape);  // of the area, else of the lines, else of the points
-double signedArea(std::span<const Coord> ring);  // above 0 when it goes round against the clock
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring);  // an odd number of them makes it a hole
+std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);  // around each of its rings
+double areaOf(const Shape& shape);                                   // holes taken away; 0 for what has no area
+double lengthOf(const Shape& shape);                                 // of lines, or of the outline
+Coord centroidOf(const Shape& shape);                     // of the area, else of the lines, else of the points
+double signedArea(std::span<const Coord> ring);           // above 0 when it goes round against the clock
 bool ringContains(std::span<const Coord> ring, Coord p);  // inside, by the even-odd rule
 bool containsPoint(const Shape& polygon, Coord p);
 

@@ -225,8 +225,8 @@ bool isSimple(const Shape& shape) {
 
 bool related(const Shape& a, Relation relation, const Shape& b) {
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
-    constexpr Predicate predicates[] = {&GEOSContains_r, &GEOSWithin_r, &GEOSCrosses_r, &GEOSDisjoint_r,
-                                        &GEOSEquals_r, &GEOSOverlaps_r, &GEOSTouches_r, &GEOSIntersects_r};
+    constexpr Predicate predicates[] = {&GEOSContains_r, &GEOSWithin_r,   &GEOSCrosses_r, &GEOSDisjoint_r,
+                                        &GEOSEquals_r,   &GEOSOverlaps_r, &GEOSTouches_r, &GEOSIntersects_r};
     const Geometry first = toGeos(a), second = toGeos(b);
     return answer(predicates[static_cast<int>(relation)](context().handle, first.get(), second.get()));
 }

@@ -9,7 +9,7 @@ constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference);
 
 // Multipoints, lines and polygons: many points, in parts or not.
-template <class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
+template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
 struct PointsGeometry : BasicGeometry<Self, First, type>,
                         IPointCollection,
                         IPointCollectionZ,
@@ -308,8 +308,7 @@ public:
 };
 REGISTER_CLASS(GeometryArray);
 
-template<class Class>
-Ref<IGeometry> filled(const Shape& shape, ISpatialReference* reference) {
+template<class Class> Ref<IGeometry> filled(const Shape& shape, ISpatialReference* reference) {
     const Ref<Class> made = make<Class>();
     made->state.fromShape(shape);
     made->state.reference = Ref(reference);

@@ -141,8 +141,7 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
 namespace {
 
 // Working a definition out takes milliseconds, and stored shapes and rasters come by the thousand with the same few.
-template<class Key, class Make>
-SpatialReference remembered(const Key& key, Make&& make) {
+template<class Key, class Make> SpatialReference remembered(const Key& key, Make&& make) {
     static std::mutex lock;
     static std::map<Key, SpatialReference> known;
     {
@@ -210,8 +209,8 @@ double SpatialReference::degreesPerUnit() const {
 }
 SpatialReference SpatialReference::inDegrees() const {
     if (degreesPerUnit() == 1) return *this;
-    PJ* twin = proj_crs_alter_cs_angular_unit(context().handle, handle(), "degree", std::numbers::pi / 180, "EPSG",
-                                              "9122");
+    PJ* twin =
+        proj_crs_alter_cs_angular_unit(context().handle, handle(), "degree", std::numbers::pi / 180, "EPSG", "9122");
     if (!twin) fail(E_FAIL, name() + " can't be brought to degrees.");
     return describe(twin, verticalCode());
 }

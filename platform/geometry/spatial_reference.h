@@ -25,8 +25,8 @@ public:
     static constexpr int unnamedHeights = -1;  // in a vertical system that no registry knows
 
     SpatialReference() = default;
-    static SpatialReference fromCode(int code, int verticalCode = 0);   // raises E_INVALIDARG for an unknown code
-    static SpatialReference fromText(std::string_view text);  // WKT of any generation, "EPSG:25832", PROJ text
+    static SpatialReference fromCode(int code, int verticalCode = 0);  // raises E_INVALIDARG for an unknown code
+    static SpatialReference fromText(std::string_view text);           // WKT of any generation, "EPSG:25832", PROJ text
     static SpatialReference fromPrjFile(const std::string& path);
 
     Kind kind() const { return definition_ ? definition_->kind : Kind::unknown; }
@@ -47,12 +47,12 @@ public:
     double primeMeridian() const;           // where longitude 0 lies, in degrees east of Greenwich
     std::optional<Box2> areaOfUse() const;  // in degrees; it may cross 180 (then xMin > xMax)
 
-    SpatialReference geographic() const;                        // the geographic system below a projected one
+    SpatialReference geographic() const;  // the geographic system below a projected one
     // Some geographic systems count in grads. Whatever turns longitudes works in degrees: with this twin of theirs, and
     // with coordinates that are multiplied first. Others are their own twin.
     SpatialReference inDegrees() const;
     double degreesPerUnit() const;
-    SpatialReference withVertical(int verticalCode) const;      // 0 takes the heights' meaning away
+    SpatialReference withVertical(int verticalCode) const;  // 0 takes the heights' meaning away
 
     enum Compare : unsigned { everything = 0, exceptHeights = 1 };
     // The same system, whatever it is called and in whatever order its axes are described.

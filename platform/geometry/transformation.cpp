@@ -108,11 +108,14 @@ Shape projected(const Shape& shape, const SpatialReference& from, const DatumTra
     const bool forward = direction == Direction::forward;
     const Projection before(from, forward ? datums.from() : datums.to()),
         after(forward ? datums.to() : datums.from(), to.inDegrees());
-    Shape result = moved(shape, [&](std::span<Coord> points, double* z) {
-        before.apply(points, z);
-        datums.apply(points, z, direction);
-        after.apply(points, z);
-    }, to.isGeographic());
+    Shape result = moved(
+        shape,
+        [&](std::span<Coord> points, double* z) {
+            before.apply(points, z);
+            datums.apply(points, z, direction);
+            after.apply(points, z);
+        },
+        to.isGeographic());
     if (const double unit = to.degreesPerUnit(); unit != 1)
         for (Coord& p : result.points) p = {p.x / unit, p.y / unit};
     return result;

@@ -165,8 +165,7 @@ private:
         }
         return none;
     }
-    template<class Body>
-    HRESULT locked(Body&& body) {
+    template<class Body> HRESULT locked(Body&& body) {
         const std::lock_guard guard(lock_);
         return guarded(std::forward<Body>(body));
     }

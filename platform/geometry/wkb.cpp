@@ -124,8 +124,7 @@ public:
         };
         if (type == point) return coords(1);
         if (type == line) return part();
-        for (uint32_t count = take<uint32_t>(swap); count > 0; --count)
-            type == polygon ? part() : read(shape, type);
+        for (uint32_t count = take<uint32_t>(swap); count > 0; --count) type == polygon ? part() : read(shape, type);
     }
 
 private:

@@ -76,8 +76,7 @@ public:
     size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
 
     // work(first, end) for each run of pixels from `begin` to before `end` that are valid, or that aren't.
-    template<class Work>
-    void forEachRun(bool valid, size_t begin, size_t end, Work&& work) const {
+    template<class Work> void forEachRun(bool valid, size_t begin, size_t end, Work&& work) const {
         const uint64_t flip = valid ? 0 : ~uint64_t{0};
         for (size_t i = next(begin, end, flip); i < end;) {
             const size_t stop = next(i, end, ~flip);
@@ -87,8 +86,12 @@ public:
     }
 
     // Keeps valid what is valid in both, or in either. The masks are of equal size.
-    void keepCommon(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a & b; }); }
-    void add(const BitMask& other) const { combine(other, [](uint64_t a, uint64_t b) { return a | b; }); }
+    void keepCommon(const BitMask& other) const {
+        combine(other, [](uint64_t a, uint64_t b) { return a & b; });
+    }
+    void add(const BitMask& other) const {
+        combine(other, [](uint64_t a, uint64_t b) { return a | b; });
+    }
 
     // Copies `count` bits of another mask from `from` on to `to` on; the two may not overlap.
     void copy(size_t to, const BitMask& source, size_t from, size_t count) const;

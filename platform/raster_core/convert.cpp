@@ -5,8 +5,7 @@
 namespace vexa {
 namespace {
 
-template<Rounding rounding>
-void convertAll(const Plane& source, const Plane& target) {
+template<Rounding rounding> void convertAll(const Plane& source, const Plane& target) {
     visitPlane(source, [&](auto from) {
         visitPlane(target, [&](auto to) {
             using From = typename decltype(from)::Value;
@@ -14,7 +13,9 @@ void convertAll(const Plane& source, const Plane& target) {
             const From* in = from.pixels;
             To* out = to.pixels;
             const size_t count = from.size() * static_cast<size_t>(from.elements);
-            vectorized([=] { for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]); });
+            vectorized([=] {
+                for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]);
+            });
         });
     });
 }

@@ -16,8 +16,7 @@ enum class Rounding {
     cut,      // towards zero
 };
 
-template<class To, Rounding rounding = Rounding::nearest, class From>
-std::remove_cvref_t<To> stored(From value) {
+template<class To, Rounding rounding = Rounding::nearest, class From> std::remove_cvref_t<To> stored(From value) {
     using T = std::remove_cvref_t<To>;
     using Limits = std::numeric_limits<T>;
     if constexpr (std::is_same_v<T, From> || std::is_floating_point_v<T>) {

@@ -7,7 +7,10 @@
 using namespace vexa;
 
 TEST(GridGeometry, countsCells) {
-    struct Case { double length, cell; int32_t nearest, whole, covering; };
+    struct Case {
+        double length, cell;
+        int32_t nearest, whole, covering;
+    };
     for (const Case& c : {Case{10, 1, 10, 10, 10},
                           {10.2, 1, 10, 10, 11},
                           {10.5, 1, 11, 10, 11},

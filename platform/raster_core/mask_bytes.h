@@ -17,8 +17,7 @@ void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_
 namespace {  // each file has its own, as the loops of vectorized.h
 
 // 64 pixels, whose bits lie in the number as in the mask.
-template<size_t vectorBytes>
-[[gnu::always_inline]] inline void bitsToBytes(uint64_t bits, uint8_t (&valid)[64]) {
+template<size_t vectorBytes> [[gnu::always_inline]] inline void bitsToBytes(uint64_t bits, uint8_t (&valid)[64]) {
     using Bytes = typename VectorOf<uint8_t, vectorBytes>::type;
     using Words = typename VectorOf<uint64_t, vectorBytes>::type;
     const Bytes all = reinterpret_cast<Bytes>(Words{} + bits);
@@ -30,13 +29,14 @@ template<size_t vectorBytes>
     };
     [&]<size_t... part>(std::index_sequence<part...>) __attribute__((always_inline)) {
         (put(std::integral_constant<size_t, part * vectorBytes>(), std::make_index_sequence<vectorBytes>()), ...);
-    }(std::make_index_sequence<64 / vectorBytes>());
+    }
+    (std::make_index_sequence<64 / vectorBytes>());
 }
 
 template<size_t vectorBytes, class Work>
 [[gnu::always_inline]] inline void withValidityIn(const BitMask& mask, size_t from, size_t count, Work&& work) {
     const size_t shift = from % 8, whole = count & ~size_t{63};
-    const auto forEachWhole = [&, bits = mask.data() + from / 8](auto&& load) __attribute__((always_inline)) {
+    const auto forEachWhole = [&, bits = mask.data() + from / 8 ](auto&& load) __attribute__((always_inline)) {
         for (size_t x = 0; x < whole; x += 64) {
             uint8_t valid[64];
             bitsToBytes<vectorBytes>(load(bits + x / 8), valid);

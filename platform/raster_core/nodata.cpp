@@ -9,8 +9,7 @@ namespace vexa {
 namespace {
 
 // The value as an element of T, if T has it.
-template<class T>
-std::optional<T> exactly(double value, ValueRange range) {
+template<class T> std::optional<T> exactly(double value, ValueRange range) {
     if constexpr (std::is_floating_point_v<T>) {
         // Rounded first: with fewer digits the lowest float, a common mark, is written as a number below all floats.
         const T element = static_cast<T>(value);
@@ -23,8 +22,7 @@ std::optional<T> exactly(double value, ValueRange range) {
 }
 
 // Clears the bits of elements that match, 64 at a time.
-template<class T, class Matches>
-void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
+template<class T, class Matches> void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
     vectorized([=] {
         for (size_t word = 0; word < words; ++word) {
             uint8_t found[64];
@@ -39,8 +37,7 @@ void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words
     });
 }
 
-template<class T, class Matches>
-void maskMatching(const PlaneView<T>& view, bool complex, Matches matches) {
+template<class T, class Matches> void maskMatching(const PlaneView<T>& view, bool complex, Matches matches) {
     const size_t words = view.elements == 1 ? view.size() / 64 : 0;
     clearMatching(view.valid.data(), view.pixels, matches, words);
     for (size_t i = words * 64; i < view.size(); ++i) {

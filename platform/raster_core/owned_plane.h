@@ -31,8 +31,8 @@ inline void copyPart(const Plane& from, int32_t fromX, int32_t fromY, const Plan
                      int32_t width, int32_t height) {
     const size_t bytes = static_cast<size_t>(bytesPerPixel(from.type));
     for (int32_t y = 0; y < height; ++y) {
-        const size_t source = static_cast<size_t>(fromY + y) * static_cast<size_t>(from.width) +
-                              static_cast<size_t>(fromX);
+        const size_t source =
+            static_cast<size_t>(fromY + y) * static_cast<size_t>(from.width) + static_cast<size_t>(fromX);
         const size_t target = static_cast<size_t>(toY + y) * static_cast<size_t>(to.width) + static_cast<size_t>(toX);
         std::memcpy(static_cast<uint8_t*>(to.pixels) + target * bytes,
                     static_cast<const uint8_t*>(from.pixels) + source * bytes, static_cast<size_t>(width) * bytes);

@@ -12,7 +12,7 @@ constexpr rstPixelType elementType(rstPixelType type) { return type & 0xFF; }
 
 // Whether a block can be of this type at all.
 bool isPixelType(rstPixelType type);
-int bytesPerPixel(rstPixelType type);   // of all elements
+int bytesPerPixel(rstPixelType type);  // of all elements
 int bitsPerPixel(rstPixelType type);
 uint16_t elementVartype(rstPixelType type);
 constexpr bool isComplex(rstPixelType type) { return elementType(type) >= PT_CF32 && elementType(type) <= PT_CS32; }

@@ -23,10 +23,9 @@
 
 namespace vexa {
 
-template<class T>
-struct PlaneView {
+template<class T> struct PlaneView {
     using Value = T;
-    T* pixels;        // row after row, `elements` of T a pixel
+    T* pixels;  // row after row, `elements` of T a pixel
     BitMask valid;
     int32_t width, height;
     int elements = 1;
@@ -38,8 +37,7 @@ struct PlaneView {
     bool isValid(int32_t x, int32_t y) const { return valid.isValid(index(x, y)); }
 
     // work(T&) for every element of every valid pixel.
-    template<class Work>
-    void forEachValid(Work&& work) const {
+    template<class Work> void forEachValid(Work&& work) const {
         valid.forEachRun(true, 0, size(), [&](size_t first, size_t end) {
             T* const last = pixels + end * static_cast<size_t>(elements);
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
@@ -70,8 +68,7 @@ struct Plane {
 
 // work(std::type_identity<T>{}) with the C++ type of an element; the one switch on the pixel type in the system. Byte
 // vectors have no arithmetic: E_NOTIMPL.
-template<class Work>
-decltype(auto) visitElement(rstPixelType type, Work&& work) {
+template<class Work> decltype(auto) visitElement(rstPixelType type, Work&& work) {
     switch (elementType(type)) {
         case PT_U1:
         case PT_U2:
@@ -92,11 +89,9 @@ decltype(auto) visitElement(rstPixelType type, Work&& work) {
     }
 }
 
-template<class Work>
-decltype(auto) visitPlane(const Plane& plane, Work&& work) {
-    return visitElement(plane.type, [&](auto element) -> decltype(auto) {
-        return work(plane.as<typename decltype(element)::type>());
-    });
+template<class Work> decltype(auto) visitPlane(const Plane& plane, Work&& work) {
+    return visitElement(
+        plane.type, [&](auto element) -> decltype(auto) { return work(plane.as<typename decltype(element)::type>()); });
 }
 
 // work(x, y, width, height) for tiles that cover an area, row by row; those at the right and lower edge are cut.

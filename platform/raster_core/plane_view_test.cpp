@@ -120,7 +120,10 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
         const Plane plane{pixels.data(), bits.mask, 23, 11, type};
         size_t seen = 0, places = 0;
         visitPlane(plane, [&](auto view) {
-            view.forEachValid([&](auto& value) { value = 1; ++seen; });
+            view.forEachValid([&](auto& value) {
+                value = 1;
+                ++seen;
+            });
             view.valid.forEachRun(true, 0, count, [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i) places += i;
             });
@@ -135,8 +138,7 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
     EXPECT_THROW(visitPlane(opaque, [](auto) {}), Failure);
 }
 
-template<class T>
-size_t maskedOf(std::vector<T> values, rstPixelType type, double noData) {
+template<class T> size_t maskedOf(std::vector<T> values, rstPixelType type, double noData) {
     std::vector<uint8_t> bytes(BitMask::bytesFor(values.size()), 0xFF);
     const Plane plane{values.data(), BitMask(bytes.data(), values.size()), static_cast<int32_t>(values.size()), 1,
                       type};
@@ -149,7 +151,7 @@ TEST(NoData, MarksWhatEqualsIt) {
     std::vector<uint8_t> counted(1000);
     for (size_t i = 0; i < counted.size(); ++i) counted[i] = static_cast<uint8_t>(i % 11);
     EXPECT_EQ(maskedOf(counted, PT_U8, 10), 90u);
-    EXPECT_EQ(maskedOf(counted, PT_U8, 266), 0u);   // doesn't wrap round to 10
+    EXPECT_EQ(maskedOf(counted, PT_U8, 266), 0u);  // doesn't wrap round to 10
     EXPECT_EQ(maskedOf(counted, PT_U8, 9.5), 0u);
     EXPECT_EQ(maskedOf(std::vector<float>{0.1f, 1, static_cast<float>(nan)}, PT_F32, 0.1), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{0.1f, 1, static_cast<float>(nan)}, PT_F32, nan), 1u);
@@ -178,8 +180,9 @@ TEST(Convert, GoesBetweenAllTypes) {
         convertPlane(target, {again.data(), BitMask(other.data(), values.size()), width, 1, PT_F64});
         const ValueRange range = type <= PT_U4 ? rangeOf(PT_U8) : rangeOf(type);
         for (size_t i = 0; i < values.size(); ++i) {
-            const double near = isInteger(type) ? std::clamp(std::round(values[i]), range.least, range.greatest)
-                                                : type == PT_F32 ? static_cast<float>(values[i]) : values[i];
+            const double near = isInteger(type)  ? std::clamp(std::round(values[i]), range.least, range.greatest)
+                                : type == PT_F32 ? static_cast<float>(values[i])
+                                                 : values[i];
             EXPECT_EQ(again[i], near) << type;
         }
     }

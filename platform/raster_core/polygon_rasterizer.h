@@ -39,7 +39,7 @@ private:
     bool nextRow();
 
     CellGrid grid_;
-    std::vector<Edge> edges_;     // by their first row
+    std::vector<Edge> edges_;  // by their first row
     std::vector<Edge> active_;
     std::vector<double> crossings_;
     size_t nextEdge_ = 0, nextCrossing_ = 0;

@@ -80,8 +80,7 @@ public:
         return true;
     }
 
-    template<class Work>
-    void forEach(const Plane& source, Work&& work) {
+    template<class Work> void forEach(const Plane& source, Work&& work) {
         for (int32_t r = 0; r < rows_; ++r) {
             const Row at = row(r);
             Place place{};

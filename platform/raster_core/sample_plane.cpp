@@ -36,8 +36,8 @@ struct Taps {
             counts[n] = std::clamp(to, first[n] + 1, size) - first[n];
             centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
             for (int k = 0; k < counts[n]; ++k)
-                weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] = weight(
-                    (first[n] + k + 0.5 - at) / spread, cubic);
+                weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] =
+                    weight((first[n] + k + 0.5 - at) / spread, cubic);
             balance(&weights[n * static_cast<size_t>(most)], counts[n], first[n] + 0.5 - at, spread,
                     counts[n] == to - from);
         }
@@ -98,8 +98,7 @@ double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x,
 }
 
 // Along a row: each cell's few neighbours. With their number known the loop over them is gone.
-template<int known, class Sum>
-void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
+template<int known, class Sum> void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
     for (size_t x = 0; x < width; ++x) {
         const double* weights = xs.of(x);
         const Sum* from = row + static_cast<size_t>(xs.first[x]) * elements;
@@ -121,7 +120,7 @@ void mixAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std:
 
 // Down the columns first, whole rows at a time, then along the rows. Where pixels are missing, the weight that is there
 // goes the same way.
-template <class Sum, class T>
+template<class Sum, class T>
 void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
             const Taps* linearY) {
     const auto sourceWidth = static_cast<size_t>(from.width), width = static_cast<size_t>(to.width),
@@ -172,7 +171,7 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
     }
 }
 
-template <class T>
+template<class T>
 void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
               const Taps* linearY) {
     // 32-bit floats hold all that 16 bits and their fractions need.

@@ -23,15 +23,13 @@ namespace vexa {
 namespace {  // each file has its own, so that no two libraries share what the loader has chosen for one of them
 
 // The copy stays in registers; one made by the caller would go through memory.
-template<class Loop>
-VEXA_VECTORIZED void vectorized(const Loop& given) {
+template<class Loop> VEXA_VECTORIZED void vectorized(const Loop& given) {
     Loop loop = given;
     loop();
 }
 
 // Some numbers in a register, that may lie anywhere in memory.
-template<class Number, size_t bytes>
-struct VectorOf {
+template<class Number, size_t bytes> struct VectorOf {
     typedef Number type __attribute__((vector_size(bytes), aligned(sizeof(Number)), may_alias));
 };
 

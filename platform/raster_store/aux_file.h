@@ -15,7 +15,8 @@ void setAuxElement(const std::string& path, const std::string& name,
                    const std::optional<std::string>& element);  // none: removes
 
 std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
-void restoreAuxElements(const std::string& path,
-                        const std::vector<std::string>& elements);  // those that are missing now; raises when GDAL left half a file
+void restoreAuxElements(
+    const std::string& path,
+    const std::vector<std::string>& elements);  // those that are missing now; raises when GDAL left half a file
 
 }  // namespace vexa

@@ -26,10 +26,14 @@ enum BlockFlags : uint8_t { hasMask = 1, isPacked = 2 };
 std::string descriptionOf(const std::string& path) { return path + "/raster.json"; }
 
 Json toJson(const BlockStoreLayout& layout) {
-    Json json{{"format", mark},           {"version", 1},
-              {"columns", layout.columns}, {"rows", layout.rows},
-              {"bands", layout.bands},     {"pixelType", layout.type},
-              {"blockWidth", layout.blockWidth}, {"blockHeight", layout.blockHeight}};
+    Json json{{"format", mark},
+              {"version", 1},
+              {"columns", layout.columns},
+              {"rows", layout.rows},
+              {"bands", layout.bands},
+              {"pixelType", layout.type},
+              {"blockWidth", layout.blockWidth},
+              {"blockHeight", layout.blockHeight}};
     if (layout.transform) json["transform"] = *layout.transform;
     if (!layout.reference.empty()) json["reference"] = layout.reference;
     Json values = Json::array();
@@ -71,7 +75,7 @@ public:
     BlockLock(const std::string& store, int64_t block)
         : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
         if (handle_ < 0) failWithErrno(store, "can't be written");
-        struct flock range{};
+        struct flock range {};
         range.l_type = F_WRLCK;
         range.l_whence = SEEK_SET;
         range.l_start = block;
@@ -168,8 +172,8 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     void* packed = nullptr;
     size_t packedSize = 0;
     if (const CPLCompressor* pack = CPLGetCompressor("blosc")) {
-        const std::string typeSize = "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) /
-                                                                                  (isComplex(layout_.type) ? 2 : 1)));
+        const std::string typeSize =
+            "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) / (isComplex(layout_.type) ? 2 : 1)));
         const char* const options[] = {"CNAME=lz4",     "CLEVEL=3",       "SHUFFLE=BYTE",
                                        "NUM_THREADS=1", typeSize.c_str(), nullptr};
         if (!pack->pfnFunc(block.pixels, size, &packed, &packedSize, options, pack->user_data) || packedSize >= size)
@@ -211,7 +215,7 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
 // change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and
 // where that begins in the window. `replaces`: the change writes all pixels of its part, so a block that is wholly
 // covered isn't read first.
-template <class Change>
+template<class Change>
 void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces,
                         Change change) {
     if (column < 0 || row < 0 || width > layout_.columns - column || height > layout_.rows - row || band < 1 ||
@@ -225,8 +229,8 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
     for (int32_t by = row / bh; by * int64_t{bh} < int64_t{row} + height; ++by)
         for (int32_t bx = column / bw; bx * int64_t{bw} < int64_t{column} + width; ++bx) {
             const int32_t left = std::max(column, bx * bw), top = std::max(row, by * bh);
-            const int32_t right = static_cast<int32_t>(
-                std::min<int64_t>(int64_t{column} + width, int64_t{bx + 1} * bw));
+            const int32_t right =
+                static_cast<int32_t>(std::min<int64_t>(int64_t{column} + width, int64_t{bx + 1} * bw));
             const int32_t bottom = static_cast<int32_t>(std::min<int64_t>(int64_t{row} + height, int64_t{by + 1} * bh));
             const BlockLock lock(path_, (int64_t{band - 1} * layout_.blockRows() + by) * layout_.blockColumns() + bx);
             const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) &&

@@ -55,7 +55,7 @@ private:
     BlockStore(std::string path, BlockStoreLayout layout) : path_(std::move(path)), layout_(std::move(layout)) {}
     std::string pathOf(int32_t band, int32_t blockColumn, int32_t blockRow) const;
     void replace(const std::string& path, const Plane& block) const;
-    template <class Change>
+    template<class Change>
     void change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces, Change change);
 
     std::string path_;

@@ -11,8 +11,7 @@ namespace vexa {
 namespace {
 
 // GDAL knows results, not exceptions.
-template<class Body>
-CPLErr reported(Body&& body) {
+template<class Body> CPLErr reported(Body&& body) {
     try {
         body();
         return CE_None;

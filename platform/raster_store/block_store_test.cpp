@@ -17,7 +17,8 @@ namespace {
 
 struct Pixels {
     Pixels(int32_t width, int32_t height, rstPixelType type = PT_U16)
-        : values(static_cast<size_t>(width) * height), bits(BitMask::bytesFor(values.size()) + 8, 0xFF),
+        : values(static_cast<size_t>(width) * height),
+          bits(BitMask::bytesFor(values.size()) + 8, 0xFF),
           plane{values.data(), {bits.data(), values.size()}, width, height, type} {}
     std::vector<uint16_t> values;
     std::vector<uint8_t> bits;

@@ -43,8 +43,7 @@ std::vector<std::string> filesTold(const std::string& path) {
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
-    } catch (const Failure&) {
-    }
+    } catch (const Failure&) {}
     return files;
 }
 
@@ -57,7 +56,8 @@ void checkLeaves(const std::string& from, const std::string& to) {
 // A companion there may serve a raster of the same stem.
 void checkFree(const std::string& from, const std::string& to, const std::vector<std::string>& files) {
     for (const std::string& file : files)
-        if (const std::string name = companionOf(to, from, file); name != file && fileExists(name) && isShared(to, name))
+        if (const std::string name = companionOf(to, from, file);
+            name != file && fileExists(name) && isShared(to, name))
             fail(E_FAIL, name + " belongs to another raster.");
 }
 

@@ -17,8 +17,8 @@ struct RasterFormat {
     std::string extension;             // without a dot; empty for folders without one
     std::vector<std::string> options;  // that make the driver write this format, and without loss
     bool isFolder = false;
-    bool canCreate = false;            // block by block
-    bool canCopy = false;              // from a finished raster
+    bool canCreate = false;  // block by block
+    bool canCopy = false;    // from a finished raster
     bool isWritable() const { return canCreate || canCopy; }
 };
 

@@ -28,14 +28,16 @@ public:
 
     bool any() const { return state_.failed; }  // something went wrong, whatever the call answered
     [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;
-    void check(const char* what) const { if (any()) raise(what); }
+    void check(const char* what) const {
+        if (any()) raise(what);
+    }
 
 private:
     struct State {
         bool failed = false;
         int systemError = 0;
         uint64_t failuresElsewhere = 0;  // before this one
-        std::string text;  // of the first failure: the later ones follow from it
+        std::string text;                // of the first failure: the later ones follow from it
     };
     static void keep(CPLErr kind, CPLErrorNum number, const char* text);
     std::string_view name_;

@@ -12,8 +12,8 @@
 namespace vexa {
 namespace {
 
-std::atomic<uint64_t> clock_ = 0;     // counts uses
-std::atomic<int64_t> idleCount = 0;   // in all pools
+std::atomic<uint64_t> clock_ = 0;    // counts uses
+std::atomic<int64_t> idleCount = 0;  // in all pools
 
 // Never destroyed: sources may outlive the end of main.
 std::mutex& poolsMutex = *new std::mutex;

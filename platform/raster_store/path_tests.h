@@ -19,8 +19,8 @@ std::string ExtractFileName(std::string_view name);  // the file in such a name;
 bool IsRasterPath(const std::string& path);
 bool IsRasterFile(const std::string& path);  // looks into the file: some format claims it
 
-bool IsVexaGrid(const std::string& path);    // a folder with a grid
-bool IsCRF(std::string_view formatOrPath);   // the format's name, or a folder of raster blocks
+bool IsVexaGrid(const std::string& path);   // a folder with a grid
+bool IsCRF(std::string_view formatOrPath);  // the format's name, or a folder of raster blocks
 bool IsVEXACacheDataset(const std::string& path);
 bool IsMosaicDataset(std::string_view path);
 

@@ -17,9 +17,9 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     int has = FALSE;
     if (const double value = band.GetNoDataValue(&has); has) info.noData = value;
     const int mask = band.GetMaskFlags();
-    info.validity = mask & GMF_ALL_VALID                  ? BandInfo::Validity::all
-                    : mask & GMF_NODATA && info.noData    ? BandInfo::Validity::byNoData
-                                                          : BandInfo::Validity::byMask;
+    info.validity = mask & GMF_ALL_VALID               ? BandInfo::Validity::all
+                    : mask & GMF_NODATA && info.noData ? BandInfo::Validity::byNoData
+                                                       : BandInfo::Validity::byMask;
     band.GetBlockSize(&info.blockWidth, &info.blockHeight);
     for (int i = 0; i < band.GetOverviewCount(); ++i)
         if (GDALRasterBand* level = band.GetOverview(i))

@@ -70,31 +70,37 @@ std::optional<BandHistogram> RasterSource::histogram(int32_t band) const {
 }
 
 void RasterSource::setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band) {
-    change([&](GDALDataset& dataset) {
-        GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
-        expect(object.SetMetadataItem(name.c_str(), value ? value->c_str() : nullptr), path());
-    }, false);
+    change(
+        [&](GDALDataset& dataset) {
+            GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
+            expect(object.SetMetadataItem(name.c_str(), value ? value->c_str() : nullptr), path());
+        },
+        false);
 }
 
 void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
-    change([&](GDALDataset& dataset) {
-        GDALRasterBand& target = bandOf(dataset, band);
-        target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);
-        expect(target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation), path());
-    }, false);
+    change(
+        [&](GDALDataset& dataset) {
+            GDALRasterBand& target = bandOf(dataset, band);
+            target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);
+            expect(target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation), path());
+        },
+        false);
     // A companion file that can't be written is only worth a warning to GDAL.
     if (!info()->bands[static_cast<size_t>(band - 1)].statistics)
         fail(STG_E_ACCESSDENIED, "The statistics of " + path() + " can't be stored.");
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
-    change([&](GDALDataset& dataset) {
-        std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
-        expect(bandOf(dataset, band)
-                   .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
-                                        counts.data()),
-               path());
-    }, false);
+    change(
+        [&](GDALDataset& dataset) {
+            std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
+            expect(bandOf(dataset, band)
+                       .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
+                                            counts.data()),
+                   path());
+        },
+        false);
     if (!info()->bands[static_cast<size_t>(band - 1)].hasHistogram)
         fail(STG_E_ACCESSDENIED, "The histogram of " + path() + " can't be stored.");
 }
@@ -109,10 +115,12 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
-    change([&](GDALDataset& dataset) {
-        GDALRasterBand& target = bandOf(dataset, band);
-        expect(value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue(), path());
-    }, true);
+    change(
+        [&](GDALDataset& dataset) {
+            GDALRasterBand& target = bandOf(dataset, band);
+            expect(value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue(), path());
+        },
+        true);
 }
 
 void RasterSource::setReference(const SpatialReference& reference) {

@@ -40,13 +40,13 @@ struct BandInfo {
     enum class Validity { all, byNoData, byMask };
 
     rstPixelType type = PT_U8;
-    std::string name;                              // "Band_1" when the file has none
+    std::string name;  // "Band_1" when the file has none
     Validity validity = Validity::all;
     std::optional<double> noData;
-    int32_t blockWidth = 0, blockHeight = 0;       // how the file stores it
+    int32_t blockWidth = 0, blockHeight = 0;            // how the file stores it
     std::vector<std::pair<int32_t, int32_t>> pyramids;  // columns and rows of each level, the finest first
-    std::optional<StoredStatistics> statistics;      // as stored; nothing is computed
-    bool isAlpha = false;                          // tells how opaque the pixels of the other bands are
+    std::optional<StoredStatistics> statistics;         // as stored; nothing is computed
+    bool isAlpha = false;                               // tells how opaque the pixels of the other bands are
     bool hasColors = false, hasTable = false, hasHistogram = false;
     std::string unit;
 };

@@ -107,9 +107,9 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
                     const size_t at = inside ? static_cast<size_t>(y * width + x) : 0;
                     wrong += read.plane().valid.isValid(static_cast<size_t>(i)) != (inside && mask[at] != 0);
                     if (inside)
-                        wrong += std::memcmp(
-                                     static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes,
-                                     &pixels[at * bytes], bytes) != 0;
+                        wrong +=
+                            std::memcmp(static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes,
+                                        &pixels[at * bytes], bytes) != 0;
                 }
                 EXPECT_EQ(wrong, 0) << "band " << band << " at " << left << ", " << top;
             }
@@ -117,7 +117,9 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
         // Another type: the same values.
         const OwnedPlane wide(10, 10, PT_F64);
         source->read(1, {3, 3, 10, 10}, wide.plane());
-        if (!isComplex(c.expected) && c.expected != PT_U4) { EXPECT_EQ(valueOf(wide.plane(), 4, 2), valueAt(1, 7, 5)); }
+        if (!isComplex(c.expected) && c.expected != PT_U4) {
+            EXPECT_EQ(valueOf(wide.plane(), 4, 2), valueAt(1, 7, 5));
+        }
     }
 }
 
@@ -181,7 +183,9 @@ TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
                 const double centre = (x + 0.5) * cell;
                 const bool hole = centre >= 10 && centre < 20;
                 EXPECT_EQ(read.plane().valid.isValid(static_cast<size_t>(x)), !hole) << x;
-                if (!hole) { EXPECT_EQ(valueOf(read.plane(), x, 0), 100) << x << " method " << static_cast<int>(how); }
+                if (!hole) {
+                    EXPECT_EQ(valueOf(read.plane(), x, 0), 100) << x << " method " << static_cast<int>(how);
+                }
             }
         }
 }

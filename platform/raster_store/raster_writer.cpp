@@ -26,8 +26,7 @@ std::string numbersOf(rstPixelType type) {
 rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
     if (const auto stored = storableType(format, type)) return *stored;
-    fail(E_INVALID_PIXEL_TYPE,
-         "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + ".");
+    fail(E_INVALID_PIXEL_TYPE, "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + ".");
 }
 
 bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
@@ -118,8 +117,7 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     const GdalErrors errors(path);
     const InternalMasks masks;
     const RasterFormat made = s.draft.empty() ? format : formatNamed("TIFF");
-    CPLStringList options = creationOptions(made, s.type,
-                                            s.draft.empty() ? shape.options : std::vector<std::string>());
+    CPLStringList options = creationOptions(made, s.type, s.draft.empty() ? shape.options : std::vector<std::string>());
     // Left to itself, the driver takes the last of four bands for their opacity.
     if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", shape.hasAlpha ? "YES" : "NO");
     GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
@@ -182,8 +180,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         });
         removeFile(s.draft);
     }
-    checkWritten(s.save.target(), s.save.path(), s.columns, s.rows, s.bands, s.type,
-                 [&] { return s.hasHoles; });
+    checkWritten(s.save.target(), s.save.path(), s.columns, s.rows, s.bands, s.type, [&] { return s.hasHoles; });
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
 }

@@ -15,7 +15,7 @@ struct RasterShape {
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
     std::optional<double> noData;
-    bool hasHoles = true;  // there may be invalid pixels; without a NoData value the file gets a mask for them
+    bool hasHoles = true;   // there may be invalid pixels; without a NoData value the file gets a mask for them
     bool hasAlpha = false;  // the last band tells how opaque the pixels are
     Colors colors;
     std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"

@@ -131,7 +131,9 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
         const auto copy = saveRaster(*source, path(file), formatNamed(format), {.type = type});
         EXPECT_EQ(differences(readAll(*source, 1, type).plane(), readAll(*copy, 1).plane()), 0);
         EXPECT_EQ(copy->info()->grid(), source->info()->grid());
-        if (type == PT_U8) { EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]); }
+        if (type == PT_U8) {
+            EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]);
+        }
     }
     // A part, by GDAL's own copying and by ours.
     for (const auto& [file, format] : {std::pair("part.tif", "TIFF"), {"part.crf", "CRF"}}) {
@@ -274,15 +276,17 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
             ::_exit(0);
         };
         EXPECT_EQ(tryToReplace([] {
-            const rlimit little{8000, 8000};
-            ::signal(SIGXFSZ, SIG_IGN);
-            ::setrlimit(RLIMIT_FSIZE, &little);
-        }), 3);
+                      const rlimit little{8000, 8000};
+                      ::signal(SIGXFSZ, SIG_IGN);
+                      ::setrlimit(RLIMIT_FSIZE, &little);
+                  }),
+                  3);
         EXPECT_EQ(listing(), before);
         EXPECT_EQ(tryToReplace([&] {
-            if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
-            ::chdir("/");
-        }), 2);
+                      if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
+                      ::chdir("/");
+                  }),
+                  2);
         EXPECT_EQ(listing(), before);
         EXPECT_EQ(differences(original.plane(), readAll(*RasterSource::open(path(file)), 1).plane()), 0);
     }

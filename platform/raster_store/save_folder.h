@@ -16,7 +16,7 @@ public:
     SaveFolder(const SaveFolder&) = delete;
     SaveFolder& operator=(const SaveFolder&) = delete;
 
-    const std::string& path() const { return path_; }        // where to write the raster
+    const std::string& path() const { return path_; }  // where to write the raster
     const std::string& target() const { return target_; }
 
     // `replace`: an existing raster of this name goes, with its companions; otherwise it stays and an error is raised.

@@ -13,7 +13,7 @@ namespace {
 
 // Cells of a plane along one direction, and where they lie in the raster.
 struct Axis {
-    double start, step;  // of the first cell's edge, and from cell to cell
+    double start, step;    // of the first cell's edge, and from cell to cell
     int32_t first, count;  // the cells whose centres lie in the raster
 
     Axis(double from, double length, int32_t cells, int32_t size) : start(from), step(length / cells) {
@@ -63,8 +63,8 @@ void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, 
     transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
     target.valid.setAll();
     if (info.validity == BandInfo::Validity::all) return;
-    const bool pixelsTell = info.validity == BandInfo::Validity::byNoData &&
-                            how.eResampleAlg == GRIORA_NearestNeighbour;
+    const bool pixelsTell =
+        info.validity == BandInfo::Validity::byNoData && how.eResampleAlg == GRIORA_NearestNeighbour;
     if (pixelsTell) return maskNoData(target, *info.noData);
     std::vector<uint8_t> mask(target.size());
     how.eResampleAlg = GRIORA_NearestNeighbour;
@@ -122,8 +122,8 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
     INIT_RASTERIO_EXTRA_ARG(how);
     const bool fine = x.step <= 1 + 1e-9 && y.step <= 1 + 1e-9;
     if (resampling == Resampling::majority && fine) resampling = Resampling::nearest;
-    const bool onCells = std::abs(x.start - std::round(x.start)) < 1e-9 &&
-                         std::abs(y.start - std::round(y.start)) < 1e-9;
+    const bool onCells =
+        std::abs(x.start - std::round(x.start)) < 1e-9 && std::abs(y.start - std::round(y.start)) < 1e-9;
     if (x.isCellForCell() && y.isCellForCell() && (onCells || resampling == Resampling::nearest)) {
         const auto pixelAt = [](double start) { return static_cast<int>(std::floor(start + 0.5 + 1e-9)); };
         return readByGdal(band, info, {pixelAt(x.start), pixelAt(y.start), target.width, target.height}, target, how,

@@ -53,7 +53,7 @@ int orderOf(const Value& a, const Value& b) {
     const auto rank = [](const Value& v) { return isNumber(v) ? 0 : v.index() == 3 ? 1 : 2; };
     if (rank(a) != rank(b)) return rank(a) < rank(b) ? -1 : 1;
     const auto order = [](const auto& x, const auto& y) { return x < y ? -1 : y < x ? 1 : 0; };
-    if (const auto *x = std::get_if<int64_t>(&a), *y = std::get_if<int64_t>(&b); x || y) {
+    if (const auto* x = std::get_if<int64_t>(&a), *y = std::get_if<int64_t>(&b); x || y) {
         if (x && y) return order(*x, *y);
         return x ? orderOfMixed(*x, std::get<double>(b)) : -orderOfMixed(*y, std::get<double>(a));
     }

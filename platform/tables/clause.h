@@ -18,8 +18,8 @@ class Clause {
 public:
     enum class Type { unknown = -1, truth = 0, number = 1, date = 2, text = 3, bytes = 4 };
 
-    Clause() = default;                          // holds for every row
-    explicit Clause(std::string_view text);      // raises E_INVALID_CLAUSE and says where the fault is
+    Clause() = default;                      // holds for every row
+    explicit Clause(std::string_view text);  // raises E_INVALID_CLAUSE and says where the fault is
 
     bool isEmpty() const { return nodes_.empty(); }
     const std::vector<std::string>& columns() const { return columns_; }  // that it asks for, each once
@@ -68,8 +68,8 @@ private:
     };
     struct Node {
         Op op;
-        Value value;             // of a literal
-        bool isDate = false;     // a literal's text
+        Value value;          // of a literal
+        bool isDate = false;  // a literal's text
         size_t column = 0;
         std::vector<int> parts;
         int height = 1;

@@ -126,8 +126,8 @@ private:
             if (takeWord("IN")) {
                 need("(");
                 std::vector<int> parts{left};
-                if (!isSymbol(")"))
-                    do parts.push_back(sum());
+                if (!isSymbol(")")) do
+                        parts.push_back(sum());
                     while (takeSymbol(","));
                 need(")");
                 left = add(isNot ? Op::notIn : Op::in, std::move(parts));

@@ -8,24 +8,68 @@ namespace vexa {
 namespace {
 
 // The same rows here and in SQLite.
-const std::vector<Value> rows[] = {
-    {int64_t{1}, std::string("Berlin"), 3.5, int64_t{10}},  {int64_t{2}, std::string("b%r_in"), -1.0, Value()},
-    {int64_t{3}, std::string("O'Hara"), Value(), int64_t{-7}}, {int64_t{4}, Value(), 0.0, int64_t{0}},
-    {int64_t{5}, std::string("05"), 5.0, int64_t{5}},       {int64_t{6}, std::string("5"), 1e300, int64_t{INT64_MAX}},
-    {int64_t{7}, std::string("\xC3\xA4rger"), 2.0, int64_t{3}}, {int64_t{8}, std::string(""), 2.5, int64_t{2}}};
+const std::vector<Value> rows[] = {{int64_t{1}, std::string("Berlin"), 3.5, int64_t{10}},
+                                   {int64_t{2}, std::string("b%r_in"), -1.0, Value()},
+                                   {int64_t{3}, std::string("O'Hara"), Value(), int64_t{-7}},
+                                   {int64_t{4}, Value(), 0.0, int64_t{0}},
+                                   {int64_t{5}, std::string("05"), 5.0, int64_t{5}},
+                                   {int64_t{6}, std::string("5"), 1e300, int64_t{INT64_MAX}},
+                                   {int64_t{7}, std::string("\xC3\xA4rger"), 2.0, int64_t{3}},
+                                   {int64_t{8}, std::string(""), 2.5, int64_t{2}}};
 const char* const names[] = {"ID", "Name", "Real", "Whole"};
 
-const char* const clauses[] = {
-    "Name = 'Berlin'", "name <> 'Berlin'", "\"Name\" = 'O''Hara'", "[Name] LIKE 'b%'", "Name LIKE '_erlin'",
-    "Name NOT LIKE '%r%'", "Name LIKE 'b!%%' ESCAPE '!'", "Name LIKE '_rger'", "Name = 5", "Whole = '5'",
-    "Real = '5.0'", "Name IN ('5', '05', NULL)", "Whole NOT IN (5, 10)", "Whole NOT IN (5, NULL)", "Whole IN ()",
-    "Whole BETWEEN 0 AND 5", "Whole NOT BETWEEN 0 AND 5", "Real BETWEEN NULL AND 3", "Name IS NULL OR Whole IS NULL",
-    "NOT (Whole > 3 AND Real < 4)", "NOT Whole", "Whole > 3 OR Real IS NULL", "Whole + 1 > Whole", "Whole * 2 = 10",
-    "7 / Whole = 2", "Whole % 3 = 1", "7.0 / Real > 3", "-Whole > 0", "Whole - -1 = 4", "UPPER(Name) = 'BERLIN'",
-    "LENGTH(Name) = 5", "ABS(Whole) = 7", "Name || '!' = '5!'", "Name > 'a' AND Name < 'z'", "Whole < 'x'", "1 = 1",
-    "'a' = 'b'", "'5' = 5", "Name = ''", "ID IN (1, 2, 3) AND NOT ID = 2", "Whole = 9223372036854775807",
-    "(((ID))) = 1", "Real = 1e300", "Name < 6", "TRUE", "NULL", "Name IN (Whole)", "'3abc' + ID = 4",
-    "LENGTH(Real) = 3", "Whole = LOWER(Whole)", "7 % Real > 0", "Real || '' = '1.0e+300'"};
+const char* const clauses[] = {"Name = 'Berlin'",
+                               "name <> 'Berlin'",
+                               "\"Name\" = 'O''Hara'",
+                               "[Name] LIKE 'b%'",
+                               "Name LIKE '_erlin'",
+                               "Name NOT LIKE '%r%'",
+                               "Name LIKE 'b!%%' ESCAPE '!'",
+                               "Name LIKE '_rger'",
+                               "Name = 5",
+                               "Whole = '5'",
+                               "Real = '5.0'",
+                               "Name IN ('5', '05', NULL)",
+                               "Whole NOT IN (5, 10)",
+                               "Whole NOT IN (5, NULL)",
+                               "Whole IN ()",
+                               "Whole BETWEEN 0 AND 5",
+                               "Whole NOT BETWEEN 0 AND 5",
+                               "Real BETWEEN NULL AND 3",
+                               "Name IS NULL OR Whole IS NULL",
+                               "NOT (Whole > 3 AND Real < 4)",
+                               "NOT Whole",
+                               "Whole > 3 OR Real IS NULL",
+                               "Whole + 1 > Whole",
+                               "Whole * 2 = 10",
+                               "7 / Whole = 2",
+                               "Whole % 3 = 1",
+                               "7.0 / Real > 3",
+                               "-Whole > 0",
+                               "Whole - -1 = 4",
+                               "UPPER(Name) = 'BERLIN'",
+                               "LENGTH(Name) = 5",
+                               "ABS(Whole) = 7",
+                               "Name || '!' = '5!'",
+                               "Name > 'a' AND Name < 'z'",
+                               "Whole < 'x'",
+                               "1 = 1",
+                               "'a' = 'b'",
+                               "'5' = 5",
+                               "Name = ''",
+                               "ID IN (1, 2, 3) AND NOT ID = 2",
+                               "Whole = 9223372036854775807",
+                               "(((ID))) = 1",
+                               "Real = 1e300",
+                               "Name < 6",
+                               "TRUE",
+                               "NULL",
+                               "Name IN (Whole)",
+                               "'3abc' + ID = 4",
+                               "LENGTH(Real) = 3",
+                               "Whole = LOWER(Whole)",
+                               "7 % Real > 0",
+                               "Real || '' = '1.0e+300'"};
 
 TEST(Clause, AnswersAsSqliteDoes) {
     sqlite3* base = nullptr;
@@ -66,8 +110,8 @@ TEST(Clause, AnswersAsSqliteDoes) {
                 own += std::to_string(std::get<int64_t>(row[0]));
         EXPECT_EQ(own, idsOf(text, {})) << text;
         std::vector<Value> values;
-        const std::string sql = clause.toSql([&](size_t column) { return '"' + clause.columns()[column] + '"'; },
-                                             values);
+        const std::string sql =
+            clause.toSql([&](size_t column) { return '"' + clause.columns()[column] + '"'; }, values);
         EXPECT_EQ(own, idsOf(sql, values)) << text << " written as " << sql;
         EXPECT_EQ(sql.find('\''), std::string::npos);
     }
@@ -112,7 +156,9 @@ TEST(Values, KeepDates) {
 }
 
 TEST(Clause, SaysWhereAFaultIs) {
-    struct { const char* text; const char* place;
+    struct {
+        const char* text;
+        const char* place;
     } wrong[] = {{"Name = ", "character 8"},     {"Name = 'x", "character 8"}, {"a = 1; DROP TABLE t", "character 6"},
                  {"a IN (1, 2", "character 11"}, {"a = 1 b", "character 7"},   {"EVAL(a)", "character 1"},
                  {"a = 12x", "character 5"},     {"a NOT 5", "character 7"},   {"a > DATE 'soon'", "character 10"},

@@ -10,8 +10,7 @@ constexpr size_t idleStatements = 100, longestIdle = 4000;
 
 // What the spatial index of a GeoPackage asks of a shape; any program that writes to one brings these functions.
 enum Side { xMin, xMax, yMin, yMax, isEmpty };
-template<Side side>
-void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
     if (side == isEmpty && static_cast<const Connection*>(sqlite3_user_data(context))->holding)
         return sqlite3_result_int(context, 1);
     const auto* bytes = static_cast<const uint8_t*>(sqlite3_value_blob(arguments[0]));
@@ -46,8 +45,8 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     // has much of it with each row.
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
-        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this,
-                                function, nullptr, nullptr);
+        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
+                                nullptr, nullptr);
     };
     add("ST_MinX", &extentFunction<xMin>);
     add("ST_MaxX", &extentFunction<xMax>);

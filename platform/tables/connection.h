@@ -38,7 +38,7 @@ public:
     const std::string path;
     std::vector<const Transaction*> transactions;  // that run now, each inside the one before
     std::function<void(const Database&)> keep;     // of a table in memory: writes it to where it belongs
-    int64_t undone = 0;                             // transactions that were taken back
+    int64_t undone = 0;                            // transactions that were taken back
     int64_t kept = 0;                              // changes() when it was last written
 
     // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
@@ -76,6 +76,6 @@ private:
 };
 
 std::string idList(std::span<const int64_t> ids);  // as a value for json_each
-std::string quotedName(std::string_view name);  // as SQL has it, whatever the name holds
+std::string quotedName(std::string_view name);     // as SQL has it, whatever the name holds
 
 }  // namespace vexa

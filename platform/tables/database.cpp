@@ -173,8 +173,8 @@ Transaction::~Transaction() {
     connection_->held.clear();  // those of the transaction around it were settled when this one began
     ++connection_->undone;
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
-    const std::string sql = isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL"
-                                        : "ROLLBACK TO " + part + "; RELEASE " + part;
+    const std::string sql =
+        isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL" : "ROLLBACK TO " + part + "; RELEASE " + part;
     sqlite3_exec(connection_->handle(), sql.c_str(), nullptr, nullptr, nullptr);
 }
 

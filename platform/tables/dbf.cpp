@@ -58,7 +58,9 @@ public:
         if (handle_ == reinterpret_cast<iconv_t>(-1))
             fail(E_FAIL, "The code page " + (to == utf8 ? from : to) + " is unknown.");
     }
-    ~Recoder() { if (!plain_) iconv_close(handle_); }
+    ~Recoder() {
+        if (!plain_) iconv_close(handle_);
+    }
     Recoder(const Recoder&) = delete;
     // False, and the text as it was, when it has letters that the other page lacks. What needs more than `most` bytes
     // is cut, never inside a character.
@@ -162,7 +164,8 @@ std::vector<Column> columnsFor(const Table& table, const std::string& codePage) 
 std::string cellOf(const Column& column, const Value& value, const Field& field, const Recoder& fromUtf8) {
     std::string cell;
     if (column.type == 'D') {
-        for (const char c : textOf(value).substr(0, 10)) if (c != '-') cell += c;
+        for (const char c : textOf(value).substr(0, 10))
+            if (c != '-') cell += c;
     } else if (column.type == 'F' && !isNull(value)) {
         const double number = numberOf(value);
         cell = numberText(number);  // the shortest that reads back the same; it always fits

@@ -60,14 +60,24 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     EXPECT_EQ(readDbf(path).get(2)->values[0], Value("\xD0\x9C\xD0\xB8\xD1\x80"));
 
     // Field names are of that page too, and as long as it has room for.
-    Table sizes = base.createTable("sizes", {.fields = {{"Gr\xC3\xB6\xC3\x9F" "e \xC3\xBC.NN A", FieldType::integer},
-                                                        {"Gr\xC3\xB6\xC3\x9F" "e \xC3\xBC.NN B", FieldType::integer}}});
+    Table sizes = base.createTable("sizes", {.fields = {{"Gr\xC3\xB6\xC3\x9F"
+                                                         "e \xC3\xBC.NN A",
+                                                         FieldType::integer},
+                                                        {"Gr\xC3\xB6\xC3\x9F"
+                                                         "e \xC3\xBC.NN B",
+                                                         FieldType::integer}}});
     replaceFile(folder + "/ground.vat.cpg", "1252");
     writeDbf(path, sizes);
-    EXPECT_NE(readFile(path).find("Gr\xF6\xDF" "e \xFC.NN"), std::string::npos);
+    EXPECT_NE(readFile(path).find("Gr\xF6\xDF"
+                                  "e \xFC.NN"),
+              std::string::npos);
     writeDbf(path, readDbf(path));
-    EXPECT_EQ(readDbf(path).schema().fields[0].name, "Gr\xC3\xB6\xC3\x9F" "e \xC3\xBC.NN");
-    EXPECT_EQ(readDbf(path).schema().fields[1].name, "Gr\xC3\xB6\xC3\x9F" "e \xC3\xBC._1");
+    EXPECT_EQ(readDbf(path).schema().fields[0].name,
+              "Gr\xC3\xB6\xC3\x9F"
+              "e \xC3\xBC.NN");
+    EXPECT_EQ(readDbf(path).schema().fields[1].name,
+              "Gr\xC3\xB6\xC3\x9F"
+              "e \xC3\xBC._1");
 
     // Too long a text is cut there too; zeros for a date say nothing.
     Table notes = base.createTable("notes", {.fields = {{"Note", FieldType::text, 2}, {"Day", FieldType::date}}});
@@ -89,8 +99,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
         replaceFile(path, whole.substr(0, length));
         try {
             readDbf(path);
-        } catch (const Failure&) {
-        }
+        } catch (const Failure&) {}
     }
     std::filesystem::remove_all(folder);
 }

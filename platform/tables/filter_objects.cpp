@@ -83,8 +83,7 @@ public:
     }
 
 private:
-    template<class Combine>
-    HRESULT combine(IFIDSet* other, IFIDSet** result, Combine combination) {
+    template<class Combine> HRESULT combine(IFIDSet* other, IFIDSet** result, Combine combination) {
         if (!other || !result) return E_POINTER;
         return guarded([&] {
             const std::vector<int64_t> theirs = idsOf(other);

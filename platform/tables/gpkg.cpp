@@ -69,9 +69,8 @@ Field fieldOf(const std::string& name, const std::string& type, bool nullable) {
 
 int32_t referenceId(Connection& base, const SpatialReference& reference) {
     if (!reference.isKnown()) return -1;
-    const int64_t code = reference.verticalCode()
-                             ? 0
-                             : reference.code();  // a code alone would lose the meaning of the heights
+    const int64_t code =
+        reference.verticalCode() ? 0 : reference.code();  // a code alone would lose the meaning of the heights
     const std::string text = code ? reference.prjText() : reference.text();
     Statement known(
         base,
@@ -85,8 +84,11 @@ int32_t referenceId(Connection& base, const SpatialReference& reference) {
         last.next();
         id = last.integer(0);
     }
-    base.run("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)",
-             {reference.name(), id, std::string(!code ? "NONE" : code < 32768 ? "EPSG" : "ESRI"), id, text});
+    base.run("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)", {reference.name(), id,
+                                                                               std::string(!code          ? "NONE"
+                                                                                           : code < 32768 ? "EPSG"
+                                                                                                          : "ESRI"),
+                                                                               id, text});
     return static_cast<int32_t>(id);
 }
 

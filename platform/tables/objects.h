@@ -33,8 +33,8 @@ Ref<IQueryFilter> filterWithin(IQueryFilter* filter,
                                const std::vector<int64_t>& ids);  // the same, but only among these rows
 
 Ref<IFIDSet> newFIDSet(std::vector<int64_t> ids);
-std::vector<int64_t> idsOf(IFIDSet* ids);  // in rising order
-std::vector<int64_t> idsOf(ICursor* rows);      // of those that it still has
+std::vector<int64_t> idsOf(IFIDSet* ids);   // in rising order
+std::vector<int64_t> idsOf(ICursor* rows);  // of those that it still has
 std::vector<int64_t> idsOf(ITable* table, IQueryFilter* filter);
 
 // Adds the rows of a cursor to a table, values by the names of their fields. An attribute of the same name fills a

@@ -311,8 +311,8 @@ TEST(TableObjects, FiltersPersistAndCombine) {
     checkPersisted(filter);
     checkPersisted(newQueryFilter("A = 'b'", "ORDER BY A"));
     checkPersisted(fieldsOfStones());
-    const Ref<IQueryFilter> both = CombineQueryFilters(newQueryFilter("A = 1 OR B = 2").get(),
-                                                       newQueryFilter("C = 3").get());
+    const Ref<IQueryFilter> both =
+        CombineQueryFilters(newQueryFilter("A = 1 OR B = 2").get(), newQueryFilter("C = 3").get());
     Bstr clause;
     both->get_WhereClause(clause.out());
     EXPECT_EQ(clause.str(), "(A = 1 OR B = 2) AND (C = 3)");

@@ -186,8 +186,7 @@ protected:
     }
 
 private:
-    template<class Change>
-    HRESULT change(IRow* row, Change&& work) {
+    template<class Change> HRESULT change(IRow* row, Change&& work) {
         if (!row) return E_POINTER;
         if (!changes_) return E_READ_ONLY_CURSOR;
         return guarded([&] {

@@ -32,10 +32,10 @@ public:
     HRESULT get_Shape(IGeometry** shape) override;
     HRESULT putref_Shape(IGeometry* shape) override;
 
-    bool fill(Cursor& cursor);         // with the next row; false at the end
+    bool fill(Cursor& cursor);  // with the next row; false at the end
     int64_t insertInto(Table& table) const;
     void update(Table& table);
-    void giveValues(Row& other) const; // those that were put in
+    void giveValues(Row& other) const;  // those that were put in
 
 protected:
     void* answer(const Guid& id) override;
@@ -48,7 +48,7 @@ private:
 
     const std::shared_ptr<const RowHome> home_;
     Row row_;
-    std::vector<char> put_;       // for each field, and the shape at the end, whether it was put in
+    std::vector<char> put_;  // for each field, and the shape at the end, whether it was put in
     std::vector<int> unread_;
 };
 

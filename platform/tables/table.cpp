@@ -75,8 +75,8 @@ Value wholeNumber(const Value& value, const Field& field) {
     int64_t whole = 0;
     double real = 0;
     if (const auto* given = std::get_if<int64_t>(&value)) whole = *given;
-    else if (const auto* text = std::get_if<std::string>(&value); text && readInteger(*text, whole)) {}
-    else if ((text && readNumber(*text, real)) || (value.index() == 2 && (real = std::get<double>(value), true))) {
+    else if (const auto* text = std::get_if<std::string>(&value); text && readInteger(*text, whole)) {
+    } else if ((text && readNumber(*text, real)) || (value.index() == 2 && (real = std::get<double>(value), true))) {
         if (!(std::fabs(real) < 9.2e18)) refuse(value, field);
         whole = std::llround(real);
     } else refuse(value, field);
@@ -140,8 +140,7 @@ void Table::refresh() {
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
     for (const Field& field : schema_->fields) names += (names.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
     sql_ = std::make_shared<Sql>(Sql{
-        indexName(name_, *schema_),
-        "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
+        indexName(name_, *schema_), "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
         names.empty() ? "" : "UPDATE " + table + " SET " + names + thisRow,
         "UPDATE " + table + " SET " + names + (names.empty() ? "" : ", ") + shape + " = ?" + thisRow,
         "SELECT " + shape + " IS ? FROM " + table + thisRow});
@@ -181,7 +180,7 @@ bool Cursor::next(Row& row) {
         ++next_;
         Row& found = ahead_[used_++];
         if (found.id == gone) continue;  // it has gone since the search
-        std::swap(row, found);  // so that both keep their memory
+        std::swap(row, found);           // so that both keep their memory
         return true;
     }
     return false;

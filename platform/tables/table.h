@@ -43,7 +43,7 @@ enum class FieldType : int32_t {
 struct Field {
     std::string name;
     FieldType type = FieldType::text;
-    int32_t length = 0;     // of texts; 0: any
+    int32_t length = 0;  // of texts; 0: any
     bool nullable = true;
     bool operator==(const Field&) const = default;
 };
@@ -55,8 +55,8 @@ struct TableSchema {
     ShapeKind shape = ShapeKind::none;
     bool hasZ = false;
     SpatialReference reference;
-    int32_t referenceId = 0;    // the database's own number for it
-    bool indexed = false;       // the extents of its shapes
+    int32_t referenceId = 0;  // the database's own number for it
+    bool indexed = false;     // the extents of its shapes
 
     int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
 };
@@ -68,14 +68,14 @@ struct Row {
 };
 
 struct Query {
-    std::string fields;                          // "NAME, HEIGHT": the others stay empty in the rows; "" or "*": all
+    std::string fields;  // "NAME, HEIGHT": the others stay empty in the rows; "" or "*": all
     std::string where;
-    std::string orderBy;                         // "NAME DESC, HEIGHT"
-    std::optional<std::vector<int64_t>> ids;     // only these
-    std::optional<Shape> area;                   // in the table's reference; an empty one finds nothing
-    Relation relation = Relation::intersects;    // of the area to the row's shape: contains finds what lies in it
-    std::string matrix;                          // instead of the relation, when it isn't empty
-    bool extentsOnly = false;                    // it is enough that the extents touch
+    std::string orderBy;                       // "NAME DESC, HEIGHT"
+    std::optional<std::vector<int64_t>> ids;   // only these
+    std::optional<Shape> area;                 // in the table's reference; an empty one finds nothing
+    Relation relation = Relation::intersects;  // of the area to the row's shape: contains finds what lies in it
+    std::string matrix;                        // instead of the relation, when it isn't empty
+    bool extentsOnly = false;                  // it is enough that the extents touch
 };
 
 class Connection;
@@ -115,7 +115,7 @@ public:
     std::optional<Row> get(int64_t id) const;
 
     // Values are brought to the types of their fields; one that can't be is refused.
-    int64_t insert(const Row& row);   // gives the id; a row may bring its own
+    int64_t insert(const Row& row);  // gives the id; a row may bring its own
     void update(const Row& row);
     void remove(int64_t id);
     void remove(const Query& query);

@@ -108,13 +108,15 @@ void Table::find(const Query& query, const std::string& columns,
     const Clause clause(query.where);
     std::string sql = "SELECT " + (test ? quotedName(schema.shapeName) + ", " : "") + columns + " FROM " +
                       quotedName(name_) + " WHERE ";
-    sql += clause.toSql([&](size_t column) {
-        const std::string& name = columnName(schema, clause.columns()[column]);
-        const int field = schema.find(name);
-        const bool isDate = field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
-        return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
-                      : quotedName(name);  // other programs write them in other lengths
-    }, values);
+    sql += clause.toSql(
+        [&](size_t column) {
+            const std::string& name = columnName(schema, clause.columns()[column]);
+            const int field = schema.find(name);
+            const bool isDate = field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
+            return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
+                          : quotedName(name);  // other programs write them in other lengths
+        },
+        values);
     if (query.ids) {
         sql += " AND " + id + " IN (SELECT value FROM json_each(?))";
         values.push_back(idList(*query.ids));

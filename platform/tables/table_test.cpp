@@ -29,8 +29,7 @@ Row place(int i) {
 }
 
 // Another process; what it raises must not make it go on with the tests.
-template<class Work>
-pid_t inAnotherProcess(Work work) {
+template<class Work> pid_t inAnotherProcess(Work work) {
     const pid_t child = fork();
     if (child != 0) return child;
     try {

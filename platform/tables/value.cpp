@@ -58,8 +58,8 @@ std::string dateText(double days) {
     // Before day 0 the time still counts forward: -1.25 is six in the morning of the day before.
     const double whole = std::trunc(days);
     const int64_t time = std::llround(std::fabs(days - whole) * dayLength);
-    const std::chrono::sys_days day = dayZero +
-                                      std::chrono::days(static_cast<int>(whole) + static_cast<int>(time / dayLength));
+    const std::chrono::sys_days day =
+        dayZero + std::chrono::days(static_cast<int>(whole) + static_cast<int>(time / dayLength));
     const std::chrono::year_month_day date(day);
     const int ms = static_cast<int>(time % dayLength);
     char text[40];

@@ -16,9 +16,9 @@ inline bool isNumber(const Value& value) { return value.index() == 1 || value.in
 
 // As SQL reads and shows values of another type: a text by the number that it begins with, reals with 15 digits and a
 // point.
-Value numericOf(const Value& value);      // a whole number or a real one; 0 for what is none
+Value numericOf(const Value& value);  // a whole number or a real one; 0 for what is none
 double numberOf(const Value& value);
-std::string textOf(const Value& value);   // "" for nothing and for bytes
+std::string textOf(const Value& value);  // "" for nothing and for bytes
 
 // Dates are kept as texts, "2024-02-29T12:30:00.000Z", which sort as the dates do. Elsewhere they are days since
 // 1899-12-30.

@@ -8,14 +8,12 @@ void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
     around.forEachStraightWay([&](const Way& way) { straight_.push_back(way); });
     std::array<Crossing, directions> found;
     search_.UpdateFromOnePoint(straight_, found.data(), warned);
-    for (std::size_t i = 0; i < straight_.size(); ++i)
-        make(run, straight_[i], found[i]);
+    for (std::size_t i = 0; i < straight_.size(); ++i) make(run, straight_[i], found[i]);
 
     around.forEachWayAcross([&](Way way) {
         const double value = tiles_.cells[way.target].value;
         way.least = leastPrice_(way, value);
-        if (way.least >= value)
-            return;
+        if (way.least >= value) return;
         waiting_.push_back(way);
         due_ = std::min(due_, way.least);
     });
@@ -28,8 +26,7 @@ void FactorRule::searchAll(FmmRunState& run, bool& warned) {
         const std::size_t count = std::min<std::size_t>(WaySearch::most, waiting_.size() - i);
         search_.UpdateFromTwoPoints({&waiting_[i], count}, &found_[i], warned);
     }
-    for (std::size_t i = 0; i < waiting_.size(); ++i)
-        make(run, waiting_[i], found_[i]);
+    for (std::size_t i = 0; i < waiting_.size(); ++i) make(run, waiting_[i], found_[i]);
     waiting_.clear();
     due_ = impossible;
 }

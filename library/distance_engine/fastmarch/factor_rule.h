@@ -22,8 +22,7 @@ public:
 
     // Searches the ways that wait if one of them may lead to a lower value than the cell to be taken next has.
     void settle(FmmRunState& run, bool& warned) {
-        if (due_ <= run.nextValue())
-            searchAll(run, warned);
+        if (due_ <= run.nextValue()) searchAll(run, warned);
     }
 
 private:
@@ -34,7 +33,7 @@ private:
     WaySearch search_;
     LeastPrice leastPrice_;
     std::vector<Way> straight_;  // of the cell just taken
-    std::vector<Way> waiting_;  // across the front
+    std::vector<Way> waiting_;   // across the front
     double due_ = impossible;
     std::vector<Crossing> found_;
 };

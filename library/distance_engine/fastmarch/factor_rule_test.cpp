@@ -79,16 +79,13 @@ TEST(FactorRule, ThinBarriersHold) {
         DistanceCase request = marchCase(21, 21, {{5, 10}});
         MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int) { return column == 10 ? 1000 : 1; });
         if (wall == 0)
-            for (int row = 0; row < 21; ++row)
-                cost.valid.resize(21 * 21, 1), cost.valid[row * 21 + 10] = 0;
+            for (int row = 0; row < 21; ++row) cost.valid.resize(21 * 21, 1), cost.valid[row * 21 + 10] = 0;
         request.bind(Input::cost, cost);
         request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
         const std::vector<double> distance = runDistance(request).distance();
         for (int row = 0; row < 21; ++row)
-            if (wall == 0)
-                EXPECT_EQ(distance[row * 21 + 11], DistanceResults::noData);
-            else
-                EXPECT_GT(distance[row * 21 + 11], 1000);
+            if (wall == 0) EXPECT_EQ(distance[row * 21 + 11], DistanceResults::noData);
+            else EXPECT_GT(distance[row * 21 + 11], 1000);
     }
 }
 
@@ -177,8 +174,8 @@ TEST(FactorRule, GoesAroundNarrowWorlds) {
         request.settings.margin = 4;
         request.settings.wrapAround = true;
         request.bind(Input::vertical, rasterOf(request.settings.raster, [=](int column, int row) {
-            return 0.3 * ((column - sourceColumn + 6) % 6 == 1 ? row : 0);
-        }));
+                         return 0.3 * ((column - sourceColumn + 6) % 6 == 1 ? row : 0);
+                     }));
         request.settings.verticalFactor = CreateVerticalFactor({.kind = 11, .low = -10, .hi = 20}, 6000);
         return runDistance(request).distance();
     };

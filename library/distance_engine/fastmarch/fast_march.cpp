@@ -15,11 +15,9 @@ namespace {
 class Echoes {
 public:
     explicit Echoes(FmmRunState& run) : run_(run) {
-        if (!run.changed)
-            return;
+        if (!run.changed) return;
         std::vector<CellIndex> seeds;
-        for (; !run.queue.empty(); run.queue.pop())
-            seeds.push_back(run.queue.topCell());
+        for (; !run.queue.empty(); run.queue.pop()) seeds.push_back(run.queue.topCell());
         for (const CellIndex seed : seeds) {
             run.changed[seed] = 1;
             run.queue.push(run.tiles.cells[seed].value, seed);
@@ -27,8 +25,7 @@ public:
     }
 
     void around(const Taken& taken) {
-        if (!run_.changed || !run_.changed[taken.cell])
-            return;
+        if (!run_.changed || !run_.changed[taken.cell]) return;
         run_.changed[taken.cell] = 0;
         for (const CellIndex step : run_.tiles.steps()) {
             const CellIndex neighbour = taken.cell + step;
@@ -43,8 +40,7 @@ private:
 };
 
 // The march itself. A rule makes the offers of a cell whose value has become final.
-template <class Rule>
-void march(FmmRunState& run, Rule rule) {
+template<class Rule> void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
     Echoes echoes(run);
     bool warned = false;
@@ -67,12 +63,9 @@ void march(FmmRunState& run, Rule rule) {
 
 void PropagateFastMarching(FmmRunState& run) {
     const DistanceSettings& settings = run.tiles.settings();
-    if (settings.hasFactors())
-        march(run, FactorRule(run.tiles));
-    else if (settings.geodesic || settings.inputs.surface)
-        march(run, TriangleRule(run.tiles));
-    else
-        march(run, FlatRule(run.tiles));
+    if (settings.hasFactors()) march(run, FactorRule(run.tiles));
+    else if (settings.geodesic || settings.inputs.surface) march(run, TriangleRule(run.tiles));
+    else march(run, FlatRule(run.tiles));
 }
 
 }  // namespace vexa::fmm

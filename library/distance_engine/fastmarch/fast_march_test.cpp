@@ -69,14 +69,15 @@ TEST(FastMarch, StraightFrontIsExact) {
     // From the whole west edge over cost 1 + x: each step costs what the cell it enters costs.
     const int n = 41;
     DistanceCase request = unitSquare(n, {});
-    for (int row = 0; row < n; ++row)
-        request.inputs[Input::source].valid[row * n] = 1;
+    for (int row = 0; row < n; ++row) request.inputs[Input::source].valid[row * n] = 1;
     const Formula cost = [](int column, int) { return 1 + column / (n - 1.0); };
     request.bind(Input::cost, rasterOf(request.settings.raster, cost));
-    EXPECT_LT(largestError(request, n, [&](int column, int) {
-        const double x = column / (n - 1.0);
-        return x + x * x / 2 + x / (n - 1) / 2;
-    }), 1e-6);
+    EXPECT_LT(largestError(request, n,
+                           [&](int column, int) {
+                               const double x = column / (n - 1.0);
+                               return x + x * x / 2 + x / (n - 1) / 2;
+                           }),
+              1e-6);
 }
 
 TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
@@ -84,9 +85,9 @@ TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
     const int n = 41, middle = n / 2;
     DistanceCase request = marchCase(n, n, {{middle, middle}});
     request.bind(Input::surface, rasterOf(request.settings.raster, [](int column, int) { return 0.75 * column; }));
-    EXPECT_LT(largestError(request, n, [&](int column, int row) {
-        return std::hypot(1.25 * (column - middle), row - middle);
-    }), 0.35);
+    EXPECT_LT(largestError(request, n,
+                           [&](int column, int row) { return std::hypot(1.25 * (column - middle), row - middle); }),
+              0.35);
 }
 
 TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
@@ -115,8 +116,7 @@ double behindWall(bool surface, std::optional<double> wallCost, bool gap) {
             cost.valid[row * 21 + 10] = 0;
         }
     request.bind(Input::cost, cost);
-    if (surface)
-        request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+    if (surface) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
     return runDistance(request).distance()[20 * 21 + 15];
 }
 
@@ -139,8 +139,7 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
         request.inputs[Input::source].values[12] = 2;
         request.settings.sourceCharacteristics = {{1, {.costMultiplier = 2}}, {2, {.startCost = 1, .capacity = 4}}};
         request.settings.outputs.allocation = true;
-        if (surface)
-            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        if (surface) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
         const DistanceResults results = runDistance(request);
         EXPECT_EQ(results.distance(), (std::vector<double>{0, 2, 4, 6, 8, 10, 12, 14, 16, 4, 3, 2, 1}));
         EXPECT_EQ(results.bands.at(Output::allocation)[0],
@@ -158,8 +157,7 @@ TEST(FastMarch, DirectionsPointBack) {
         SCOPED_TRACE(surface);
         DistanceCase request = marchCase(n, n, {{middle, middle}});
         request.settings.outputs.localDirection = true;
-        if (surface)
-            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        if (surface) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
         const DistanceResults results = runDistance(request);
         const std::vector<double>& back = results.bands.at(Output::localDirection)[0];
         EXPECT_EQ(back[middle * n + middle], 0);
@@ -167,8 +165,7 @@ TEST(FastMarch, DirectionsPointBack) {
         EXPECT_EQ(back[middle * n + middle + 1], 270);
         for (int row = 0; row < n; ++row)
             for (int column = 0; column < n; ++column) {
-                if (column == middle && row == middle)
-                    continue;
+                if (column == middle && row == middle) continue;
                 const double azimuth = std::atan2(middle - column, row - middle) * degreesPerRadian;
                 EXPECT_LT(std::abs(std::remainder(back[row * n + column] - azimuth, 360)), 12) << column << ' ' << row;
             }
@@ -180,8 +177,7 @@ TEST(FastMarch, FreeGroundWarnsAndStillRises) {
         DistanceCase request = marchCase(4, 1, {{0, 0}});
         const Formula cost = [](int column, int) { return column == 2 ? -1 : 1; };
         request.bind(Input::cost, rasterOf(request.settings.raster, cost));
-        if (surface)
-            request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        if (surface) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
         const DistanceResults results = runDistance(request);
         EXPECT_TRUE(results.valueWarning);
         EXPECT_EQ(results.distance()[2], std::nextafter(1.0f, 2.0f));
@@ -197,8 +193,7 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             DistanceCase request = marchCase(57, 43, {{3, 40}, {50, 2}, {28, 21}});
             const Box& raster = request.settings.raster;
             request.bind(Input::cost, roughRaster(raster, seed, 1, seed % 2 ? 3 : 40, 9));
-            if (surface)
-                request.bind(Input::surface, roughRaster(raster, seed + 100, 0, 2));
+            if (surface) request.bind(Input::surface, roughRaster(raster, seed + 100, 0, 2));
             const std::vector<double> whole = runDistance(request).distance();
             EXPECT_EQ(whole, runDistance(request, {.width = 16, .height = 9}).distance());
             request.settings.tileWidth = request.settings.tileHeight = 8;

@@ -35,8 +35,7 @@ public:
 
         for (int k = 0; k < 4; ++k) {
             const Cell& target = here[steps[2 * k]];
-            if (!(target.value > taken.value))
-                continue;
+            if (!(target.value > taken.value)) continue;
             const double cost = size * costOf(target, warned);
             // The cell K of each line's square must be open ground too, or the line would cut a corner.
             const int before = (k + 3) & 3, after = (k + 1) & 3;
@@ -44,16 +43,14 @@ public:
             const double fromLeft = lineArrival(taken.value, left, cost);
             const double fromRight = lineArrival(taken.value, right, cost);
             Offer offer{fromLeft, fromLeft - left, -1};
-            if (fromRight < fromLeft)
-                offer = {fromRight, fromRight - right, 1};
+            if (fromRight < fromLeft) offer = {fromRight, fromRight - right, 1};
             if (!(offer.value <= taken.characteristics.capacity))
                 offer = {raisedAbove(taken.value, taken.value + cost, warned), 0, 0};
             make(run, taken, 2 * k, offer);
         }
         for (Direction d = 1; d < directions; d += 2) {
             const Cell& target = here[steps[d]];
-            if (!(target.value > taken.value))
-                continue;
+            if (!(target.value > taken.value)) continue;
             const double cost = size * costOf(target, warned) * squareRootOf2;
             make(run, taken, d, {raisedAbove(taken.value, taken.value + cost, warned), 0, 0});
         }
@@ -63,7 +60,7 @@ private:
     struct Offer {
         double value;
         double aboveCorner;  // by how much it lies above the other cell of a line,
-        int side;  // which is on the left (-1) or right (1) as seen from A; 0: no line
+        int side;            // which is on the left (-1) or right (1) as seen from A; 0: no line
     };
     static constexpr double noLine = closed;
 
@@ -83,12 +80,11 @@ private:
 
     // The way back runs down the slope of the values.
     static float back(const Taken& taken, Direction d, const Offer& offer) {
-        if (offer.side == 0)
-            return DirectionFromVector({-1.0 * columnStep[d], 1.0 * rowStep[d]});
+        if (offer.side == 0) return DirectionFromVector({-1.0 * columnStep[d], 1.0 * rowStep[d]});
         const Direction aside = (d + 2 * offer.side) & 7;
         const double aboveA = offer.value - taken.value;
         return DirectionFromVector({columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA,
-                          rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner});
+                                    rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner});
     }
 
     double size_;

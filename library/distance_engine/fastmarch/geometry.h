@@ -38,7 +38,8 @@ inline MapVector between(const MapVector& a, const MapVector& b, double t) {
 class CellGeometry {
 public:
     explicit CellGeometry(const Tiles& tiles)
-        : tiles_(tiles), geodesic_(tiles.settings().geodesic),
+        : tiles_(tiles),
+          geodesic_(tiles.settings().geodesic),
           width_(geodesic_ ? tiles.settings().cellWidth : tiles.settings().cellSize()),
           height_(geodesic_ ? tiles.settings().cellHeight : tiles.settings().cellSize()),
           lengthScale_(geodesic_ ? 1 / tiles.settings().metresPerUnit : 1) {}

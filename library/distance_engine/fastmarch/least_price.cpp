@@ -23,8 +23,7 @@ double leastOnLine(double zeroFactor, double coefficient, double from, double to
 }
 double least(const HfLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, false); }
 double least(const HfInverseLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, true); }
-template <bool symmetric, bool inverse>
-double least(const VfLinearLaw<symmetric, inverse>& law) {
+template<bool symmetric, bool inverse> double least(const VfLinearLaw<symmetric, inverse>& law) {
     const double from = symmetric ? 0 : law.lowAngle;
     const double to = symmetric ? std::max(std::abs(law.lowAngle), std::abs(law.highAngle)) : law.highAngle;
     return leastOnLine(law.zeroFactor, law.coefficient, from, to, inverse);
@@ -43,15 +42,15 @@ double least(const VfCosSec& law) { return least(law.table); }
 }  // namespace
 
 LeastPrice::LeastPrice(const Tiles& tiles)
-    : tiles_(tiles), size_(tiles.settings().cellSize()),
+    : tiles_(tiles),
+      size_(tiles.settings().cellSize()),
       walking_(tiles.vertical ? std::get_if<VfHikingTime>(&tiles.settings().verticalFactor) : nullptr) {
     const auto leastOf = [](const auto& factors) {
         return std::visit([](const auto& law) { return std::max(least(law), 0.0); }, factors);
     };
     if (tiles.horizontal)
         leastFactor_ *= std::min(leastOf(tiles.settings().horizontalFactor), 1.0);  // 1 where a cell has no direction
-    if (tiles.vertical)
-        leastFactor_ *= leastOf(tiles.settings().verticalFactor);
+    if (tiles.vertical) leastFactor_ *= leastOf(tiles.settings().verticalFactor);
     leastFactor_ *= 1 - 1e-9;  // less any rounding
 
     for (int row = -farthest; row <= farthest; ++row)
@@ -61,15 +60,13 @@ LeastPrice::LeastPrice(const Tiles& tiles)
 }
 
 double LeastPrice::operator()(const Way& way, double enough) const {
-    if (tiles_.settings().geodesic)
-        return way.above;
+    if (tiles_.settings().geodesic) return way.above;
     const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
     const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
     const Shape& shape = shapes_[placeOf(way.toA, way.along)];
     double rate = source.costMultiplier * std::max(target.cost, 0.0f) * leastFactor_;
     const double least = std::min(a.value, b.value) + rate * shape.height;
-    if (least >= enough)
-        return std::max(least, way.above);
+    if (least >= enough) return std::max(least, way.above);
     if (walking_) {
         const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
         rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * shape.perA,
@@ -77,10 +74,8 @@ double LeastPrice::operator()(const Way& way, double enough) const {
     }
     const auto best = [&] {
         const double q = (b.value - a.value) * shape.perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));
-        if (shape.foot * root <= shape.height * q)
-            return a.value + rate * shape.a;
-        if ((shape.foot - shape.side) * root >= shape.height * q)
-            return b.value + rate * shape.b;
+        if (shape.foot * root <= shape.height * q) return a.value + rate * shape.a;
+        if ((shape.foot - shape.side) * root >= shape.height * q) return b.value + rate * shape.b;
         return a.value + q * shape.foot + shape.height * root;
     };
     return std::max(best(), way.above);

@@ -25,9 +25,9 @@ private:
 
     // The triangle of a target and a segment: all lengths in map units.
     struct Shape {
-        double a, b, side;  // from the target to both ends, and between those
+        double a, b, side;           // from the target to both ends, and between those
         double perA, perB, perSide;  // one through them
-        double height, foot;  // of the target above the line of the segment; from a to its foot
+        double height, foot;         // of the target above the line of the segment; from a to its foot
     };
 
     static int placeOf(const Offset& toA, Direction along) {
@@ -39,7 +39,7 @@ private:
 
     const Tiles& tiles_;
     double size_;
-    double leastFactor_ = 1;  // that the laws of the run know
+    double leastFactor_ = 1;       // that the laws of the run know
     const VfHikingTime* walking_;  // of which more can be told: it depends on the slope alone
     std::array<Shape, (2 * farthest + 1) * (2 * farthest + 1) * directions> shapes_;
 };

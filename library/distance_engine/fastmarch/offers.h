@@ -26,8 +26,7 @@ struct Taken {
 
 // The cost of a cell. A way through a cell of no cost is free, with a warning.
 inline double costOf(const Cell& cell, bool& warned) {
-    if (cell.cost > 0)
-        return cell.cost;
+    if (cell.cost > 0) return cell.cost;
     warned = true;
     return 0;
 }

@@ -12,9 +12,7 @@ using Choice = decltype(Lanes{} < Lanes{});
 struct Points {
     Lanes t, value;
 };
-Points choose(Choice first, const Points& a, const Points& b) {
-    return {first ? a.t : b.t, first ? a.value : b.value};
-}
+Points choose(Choice first, const Points& a, const Points& b) { return {first ? a.t : b.t, first ? a.value : b.value}; }
 
 // The lowest of some points in a row, the first of equal ones, with its neighbours.
 struct Lowest {
@@ -58,8 +56,7 @@ bool SegmentSearches::narrow(const Looks& price, Looks& t) {
         Lowest lowest;
         if (round_ == 0) {
             lowest = {look(0, i), look(0, i), look(1, i)};
-            for (int l = 1; l < samples; ++l)
-                lowest.meet(look(l - 1, i), look(l, i), look(l + (l < samples - 1), i));
+            for (int l = 1; l < samples; ++l) lowest.meet(look(l - 1, i), look(l, i), look(l + (l < samples - 1), i));
         } else {
             const Points low = load(lowT_, lowValue_, i), high = load(highT_, highValue_, i);
             const Points a = look(0, i), b = look(1, i);

@@ -33,8 +33,7 @@ public:
         looks_ = samples;
         round_ = 0;
         for (int s = 0; s < samples; ++s)
-            for (int i = 0; i < count; ++i)
-                t[s * count + i] = s * 0.14285714285714285;
+            for (int i = 0; i < count; ++i) t[s * count + i] = s * 0.14285714285714285;
         for (int i = 0; i < count; ++i) {
             bestT_[i] = 0;
             bestValue_[i] = std::numeric_limits<double>::infinity();

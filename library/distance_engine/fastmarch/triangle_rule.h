@@ -14,7 +14,7 @@ namespace vexa::fmm {
 struct TriangleArrival {
     double value;
     double start;  // the value that it came from: the arrival must lie above it
-    double t;  // where on the way from N (0) to A (1) it came through
+    double t;      // where on the way from N (0) to A (1) it came through
 };
 
 // `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`;
@@ -68,18 +68,16 @@ public:
         const Vector here = geometry_.point(taken.cell, 0, 0);
 
         for (const Direction d : readingOrder) {
-            if (!(open >> d & 1))
-                continue;
+            if (!(open >> d & 1)) continue;
             const double rate =
                 taken.characteristics.costMultiplier * costOf(*ring[d], warned) * geometry_.lengthScale();
             const Vector toHere = here - point[d];
             TriangleArrival best{notReached, 0, 1};
             Direction second = d;
             for (const Direction n : readingOrder) {
-                if (!(front >> n & 1) || !spansTriangle(ring, d, n))
-                    continue;
-                TriangleArrival arrival = SolvePlainTriangle(toHere, point[n] - point[d], taken.value,
-                                                             ring[n]->value, rate);
+                if (!(front >> n & 1) || !spansTriangle(ring, d, n)) continue;
+                TriangleArrival arrival =
+                    SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate);
                 arrival.value = raisedAbove(arrival.start, arrival.value, warned);
                 if (arrival.value < best.value) {
                     best = arrival;
@@ -87,8 +85,7 @@ public:
                 }
             }
             const double straight = raisedAbove(taken.value, taken.value + rate * toHere.length(), warned);
-            if (straight < best.value)
-                best = {straight, taken.value, 1};
+            if (straight < best.value) best = {straight, taken.value, 1};
             if (best.value < ring[d]->value && best.value <= taken.characteristics.capacity)
                 run.improve(taken.cell + tiles.steps()[d], taken.cell, best.value,
                             {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
@@ -102,8 +99,7 @@ private:
     // taken cell the corner between must not be cut: then the whole square of four has to be open ground.
     static bool spansTriangle(const std::array<const Cell*, directions>& ring, Direction d, Direction n) {
         const int turn = (n - d) & 7;
-        if (turn == 1 || turn == 7)
-            return isDiagonal(d) || ring[(d + 2 * (turn == 1 ? 1 : -1)) & 7]->value != closed;
+        if (turn == 1 || turn == 7) return isDiagonal(d) || ring[(d + 2 * (turn == 1 ? 1 : -1)) & 7]->value != closed;
         return (turn == 2 || turn == 6) && !isDiagonal(d);
     }
 

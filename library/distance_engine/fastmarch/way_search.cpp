@@ -5,19 +5,16 @@ namespace vexa::fmm {
 namespace {
 
 // One law over many moves.
-template <class Law>
-struct Factors {
+template<class Law> struct Factors {
     VEXA_WIDE_VECTORS static void ofAngles(const HorizontalFactor& chosen, int count, const double* __restrict angle,
                                            double* __restrict factor) {
         const Law& law = *std::get_if<Law>(&chosen);
-        for (int i = 0; i < count; ++i)
-            factor[i] = law(angle[i]);
+        for (int i = 0; i < count; ++i) factor[i] = law(angle[i]);
     }
     VEXA_WIDE_VECTORS static void ofSlopes(const VerticalFactor& chosen, int count, const double* __restrict rise,
                                            const double* __restrict run, double* __restrict factor) {
         const Law& law = *std::get_if<Law>(&chosen);
-        for (int i = 0; i < count; ++i)
-            factor[i] = law(rise[i], run[i]);
+        for (int i = 0; i < count; ++i) factor[i] = law(rise[i], run[i]);
     }
 };
 
@@ -25,13 +22,17 @@ struct Factors {
 
 WaySearch::WaySearch(const Tiles& tiles) : tiles_(tiles), geometry_(tiles) {
     if (tiles.horizontal)
-        angleFactors_ = std::visit([]<class Law>(const Law&) -> AngleFactors {
-            return std::is_same_v<Law, HfNone> ? nullptr : &Factors<Law>::ofAngles;
-        }, tiles.settings().horizontalFactor);
+        angleFactors_ = std::visit(
+            []<class Law>(const Law&) -> AngleFactors {
+                return std::is_same_v<Law, HfNone> ? nullptr : &Factors<Law>::ofAngles;
+            },
+            tiles.settings().horizontalFactor);
     if (tiles.vertical)
-        slopeFactors_ = std::visit([]<class Law>(const Law&) -> SlopeFactors {
-            return std::is_same_v<Law, VfNone> ? nullptr : &Factors<Law>::ofSlopes;
-        }, tiles.settings().verticalFactor);
+        slopeFactors_ = std::visit(
+            []<class Law>(const Law&) -> SlopeFactors {
+                return std::is_same_v<Law, VfNone> ? nullptr : &Factors<Law>::ofSlopes;
+            },
+            tiles.settings().verticalFactor);
 }
 
 void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned) {
@@ -39,19 +40,16 @@ void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, b
     Looks t, prices;
     std::fill_n(t.begin(), stride_, 0.0);
     price(1, t, prices, warned);
-    for (int i = 0; i < count_; ++i)
-        found[i] = crossing(i, {0, prices[i]}, warned);
+    for (int i = 0; i < count_; ++i) found[i] = crossing(i, {0, prices[i]}, warned);
 }
 
 void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned) {
     prepare(ways, warned);
     Looks t, prices;
     searches_.start(stride_, t);
-    do
-        price(searches_.looks(), t, prices, warned);
+    do price(searches_.looks(), t, prices, warned);
     while (searches_.narrow(prices, t));
-    for (int i = 0; i < count_; ++i)
-        found[i] = crossing(i, searches_.best(i), warned);
+    for (int i = 0; i < count_; ++i) found[i] = crossing(i, searches_.best(i), warned);
 }
 
 MapVector WaySearch::back(const Way& way, double t) const {
@@ -68,8 +66,7 @@ MapVector WaySearch::back(const Way& way, double t) const {
 void WaySearch::prepare(std::span<const Way> ways, bool& warned) {
     count_ = static_cast<int>(ways.size());
     stride_ = (count_ + 3) & ~3;  // whole vectors
-    for (int i = 0; i < count_; ++i)
-        prepareWay(i, ways[i], warned);
+    for (int i = 0; i < count_; ++i) prepareWay(i, ways[i], warned);
 }
 
 void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
@@ -112,8 +109,7 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     const int stride = stride_, count = looks * stride;
     const auto forEachLook = [&](auto work) {
         for (int look = 0; look < count; look += stride)
-            for (int i = 0; i < stride; ++i)
-                work(look + i, i, t[look + i]);
+            for (int i = 0; i < stride; ++i) work(look + i, i, t[look + i]);
     };
     Looks length, factor;
     forEachLook([&](int at, int i, double t) { length[at] = std::sqrt(length_.at(i, t)); });

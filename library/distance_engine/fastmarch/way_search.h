@@ -66,12 +66,12 @@ private:
     SegmentSearches searches_;
     int count_ = 0, stride_ = 0;
     Numbers value0_{}, value1_{};  // of the front at both ends
-    Numbers rate_{};  // cost of a unit of length without factors
+    Numbers rate_{};               // cost of a unit of length without factors
     SquaredLengths length_{};
-    Numbers direction_{};  // of the target, for the horizontal factor
+    Numbers direction_{};                              // of the target, for the horizontal factor
     Numbers east0_{}, north0_{}, east1_{}, north1_{};  // the move as that factor sees it
-    Looks angle_{};  // between the two
-    Numbers rise0_{}, rise1_{};  // as the vertical factor sees them
+    Looks angle_{};                                    // between the two
+    Numbers rise0_{}, rise1_{};                        // as the vertical factor sees them
     SquaredLengths run_{};  // in the plane; on the spheroid between points at the heights of the vertical raster
 };
 

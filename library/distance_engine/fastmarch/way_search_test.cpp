@@ -41,8 +41,7 @@ TEST(WaySearch, FindsTheBestCrossing) {
                     const Offset toA{static_cast<int>(random() % 5) - 2, static_cast<int>(random() % 5) - 2};
                     const Direction along = random() % 8;
                     const Offset toB = toA + offsetTo(along);
-                    if (toA.columns * toB.rows == toA.rows * toB.columns)
-                        continue;
+                    if (toA.columns * toB.rows == toA.rows * toB.columns) continue;
                     const CellIndex target = tiles.indexOf(5 + random() % 10, 5 + random() % 10);
                     const CellIndex a = target + toA.rows * tiles.stride() + toA.columns, b = a + tiles.steps()[along];
                     tiles.cells[a].value = random() / 0x1p32;
@@ -70,10 +69,8 @@ TEST(WaySearch, FindsTheBestCrossing) {
                     };
                     double best = impossible;
                     bool seen = false;  // by one of the first samples
-                    for (int i = 0; i <= 1000; ++i)
-                        best = std::min(best, price(i / 1000.0));
-                    for (int i = 0; i < 8; ++i)
-                        seen |= price(i / 7.0 * (1 - 1e-15)) < impossible;
+                    for (int i = 0; i <= 1000; ++i) best = std::min(best, price(i / 1000.0));
+                    for (int i = 0; i < 8; ++i) seen |= price(i / 7.0 * (1 - 1e-15)) < impossible;
 
                     const Way way{target, a, b, toA, toB, along, 0};
                     Crossing found;

@@ -28,9 +28,9 @@ inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}
 // A way into an open cell across the segment a-b, or straight from a when both are the same.
 struct Way {
     CellIndex target, a, b;
-    Offset toA, toB;  // from the target
-    Direction along;  // from a to b
-    double above;  // the value of the cell that opened it: it leads to none below
+    Offset toA, toB;        // from the target
+    Direction along;        // from a to b
+    double above;           // the value of the cell that opened it: it leads to none below
     double least = closed;  // a value that no crossing undercuts, see LeastPrice
 };
 
@@ -42,18 +42,15 @@ public:
     Surroundings(const Tiles& tiles, const Taken& taken)
         : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), here_(taken.cell) {}
 
-    template <class Use>
-    void forEachStraightWay(Use use) const {
+    template<class Use> void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
             if (const CellIndex target = here_ + steps_[d]; isOpen(target))
                 use(Way{target, here_, here_, -offsetTo(d), -offsetTo(d), 0, value_});
     }
 
-    template <class Use>
-    void forEachWayAcross(Use use) const {
+    template<class Use> void forEachWayAcross(Use use) const {
         for (Direction d = 0; d < directions; ++d)
-            if (isOpen(here_ + steps_[d]))
-                findEarlierSegments(here_ + steps_[d], d, use);
+            if (isOpen(here_ + steps_[d])) findEarlierSegments(here_ + steps_[d], d, use);
         for (Direction d = 0; d < directions; ++d) {
             const CellIndex neighbour = here_ + steps_[d];
             if (cells_[neighbour].source == cells_[here_].source && isFront(neighbour)) {
@@ -71,24 +68,20 @@ private:
     bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
     // Taken, with open ground beside it.
     bool isFront(CellIndex cell) const {
-        if (!isTaken(cell))
-            return false;
+        if (!isTaken(cell)) return false;
         for (const CellIndex step : steps_)
-            if (isOpen(cell + step))
-                return true;
+            if (isOpen(cell + step)) return true;
         return false;
     }
     bool touchesTaken(CellIndex cell) const {
         for (const CellIndex step : steps_)
-            if (isTaken(cell + step))
-                return true;
+            if (isTaken(cell + step)) return true;
         return false;
     }
 
     // Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line,
     // from one of its ends outwards, until the ground is closed.
-    template <class Use>
-    void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
+    template<class Use> void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
         const Direction outwards = beyondNeighbour ? d : opposite(d);
         CellIndex along = beyondNeighbour ? neighbour : here_;
         Offset fromHere = beyondNeighbour ? offsetTo(d) : Offset{};
@@ -112,17 +105,14 @@ private:
                 const Offset toHere = -(fromHere + offsetTo(aside));
                 use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), d, value_});
             }
-            if (ends)
-                break;
+            if (ends) break;
         }
     }
 
     // For an open neighbour in direction `d` that no other taken cell touches.
-    template <class Use>
-    void findEarlierSegments(CellIndex target, Direction d, Use use) const {
+    template<class Use> void findEarlierSegments(CellIndex target, Direction d, Use use) const {
         for (Direction n = 0; n < directions; ++n)
-            if (n != opposite(d) && isTaken(target + steps_[n]))
-                return;
+            if (n != opposite(d) && isTaken(target + steps_[n])) return;
         for (Direction ray = 0; ray < directions; ++ray)
             for (const int side : {-1, 1}) {
                 // The line beside the ray. Its first segment, nearest to the target, would contain the taken cell.

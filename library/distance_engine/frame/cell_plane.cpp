@@ -20,8 +20,7 @@ int openScratchFile(const std::string& folder) {
     std::string path = folder.empty() ? std::filesystem::temp_directory_path().string() : folder;
     path += "/distance_XXXXXX";
     const int file = mkostemp(path.data(), O_CLOEXEC);
-    if (file < 0)
-        raise(errno, "cannot create a scratch file for the cells of a block");
+    if (file < 0) raise(errno, "cannot create a scratch file for the cells of a block");
     unlink(path.c_str());
     return file;
 }
@@ -29,19 +28,16 @@ int openScratchFile(const std::string& folder) {
 }  // namespace
 
 void* mapCells(std::size_t bytes, const CellMemory& memory) {
-    if (bytes == 0)
-        return nullptr;
+    if (bytes == 0) return nullptr;
     if (!memory.scratchFile) {
         void* cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (cells == MAP_FAILED)
-            raise(errno, "not enough memory for the cells of a block");
+        if (cells == MAP_FAILED) raise(errno, "not enough memory for the cells of a block");
         madvise(cells, bytes, MADV_HUGEPAGE);  // a front touches rows that lie far apart
         return cells;
     }
     const int file = openScratchFile(memory.folder);
     int error;
-    do
-        error = posix_fallocate(file, 0, static_cast<off_t>(bytes));
+    do error = posix_fallocate(file, 0, static_cast<off_t>(bytes));
     while (error == EINTR);
     void* cells = MAP_FAILED;
     if (error == 0) {
@@ -49,14 +45,12 @@ void* mapCells(std::size_t bytes, const CellMemory& memory) {
         error = errno;
     }
     close(file);
-    if (cells == MAP_FAILED)
-        raise(error, "not enough disk space for the cells of a block");
+    if (cells == MAP_FAILED) raise(error, "not enough disk space for the cells of a block");
     return cells;
 }
 
 void unmapCells(void* cells, std::size_t bytes) noexcept {
-    if (cells)
-        munmap(cells, bytes);
+    if (cells) munmap(cells, bytes);
 }
 
 }  // namespace vexa::fmm

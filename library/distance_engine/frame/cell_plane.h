@@ -20,8 +20,7 @@ struct CellMemory {
 void* mapCells(std::size_t bytes, const CellMemory& memory);
 void unmapCells(void* cells, std::size_t bytes) noexcept;
 
-template <class T>
-class CellPlane {
+template<class T> class CellPlane {
     static_assert(std::is_trivially_copyable_v<T>);
 
 public:

@@ -6,13 +6,11 @@
 namespace vexa::fmm {
 
 void CellQueue::orderHeap() {
-    for (std::size_t i = (heap_.size() + 2) / 4; i-- > 0;)
-        sink(i, heap_[i]);
+    for (std::size_t i = (heap_.size() + 2) / 4; i-- > 0;) sink(i, heap_[i]);
 }
 
 void CellQueue::openNextBin(Row& row) {
-    while (row.bins[row.next].empty())
-        ++row.next;
+    while (row.bins[row.next].empty()) ++row.next;
     heap_.swap(row.bins[row.next++]);
     row.entries -= heap_.size();
 
@@ -23,8 +21,7 @@ void CellQueue::openNextBin(Row& row) {
     }
     heap_.resize(kept);
     largeHeap_ = usualHeap;
-    if (kept > largeHeap_)
-        return spread();
+    if (kept > largeHeap_) return spread();
     orderHeap();
 
     // The cells of a bin lie all over the raster. Asked for one bin ahead, they and their neighbours are there in time.
@@ -46,23 +43,19 @@ void CellQueue::spread() {
     }
     if (depth_ < mostRows) {
         rows_.resize(std::max<std::size_t>(rows_.size(), depth_ + 1));
-        if (chooseBins(entries, rows_[depth_]))
-            ++depth_;
+        if (chooseBins(entries, rows_[depth_])) ++depth_;
     }
-    for (const Entry& entry : entries)
-        placeOf(valueOf(entry.rank)).push_back(entry);
+    for (const Entry& entry : entries) placeOf(valueOf(entry.rank)).push_back(entry);
     orderHeap();
     largeHeap_ = std::max(usualHeap, 2 * heap_.size());
 }
 
 // Bins so narrow that the next ones hold a few dozen entries each, judged by a sample. False when bins are of no use.
 bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
-    if (entries.size() < usualHeap)
-        return false;
+    if (entries.size() < usualHeap) return false;
     constexpr std::size_t sampled = 256;
     std::array<std::uint64_t, sampled> sample;
-    for (std::size_t i = 0; i < sampled; ++i)
-        sample[i] = entries[i * (entries.size() - 1) / (sampled - 1)].rank;
+    for (std::size_t i = 0; i < sampled; ++i) sample[i] = entries[i * (entries.size() - 1) / (sampled - 1)].rank;
     std::sort(sample.begin(), sample.end());
     const auto least = std::min_element(entries.begin(), entries.end());
     // The cheapest eighth of the entries, or more when all of those are equal.

@@ -36,8 +36,7 @@ public:
         place.push_back(entry);
         if (&place == &heap_) {
             rise(heap_.size() - 1, entry);
-            if (heap_.size() > largeHeap_)
-                spread();
+            if (heap_.size() > largeHeap_) spread();
         }
         refill();
     }
@@ -45,10 +44,8 @@ public:
     void pop() {
         const Entry last = heap_.back();
         heap_.pop_back();
-        if (heap_.empty())
-            refill();
-        else
-            sink(0, last);
+        if (heap_.empty()) refill();
+        else sink(0, last);
     }
 
 private:
@@ -75,8 +72,7 @@ private:
     void rise(std::size_t hole, Entry entry) {
         while (hole > 0) {
             const std::size_t parent = (hole - 1) / 4;
-            if (!(entry < heap_[parent]))
-                break;
+            if (!(entry < heap_[parent])) break;
             heap_[hole] = heap_[parent];
             hole = parent;
         }
@@ -89,13 +85,10 @@ private:
         const auto lesser = [heap](std::size_t a, std::size_t b) { return heap[b] < heap[a] ? b : a; };
         for (std::size_t child = 4 * hole + 1; child < count; child = 4 * hole + 1) {
             std::size_t least = child;
-            if (child + 3 < count)
-                least = lesser(lesser(child, child + 1), lesser(child + 2, child + 3));
+            if (child + 3 < count) least = lesser(lesser(child, child + 1), lesser(child + 2, child + 3));
             else
-                while (++child < count)
-                    least = lesser(least, child);
-            if (!(heap[least] < entry))
-                break;
+                while (++child < count) least = lesser(least, child);
+            if (!(heap[least] < entry)) break;
             heap[hole] = heap[least];
             hole = least;
         }
@@ -110,7 +103,7 @@ private:
     struct Row {
         std::array<std::vector<Entry>, binCount> bins;
         std::size_t entries = 0;  // in all bins
-        int next = 0;  // bins before it have been opened
+        int next = 0;             // bins before it have been opened
         double from = 0, perValue = 0;
         // The bin of a value. Rounded or not, it never falls when the value rises: a later bin holds nothing cheaper.
         double binOf(double value) const { return (value - from) * perValue; }
@@ -120,16 +113,13 @@ private:
         for (int r = 0; r < depth_; ++r) {
             Row& row = rows_[r];
             const double bin = row.binOf(value);
-            if (!(bin >= row.next))
-                continue;  // in a bin that has been opened: look closer
+            if (!(bin >= row.next)) continue;  // in a bin that has been opened: look closer
             if (bin < binCount) {
                 ++row.entries;
                 return row.bins[static_cast<int>(bin)];
             }
-            if (r == 0)
-                return pile_;
-            if (row.next == binCount)
-                return heap_;
+            if (r == 0) return pile_;
+            if (row.next == binCount) return heap_;
             ++row.entries;
             return row.bins.back();
         }
@@ -138,12 +128,9 @@ private:
 
     void refill() {
         while (heap_.empty() && (depth_ > 0 || !pile_.empty())) {
-            if (depth_ == 0)
-                spread();
-            else if (rows_[depth_ - 1].entries == 0)
-                --depth_;
-            else
-                openNextBin(rows_[depth_ - 1]);
+            if (depth_ == 0) spread();
+            else if (rows_[depth_ - 1].entries == 0) --depth_;
+            else openNextBin(rows_[depth_ - 1]);
         }
     }
 
@@ -155,8 +142,8 @@ private:
     const Cell* cells_;
     CellIndex stride_;
     std::vector<Entry> heap_, pile_;
-    std::vector<Row> rows_;  // each lies within a bin of the one before
-    int depth_ = 0;  // rows in use
+    std::vector<Row> rows_;              // each lies within a bin of the one before
+    int depth_ = 0;                      // rows in use
     std::size_t largeHeap_ = usualHeap;  // worth spreading
 };
 

@@ -33,26 +33,22 @@ TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     CellQueue queue(tiles);
     std::set<std::pair<double, CellIndex>> expected;
     const auto push = [&](CellIndex cell, double value) {
-        if (!(value < tiles.cells[cell].value))
-            return;
+        if (!(value < tiles.cells[cell].value)) return;
         expected.erase({tiles.cells[cell].value, cell});
         tiles.cells[cell].value = value;
         queue.push(value, cell);
         expected.insert({value, cell});
     };
     const auto anyCell = [&] { return tiles.indexOf(random() % 400, random() % 400); };
-    for (int i = 0; i < 5000; ++i)
-        push(anyCell(), -3 + step());
+    for (int i = 0; i < 5000; ++i) push(anyCell(), -3 + step());
     for (int pops = 0; !expected.empty(); ++pops) {
-        while (!queue.empty() && tiles.cells[queue.topCell()].value != queue.topValue())
-            queue.pop();
+        while (!queue.empty() && tiles.cells[queue.topCell()].value != queue.topValue()) queue.pop();
         ASSERT_FALSE(queue.empty());
         ASSERT_EQ(std::pair(queue.topValue(), queue.topCell()), *expected.begin()) << "after " << pops;
         const double value = queue.topValue();
         expected.erase(expected.begin());
         queue.pop();
-        for (int i = pops < 60000 ? random() % 3 : 0; i > 0; --i)
-            push(anyCell(), value + step());
+        for (int i = pops < 60000 ? random() % 3 : 0; i > 0; --i) push(anyCell(), value + step());
     }
 }
 
@@ -69,10 +65,8 @@ TEST(CellQueue, GoesOnAfterItWasEmpty) {
         tiles.cells[cell].value = value;
         queue.push(value, cell);
     };
-    for (int i = 0; i < 5000; ++i)
-        push(i % 100, i / 100, 1 + i / 5000.0);
-    while (!queue.empty())
-        queue.pop();
+    for (int i = 0; i < 5000; ++i) push(i % 100, i / 100, 1 + i / 5000.0);
+    while (!queue.empty()) queue.pop();
     for (int i = 0; i < 100; ++i) {
         push(i, 99, 10 + i);
         ASSERT_FALSE(queue.empty()) << i;

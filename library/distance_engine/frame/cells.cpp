@@ -13,8 +13,7 @@ SourceTable::SourceTable(const DistanceSettings& settings)
     : settings_(settings), sources_{{0, &settings.defaultCharacteristics}} {}
 
 std::uint32_t SourceTable::numberOf(std::int64_t id) {
-    if (last_ != 0 && sources_[last_].id == id)
-        return last_;
+    if (last_ != 0 && sources_[last_].id == id) return last_;
     const auto [known, isNew] = numbers_.try_emplace(id, static_cast<std::uint32_t>(sources_.size()));
     if (isNew) {
         if (sources_.size() > std::numeric_limits<std::uint32_t>::max())
@@ -49,8 +48,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
       wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
       stride_(CellIndex{box_.width} + reach),
       size_((CellIndex{box_.height} + 2 * reach) * stride_ + reach) {
-    for (Direction d = 0; d < directions; ++d)
-        steps_[d] = rowStep[d] * stride_ + columnStep[d];
+    for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
 
     const BoundInputs& in = settings.inputs;
     const WantedOutputs& out = settings.outputs;
@@ -72,8 +70,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
     memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usualBudget());
     memory_.folder = settings.scratchFolder;
     forEachPlane([&](auto& plane, bool wanted) {
-        if (wanted)
-            plane = {size_, memory_};
+        if (wanted) plane = {size_, memory_};
     });
     stretches_ = {(size_ >> stretchShift) + 1, CellMemory{}};
 
@@ -98,8 +95,7 @@ void Tiles::closeFrame() {
     };
     close(0, reach * stride_);
     // The cells to the right of a row are those to the left of the next one.
-    for (CellIndex row = 0; row <= box_.height; ++row)
-        close((row + reach) * stride_, reach);
+    for (CellIndex row = 0; row <= box_.height; ++row) close((row + reach) * stride_, reach);
     close((CellIndex{box_.height} + reach) * stride_, reach * stride_ + reach);
 }
 
@@ -118,8 +114,8 @@ Sides sidesNear(const Tiles& tiles, Position p) {
     const Box core = tiles.block().grown(-margin);
     const bool sidewards = tiles.settings().wrapAround && !tiles.wraps();
     return {
-        (sidewards || core.column > raster.column) && p.column < box.column + strip,
-        core.row > raster.row && p.row < box.row + strip,
+        (sidewards || core.column > raster.column) && p.column<box.column + strip, core.row> raster.row &&
+            p.row < box.row + strip,
         (sidewards || core.endColumn() < raster.endColumn()) && p.column >= box.endColumn() - strip,
         core.endRow() < raster.endRow() && p.row >= box.endRow() - strip,
     };
@@ -158,8 +154,7 @@ bool Tiles::anyChange(const Box& tile) const {
     for (int row = tile.row; row < tile.endRow(); ++row) {
         const CellIndex first = indexOf(tile.column, row), last = first + tile.width - 1;
         for (CellIndex s = first >> stretchShift; s <= last >> stretchShift; ++s)
-            if (stretches_[s] & changed)
-                return true;
+            if (stretches_[s] & changed) return true;
     }
     return false;
 }
@@ -174,15 +169,13 @@ Box Tiles::tileBox(int tileColumn, int tileRow) const {
 
 void Tiles::LoadBox(const Box& wanted) {
     const Box box = intersection(wanted, box_);
-    if (unreadTiles_ == 0 || box.empty())
-        return;
+    if (unreadTiles_ == 0 || box.empty()) return;
     const int lastColumn = (box.endColumn() - 1 - tileOrigin_.column) / settings_.tileWidth;
     const int lastRow = (box.endRow() - 1 - tileOrigin_.row) / settings_.tileHeight;
     for (int row = (box.row - tileOrigin_.row) / settings_.tileHeight; row <= lastRow; ++row)
         for (int column = (box.column - tileOrigin_.column) / settings_.tileWidth; column <= lastColumn; ++column) {
             TileState& tile = tileAt(column, row);
-            if (tile != TileState::unread)
-                continue;
+            if (tile != TileState::unread) continue;
             const Box held = tileBox(column, row);
             if (origin_ == Origin::inputs) {
                 ReadEngineInputs(held);
@@ -191,8 +184,7 @@ void Tiles::LoadBox(const Box& wanted) {
                 host_.loadState(held, state);
                 putState(state);
             }
-            if (settings_.geodesic)
-                placeOnSpheroid(held);
+            if (settings_.geodesic) placeOnSpheroid(held);
             forEachCell(held, [&](CellIndex cell, std::int64_t, Position) {
                 validCells_ += cells[cell].value != closed;
                 destinationCells_ += destination && destination[cell];
@@ -207,14 +199,11 @@ void Tiles::FlushDirtyTiles() {
         for (int column = tiles_.column; column < tiles_.endColumn(); ++column) {
             TileState& tile = tileAt(column, row);
             const Box held = tileBox(column, row);
-            if (tile == TileState::dirty || (tile == TileState::clean && anyChange(held)))
-                host_.saveState(state(held));
+            if (tile == TileState::dirty || (tile == TileState::clean && anyChange(held))) host_.saveState(state(held));
         }
     for (TileState& tile : tileStates_)
-        if (tile == TileState::dirty)
-            tile = TileState::clean;
-    for (CellIndex s = 0; s <= size_ >> stretchShift; ++s)
-        stretches_[s] &= static_cast<std::uint8_t>(~changed);
+        if (tile == TileState::dirty) tile = TileState::clean;
+    for (CellIndex s = 0; s <= size_ >> stretchShift; ++s) stretches_[s] &= static_cast<std::uint8_t>(~changed);
 }
 
 // --- lasting state ---------------------------------------------------------------------------------------------------

@@ -31,8 +31,8 @@ inline constexpr double closed = -std::numeric_limits<double>::infinity();
 
 // What the loops need of every cell they look at, four to a cache line.
 struct Cell {
-    double value;  // see above
-    float cost;  // 1 without a cost raster
+    double value;          // see above
+    float cost;            // 1 without a cost raster
     std::uint32_t source;  // its place in the SourceTable; 0: none
 };
 
@@ -77,7 +77,7 @@ public:
     const DistanceSettings& settings() const { return settings_; }
     Host& host() const { return host_; }
     const Box& block() const { return block_; }  // as given
-    const Box& box() const { return box_; }  // the cells that are held
+    const Box& box() const { return box_; }      // the cells that are held
     // The block spans a raster around the world: its outer columns exist twice.
     bool wraps() const { return wraps_; }
 
@@ -90,26 +90,22 @@ public:
                 static_cast<int>(cell / stride_) - reach + box_.row};
     }
     // Calls `use(cell, i, position)` for every cell of a box, `i` being its place in arrays of the box.
-    template <class Use>
-    void forEachCell(const Box& box, Use use) const {
+    template<class Use> void forEachCell(const Box& box, Use use) const {
         std::int64_t i = 0;
         for (int row = box.row; row < box.endRow(); ++row) {
             const CellIndex first = indexOf(box.column, row);
-            for (int c = 0; c < box.width; ++c)
-                use(first + c, i++, Position{box.column + c, row});
+            for (int c = 0; c < box.width; ++c) use(first + c, i++, Position{box.column + c, row});
         }
     }
     CellIndex stride() const { return stride_; }  // from a cell to the one below it
     // From a cell to its neighbour in each direction.
     const std::array<CellIndex, directions>& steps() const { return steps_; }
     // The other copies of a cell on a block that wraps: one for most cells that have any, more on a very narrow raster.
-    template <class Use>
-    void forEachTwin(CellIndex cell, Use use) const {
+    template<class Use> void forEachTwin(CellIndex cell, Use use) const {
         const Position p = positionOf(cell);
         const int width = settings_.raster.width;
         for (int column = box_.column + (p.column - box_.column) % width; column < box_.endColumn(); column += width)
-            if (column != p.column)
-                use(indexOf(column, p.row));
+            if (column != p.column) use(indexOf(column, p.row));
     }
 
     // The planes. Those without a use in this run are false.
@@ -117,10 +113,10 @@ public:
     CellPlane<double> surface, horizontal, vertical;  // heights in map units on planar runs, in metres on the spheroid
     CellPlane<std::uint8_t> destination;
     CellPlane<GeocentricPoint> surfacePoint, verticalPoint;  // geodesic runs: at the heights of the two rasters, or 0
-    CellPlane<std::uint64_t> sourceLocation;  // see packLocation
-    CellPlane<float> localDirection;  // back to where the value came from, above 0 to 360
-    CellPlane<std::uint8_t> backLink;  // network distance: see backLink()
-    CellPlane<double> growth;  // product of the growth of the costs since the source
+    CellPlane<std::uint64_t> sourceLocation;                 // see packLocation
+    CellPlane<float> localDirection;                         // back to where the value came from, above 0 to 360
+    CellPlane<std::uint8_t> backLink;                        // network distance: see backLink()
+    CellPlane<double> growth;                                // product of the growth of the costs since the source
 
     SourceTable sources;
 
@@ -139,8 +135,7 @@ public:
     void markChanged(CellIndex cell) {
         std::uint8_t& stretch = stretches_[cell >> stretchShift];
         stretch |= changed;
-        if (stretch & nearNeighbour)
-            countChange(cell);
+        if (stretch & nearNeighbour) countChange(cell);
     }
     // Changes since the last call that a neighbouring block can see, by its side: see RunReport.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
@@ -181,7 +176,7 @@ private:
     std::array<CellIndex, directions> steps_;
     CellMemory memory_;
     Position tileOrigin_;  // corner of tile (0, 0)
-    Box tiles_;  // the tiles that the held cells need, by tile column and row
+    Box tiles_;            // the tiles that the held cells need, by tile column and row
     std::vector<TileState> tileStates_;
     std::int64_t unreadTiles_ = 0;
     CellPlane<std::uint8_t> stretches_;

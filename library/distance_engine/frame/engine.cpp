@@ -17,23 +17,18 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
         seedReached(tiles, tiles.box(), seeds);
     } else if (request.changedNeighbours.empty() || request.centre) {
         // All other cells have made their offers in an earlier run.
-        for (const Box& seam : seamsOf(tiles, request.centre))
-            seedReached(tiles, seam, seeds);
+        for (const Box& seam : seamsOf(tiles, request.centre)) seedReached(tiles, seam, seeds);
     }
-    if (seeds.empty())
-        return {};
+    if (seeds.empty()) return {};
 
     // With several blocks the way to a destination elsewhere may lead through this one: it runs to the end.
     const bool stops = request.first && settings.singleBlock;
     FmmRunState run(tiles, request.first ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
     run.queue = std::move(seeds);
-    if (!request.first)
-        run.changed = {tiles.size(), tiles.memory()};
+    if (!request.first) run.changed = {tiles.size(), tiles.memory()};
     const bool network = settings.networkDistance && !settings.geodesic;
-    if (network)
-        PropagateNetworkDistance(run);
-    else
-        PropagateFastMarching(run);
+    if (network) PropagateNetworkDistance(run);
+    else PropagateFastMarching(run);
 
     // Sources alone are a change too, except where fast marching follows the ground.
     const bool flat = !settings.geodesic && !settings.inputs.surface && !settings.hasFactors();

@@ -20,7 +20,7 @@ namespace vexa::fmm {
 void CreateEngineBlock(Tiles& tiles);
 
 struct RunRequest {
-    bool first = true;  // the first run of this block: its own sources spread
+    bool first = true;                                      // the first run of this block: its own sources spread
     std::span<const StatePixels* const> changedNeighbours;  // whose better values are taken over before the run
     // Set when four blocks were joined to this one: the corner in which they met. Their old borders are crossed anew.
     std::optional<Position> centre;

@@ -20,8 +20,7 @@ double arcSine(double sine) { return std::asin(sine) * degreesPerRadian; }
 struct Bounds {
     double low, high;
 };
-template <class BoundOf>
-Bounds boundsOf(const FactorDescription& d, BoundOf boundOf) {
+template<class BoundOf> Bounds boundsOf(const FactorDescription& d, BoundOf boundOf) {
     constexpr double slack = 4 * std::numeric_limits<double>::epsilon();
     const double low = boundOf(std::clamp(d.low, -90.0, 90.0) * radiansPerDegree);
     const double high = boundOf(std::clamp(d.hi, -90.0, 90.0) * radiansPerDegree);
@@ -33,8 +32,7 @@ SlopeCut slopeCut(const FactorDescription& d) {
     return {low, high};
 }
 
-template <class Law>
-Law linearLaw(const FactorDescription& d) {
+template<class Law> Law linearLaw(const FactorDescription& d) {
     const auto [low, high] = boundsOf(d, [](double angle) { return angle; });
     return {low, high, d.zero, d.coefficient * degreesPerRadian};
 }
@@ -56,8 +54,7 @@ VfCosSec cosineAndSecant(const FactorDescription& d) {
 // "angle factor", with blanks or one other character between them; what follows is a remark.
 bool parse(const std::string& line, FactorPoint& point) {
     std::istringstream plain(line);
-    if (plain >> point.angle >> point.factor)
-        return true;
+    if (plain >> point.angle >> point.factor) return true;
     std::istringstream separated(line);
     char separator;
     return static_cast<bool>(separated >> point.angle >> separator >> point.factor);
@@ -102,26 +99,22 @@ VerticalFactor CreateVerticalFactor(const FactorDescription& d, double metresPer
 
 std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngle, double maxAngle) {
     std::ifstream file(path);
-    if (!file)
-        throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
+    if (!file) throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
     std::vector<FactorPoint> points;
     for (std::string line; std::getline(file, line);) {
         if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' ||
             line[0] == '\0')
             continue;
         FactorPoint point;
-        if (!parse(line, point))
-            throw BellmanException(badLine, "not an angle and a factor: " + line);
+        if (!parse(line, point)) throw BellmanException(badLine, "not an angle and a factor: " + line);
         if (point.angle < minAngle || point.angle > maxAngle)
             throw BellmanException(angleOutside, "angle outside the range of the table: " + line);
         if (!points.empty() && point.angle < points.back().angle)
             throw BellmanException(anglesFall, "angles must not fall: " + line);
-        if (point.factor < 0)
-            point.factor = impossible;
+        if (point.factor < 0) point.factor = impossible;
         points.push_back(point);
     }
-    if (file.bad())
-        throw BellmanException(cannotOpen, "cannot read the factor table " + path, path);
+    if (file.bad()) throw BellmanException(cannotOpen, "cannot read the factor table " + path, path);
     return points;
 }
 

@@ -23,10 +23,14 @@ inline constexpr double impossible = std::numeric_limits<double>::infinity();
 inline constexpr double degreesPerRadian = 57.29577951308232;
 inline constexpr double radiansPerDegree = 0.017453292519943295;
 
-template <class Law>
-concept AngleLaw = requires(const Law law, double angle) { { law(angle) } -> std::same_as<double>; };
-template <class Law>
-concept SlopeLaw = requires(const Law law, double rise, double run) { { law(rise, run) } -> std::same_as<double>; };
+template<class Law>
+concept AngleLaw = requires(const Law law, double angle) {
+    { law(angle) } -> std::same_as<double>;
+};
+template<class Law>
+concept SlopeLaw = requires(const Law law, double rise, double run) {
+    { law(rise, run) } -> std::same_as<double>;
+};
 
 // Angle between a cell's direction, 0 to 360, and the azimuth of a move.
 inline double relativeAngle(double direction, double azimuth) {
@@ -35,8 +39,7 @@ inline double relativeAngle(double direction, double azimuth) {
 }
 
 // The factor of a cell for a move in a given azimuth; a negative direction means that the cell has none.
-template <AngleLaw Law>
-double EvaluateHorizontalFactor(const Law& law, double direction, double azimuth) {
+template<AngleLaw Law> double EvaluateHorizontalFactor(const Law& law, double direction, double azimuth) {
     return direction < 0 ? 1.0 : law(relativeAngle(direction, azimuth));
 }
 
@@ -99,8 +102,7 @@ struct VfBinary {
 
 // The four laws that are linear in the slope angle (radians). The cut always looks at the signed angle, also where the
 // factor is the same uphill and downhill.
-template <bool symmetric, bool inverse>
-struct VfLinearLaw {
+template<bool symmetric, bool inverse> struct VfLinearLaw {
     double lowAngle, highAngle, zeroFactor, coefficient;
     double operator()(double rise, double run) const {
         const double angle = arcTangent(rise, run);

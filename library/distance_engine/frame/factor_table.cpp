@@ -17,11 +17,9 @@ TableFactorFunctionUniform::TableFactorFunctionUniform(double lo, double hi, std
         Entry& entry = entries_[k] = {x, infinity, 0, -infinity, infinity};
         for (const Stretch& stretch : stretches) {
             const double first = std::max(x, stretch.from), last = std::min(next, stretch.to);
-            if (!(first <= last) || (first == next && next != hi))
-                continue;
+            if (!(first <= last) || (first == next && next != hi)) continue;
             const double value = stretch.factor(first), end = stretch.factor(last);
-            if (!std::isfinite(value) || !std::isfinite(end))
-                break;
+            if (!std::isfinite(value) || !std::isfinite(end)) break;
             const double slope = first == last                ? 0
                                  : first == x && last == next ? (end - value) * scale_
                                                               : (end - value) / (last - first);
@@ -42,13 +40,11 @@ std::vector<TableFactorFunctionUniform::Stretch> stretchesBetween(const std::vec
         if (end - begin >= 2) {
             const auto factor = [rows = std::vector(begin, end), angleOf](double x) {
                 const double angle = angleOf(x);
-                if (angle >= rows.back().angle)
-                    return rows.back().factor;
+                if (angle >= rows.back().angle) return rows.back().factor;
                 const auto atOrAbove = [](const FactorPoint& row, double a) { return row.angle < a; };
                 const auto next = std::lower_bound(rows.begin() + 1, rows.end(), angle, atOrAbove);
                 const auto row = next - 1;
-                if (!(next->angle > row->angle))
-                    return next->factor;
+                if (!(next->angle > row->angle)) return next->factor;
                 const double gradient = (next->factor - row->factor) / (next->angle - row->angle);
                 return row->factor + (angle - row->angle) * gradient;
             };

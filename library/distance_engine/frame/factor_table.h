@@ -35,8 +35,7 @@ public:
         const double place = (x - lo_) * scale_;
         const int k = place >= samples - 1 ? samples - 1 : place > 0 ? static_cast<int>(place) : 0;
         const Entry& entry = entries_[k];
-        if (x < entry.first || x > entry.last)
-            return std::numeric_limits<double>::infinity();
+        if (x < entry.first || x > entry.last) return std::numeric_limits<double>::infinity();
         return (x - entry.x) * entry.slope + entry.value;
     }
 

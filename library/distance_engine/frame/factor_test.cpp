@@ -123,10 +123,8 @@ TEST(FactorTable, JoinsItsRowsAndEndsExactly) {
 TEST(FactorTable, NegativeFactorClosesTheWayToItsNeighbours) {
     const TableFile file("0 1\n45 1\n90 -1\n135 1\n180 1\n");
     const FactorDescription table{.kind = 5, .path = file.path};
-    for (const double angle : {0.0, 45.0, 135.0, 180.0})
-        EXPECT_EQ(horizontal(table, 0, angle), 1) << angle;
-    for (const double angle : {45.1, 90.0, 134.9})
-        EXPECT_EQ(horizontal(table, 0, angle), impossible) << angle;
+    for (const double angle : {0.0, 45.0, 135.0, 180.0}) EXPECT_EQ(horizontal(table, 0, angle), 1) << angle;
+    for (const double angle : {45.1, 90.0, 134.9}) EXPECT_EQ(horizontal(table, 0, angle), impossible) << angle;
 }
 
 TEST(FactorTable, RejectsWhatIsNoTable) {

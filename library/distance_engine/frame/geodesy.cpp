@@ -47,9 +47,9 @@ double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, P
     // One metre along that way, seen on the map.
     double nextLat, nextLon;
     geod_direct(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, azimuth, 1.0, &nextLat, &nextLon, nullptr);
-    std::array<std::array<double, 2>, 2> step = {{{lon / settings.radiansPerUnit, lat / settings.radiansPerUnit},
-                                                  {nextLon * radiansPerDegree / settings.radiansPerUnit,
-                                                   nextLat * radiansPerDegree / settings.radiansPerUnit}}};
+    std::array<std::array<double, 2>, 2> step = {
+        {{lon / settings.radiansPerUnit, lat / settings.radiansPerUnit},
+         {nextLon * radiansPerDegree / settings.radiansPerUnit, nextLat * radiansPerDegree / settings.radiansPerUnit}}};
     host.toMap(step);
     const double degrees = std::atan2(step[1][0] - step[0][0], step[1][1] - step[0][1]) * degreesPerRadian;
     return degrees < 0 ? degrees + 360 : degrees;
@@ -60,14 +60,12 @@ void Tiles::placeOnSpheroid(const Box& tile) {
     std::vector<Position> row(tile.width);
     std::vector<std::array<double, 2>> centres(tile.width);
     for (int r = tile.row; r < tile.endRow(); ++r) {
-        for (int i = 0; i < tile.width; ++i)
-            row[i] = {tile.column + i, r};
+        for (int i = 0; i < tile.width; ++i) row[i] = {tile.column + i, r};
         cellCentres(settings_, host_, row, centres);
         for (int i = 0; i < tile.width; ++i) {
             const CellIndex cell = indexOf(tile.column, r) + i;
             surfacePoint[cell] = toGeocentric(settings_, centres[i], surface ? surface[cell] : 0);
-            if (verticalPoint)
-                verticalPoint[cell] = toGeocentric(settings_, centres[i], vertical[cell]);
+            if (verticalPoint) verticalPoint[cell] = toGeocentric(settings_, centres[i], vertical[cell]);
         }
     }
 }

@@ -13,8 +13,7 @@ Box intersection(const Box& a, const Box& b) {
 
 std::vector<Box> SubtractBoxInto(const Box& a, const Box& b) {
     const Box hole = intersection(a, b);
-    if (hole.empty())
-        return a.empty() ? std::vector<Box>{} : std::vector<Box>{a};
+    if (hole.empty()) return a.empty() ? std::vector<Box>{} : std::vector<Box>{a};
     std::vector<Box> rest = {
         {a.column, a.row, a.width, hole.row - a.row},
         {a.column, hole.endRow(), a.width, a.endRow() - hole.endRow()},

@@ -37,7 +37,7 @@ struct StatePixels {
     std::vector<double> value, cost, surface, horizontal, vertical;
     std::vector<double> localDirection, growth, backLink;
     std::vector<std::uint64_t> sourceId, sourceLocation;
-    std::vector<std::uint8_t> valid;  // every input has data here
+    std::vector<std::uint8_t> valid;    // every input has data here
     std::vector<std::uint8_t> reached;  // the value came from a source
     std::vector<std::uint8_t> destination;
 };

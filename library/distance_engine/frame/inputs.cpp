@@ -23,8 +23,7 @@ public:
 
     const InputPixels& read(Input input) {
         host_.readInput(input, box_, pixels_);
-        for (std::size_t i = 0; i < pixels_.valid.size(); ++i)
-            pixels_.valid[i] &= !std::isnan(pixels_.values[i]);
+        for (std::size_t i = 0; i < pixels_.valid.size(); ++i) pixels_.valid[i] &= !std::isnan(pixels_.values[i]);
         return pixels_;
     }
 
@@ -52,14 +51,11 @@ void Tiles::ReadEngineInputs(const Box& tile) {
 
     // Which cells are sources, and whose.
     InputPixels found = reader.read(Input::source);
-    if (settings_.inputs.value)
-        found.values = reader.read(Input::value).values;
+    if (settings_.inputs.value) found.values = reader.read(Input::value).values;
     const auto idOf = [&](std::int64_t i) -> std::optional<std::int64_t> {
-        if (!found.valid[i] || std::isnan(found.values[i]))
-            return {};
+        if (!found.valid[i] || std::isnan(found.values[i])) return {};
         const std::int64_t id = sourceIdOf(found.values[i]);
-        if (settings_.inputs.value || !settings_.sourceIds)
-            return id;
+        if (settings_.inputs.value || !settings_.sourceIds) return id;
         const auto known = settings_.sourceIds->find(id);
         return known == settings_.sourceIds->end() ? std::nullopt : std::optional(known->second);
     };
@@ -85,8 +81,7 @@ void Tiles::ReadEngineInputs(const Box& tile) {
     readPlane(Input::horizontal, horizontal, 1);
     if (horizontal)
         forEach([&](CellIndex cell, std::int64_t, Position) {
-            if (horizontal[cell] >= 360)
-                horizontal[cell] = std::fmod(horizontal[cell], 360);
+            if (horizontal[cell] >= 360) horizontal[cell] = std::fmod(horizontal[cell], 360);
         });
     readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
 
@@ -98,14 +93,11 @@ void Tiles::ReadEngineInputs(const Box& tile) {
             return;
         }
         const std::optional<std::int64_t> id = idOf(i);
-        if (!id)
-            return;
+        if (!id) return;
         cells[cell].source = sources.numberOf(*id);
         cells[cell].value = sources[cells[cell].source].characteristics->startCost;
-        if (sourceLocation)
-            sourceLocation[cell] = packLocation(at);
-        if (growth)
-            growth[cell] = 1;
+        if (sourceLocation) sourceLocation[cell] = packLocation(at);
+        if (growth) growth[cell] = 1;
     });
 
     if (destination) {

@@ -54,7 +54,7 @@ struct DistanceResults {
 struct BlockCut {
     int width = 1 << 30, height = 1 << 30;
     bool flushed = false;  // every step reads the state that the last one left, tile by tile
-    int threads = 1;  // blocks at once
+    int threads = 1;       // blocks at once
 };
 
 // The host of one block.
@@ -71,8 +71,7 @@ public:
         for (int row = box.row; row < box.endRow(); ++row)
             for (int c = box.column; c < box.endColumn(); ++c, ++i) {
                 const int column = request_.settings.wrapAround ? (c + all.width) % all.width : c;
-                if (!all.contains(column, row))
-                    continue;
+                if (!all.contains(column, row)) continue;
                 const std::int64_t from = all.at(column, row);
                 pixels.values[i] = raster.values[from];
                 pixels.valid[i] = raster.valid.empty() || raster.valid[from];
@@ -87,13 +86,15 @@ public:
 
     void writeOutput(Output output, const Box& box, const OutputPixels& pixels) override {
         for (std::size_t b = 0; b < pixels.bands.size(); ++b)
-            std::visit([&](const auto& band) {
-                std::int64_t i = 0;
-                for (int row = box.row; row < box.endRow(); ++row)
-                    for (int column = box.column; column < box.endColumn(); ++column, ++i)
-                        results_.bands[output][b][request_.settings.raster.at(column, row)] =
-                            pixels.valid[i] ? static_cast<double>(band[i]) : DistanceResults::noData;
-            }, pixels.bands[b]);
+            std::visit(
+                [&](const auto& band) {
+                    std::int64_t i = 0;
+                    for (int row = box.row; row < box.endRow(); ++row)
+                        for (int column = box.column; column < box.endColumn(); ++column, ++i)
+                            results_.bands[output][b][request_.settings.raster.at(column, row)] =
+                                pixels.valid[i] ? static_cast<double>(band[i]) : DistanceResults::noData;
+                },
+                pixels.bands[b]);
     }
 
     int tilesLoaded = 0;
@@ -141,8 +142,7 @@ public:
             results_.sourcesDropped |= blocks_[b]->tiles->sourcesDropped();
         });
         for (bool first = true; first || anyNews(); first = false) {
-            for (auto& block : blocks_)
-                block->inbox.swap(block->news), block->news.clear();
+            for (auto& block : blocks_) block->inbox.swap(block->news), block->news.clear();
             forAll([&](int b) { runBlock(b, first); });
         }
         forAll([&](int b) {
@@ -165,34 +165,27 @@ private:
     // The cells of a block: those still in memory, or new ones that read what was left.
     void open(int b, Tiles::Origin origin) {
         Block& block = *blocks_[b];
-        if (block.tiles && !cut_.flushed)
-            return;
-        if (block.tiles)
-            block.tiles->FlushDirtyTiles();
+        if (block.tiles && !cut_.flushed) return;
+        if (block.tiles) block.tiles->FlushDirtyTiles();
         block.tiles = std::make_unique<Tiles>(request_.settings, block.host, block.box, origin);
     }
 
     void runBlock(int b, bool first) {
         Block& block = *blocks_[b];
-        if (!first && block.inbox.empty())
-            return;
+        if (!first && block.inbox.empty()) return;
         open(b, Tiles::Origin::state);
         std::vector<const StatePixels*> neighbours;
-        for (const StatePixels& strip : block.inbox)
-            neighbours.push_back(&strip);
+        for (const StatePixels& strip : block.inbox) neighbours.push_back(&strip);
         const RunReport report = RunDistance(*block.tiles, {first, neighbours, {}});
         static constexpr int toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
         const Box box = block.tiles->box();
         const int strip = 2 * request_.settings.margin;
         for (int side = 0; side < 8; ++side) {
-            if (report.changes[side] == 0)
-                continue;
+            if (report.changes[side] == 0) continue;
             int column = b % columns_ + toColumn[side];
             const int row = b / columns_ + toRow[side];
-            if (request_.settings.wrapAround)
-                column = (column + columns_) % columns_;
-            if (column < 0 || column >= columns_ || row < 0 || row >= rows_)
-                continue;
+            if (request_.settings.wrapAround) column = (column + columns_) % columns_;
+            if (column < 0 || column >= columns_ || row < 0 || row >= rows_) continue;
             Box part = box;
             if (toColumn[side] != 0)
                 part.width = std::min(strip, box.width), part.column += toColumn[side] > 0 ? box.width - part.width : 0;
@@ -211,16 +204,13 @@ private:
         return std::any_of(blocks_.begin(), blocks_.end(), [](const auto& block) { return !block->news.empty(); });
     }
 
-    template <class Work>
-    void forAll(Work work) {
+    template<class Work> void forAll(Work work) {
         std::atomic<std::size_t> next = 0;
         const auto worker = [&] {
-            for (std::size_t b = next++; b < blocks_.size(); b = next++)
-                work(static_cast<int>(b));
+            for (std::size_t b = next++; b < blocks_.size(); b = next++) work(static_cast<int>(b));
         };
         std::vector<std::jthread> others;
-        for (int t = 1; t < cut_.threads; ++t)
-            others.emplace_back(worker);
+        for (int t = 1; t < cut_.threads; ++t) others.emplace_back(worker);
         worker();
     }
 

@@ -11,16 +11,13 @@ namespace {
 
 // 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
 std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source) {
-    if (cell == source)
-        return 0;
+    if (cell == source) return 0;
     const DistanceSettings& settings = tiles.settings();
     double east = source.column - cell.column;
-    if (settings.wrapAround)
-        east = std::remainder(east, settings.raster.width);  // the shorter way round the world
+    if (settings.wrapAround) east = std::remainder(east, settings.raster.width);  // the shorter way round the world
     double degrees = settings.geodesic ? mapAzimuth(settings, tiles.host(), cell, source)
                                        : std::atan2(east, cell.row - source.row) * degreesPerRadian;
-    if (degrees < 0)
-        degrees += 360;
+    if (degrees < 0) degrees += 360;
     const int rounded = static_cast<int>(std::lround(degrees));
     return static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
 }
@@ -36,12 +33,10 @@ public:
     }
 
     // A band of what `valueOf(cell, position)` gives for every cell that has a result.
-    template <class T, class ValueOf>
-    OutputPixels::Band band(ValueOf valueOf) const {
+    template<class T, class ValueOf> OutputPixels::Band band(ValueOf valueOf) const {
         std::vector<T> values(box_.cells());
         tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
-            if (reached_[i])
-                values[i] = static_cast<T>(valueOf(cell, at));
+            if (reached_[i]) values[i] = static_cast<T>(valueOf(cell, at));
         });
         return values;
     }
@@ -74,12 +69,10 @@ void writeBox(const Tiles& tiles, const Box& box) {
 
     if (wanted.distance) {
         std::vector bands{writer.band<float>([&](CellIndex cell, Position) { return tiles.cells[cell].value; })};
-        if (wanted.localDirectionAsBand)
-            bands.push_back(localDirection());
+        if (wanted.localDirectionAsBand) bands.push_back(localDirection());
         writer.write(Output::distance, std::move(bands));
     }
-    if (wanted.localDirection)
-        writer.write(Output::localDirection, {localDirection()});
+    if (wanted.localDirection) writer.write(Output::localDirection, {localDirection()});
     if (wanted.allocation) {
         std::vector bands{writer.band<std::int64_t>(
             [&](CellIndex cell, Position) { return tiles.sources[tiles.cells[cell].source].id; })};
@@ -93,8 +86,7 @@ void writeBox(const Tiles& tiles, const Box& box) {
         writer.write(Output::globalDirection, {writer.band<std::uint16_t>([&](CellIndex cell, Position at) {
                          return globalDirection(tiles, at, sourceOf(cell));
                      })});
-    if (wanted.sourceLocation)
-        writer.write(Output::sourceLocation, {sourceRow(), sourceColumn()});
+    if (wanted.sourceLocation) writer.write(Output::sourceLocation, {sourceRow(), sourceColumn()});
     if (wanted.backlink)
         writer.write(Output::backlink,
                      {writer.band<std::int16_t>([&](CellIndex cell, Position) { return tiles.backLink[cell]; })});

@@ -32,7 +32,7 @@ private:
 };
 
 enum class RunEnd {
-    drained,  // nothing waits any more
+    drained,              // nothing waits any more
     destinationsReached,  // the last destination has its final value; cells behind it keep provisional ones
     cancelled,
 };
@@ -50,7 +50,7 @@ public:
         : tiles(tiles), queue(tiles), destinationsLeft_(destinations), progress_(tiles.host(), expectedSteps) {}
 
     Tiles& tiles;
-    CellQueue queue;  // holds the seeds when a run begins
+    CellQueue queue;      // holds the seeds when a run begins
     CellIndex cell = -1;  // the one that was taken last
     RunEnd end = RunEnd::drained;
     // Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
@@ -72,8 +72,7 @@ public:
 
     // Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
     bool PopCheapest() {
-        if (nextValue(); queue.empty())
-            return false;
+        if (nextValue(); queue.empty()) return false;
         const CellIndex top = queue.topCell();
         if (!progress_.Step()) {
             end = RunEnd::cancelled;
@@ -104,17 +103,12 @@ private:
         Cell& cell = tiles.cells[target];
         cell.value = value;
         cell.source = tiles.cells[from].source;
-        if (tiles.sourceLocation)
-            tiles.sourceLocation[target] = tiles.sourceLocation[from];
-        if (tiles.localDirection)
-            tiles.localDirection[target] = trace.localDirection;
-        if (tiles.backLink)
-            tiles.backLink[target] = trace.backLink;
-        if (tiles.growth)
-            tiles.growth[target] = trace.growth;
+        if (tiles.sourceLocation) tiles.sourceLocation[target] = tiles.sourceLocation[from];
+        if (tiles.localDirection) tiles.localDirection[target] = trace.localDirection;
+        if (tiles.backLink) tiles.backLink[target] = trace.backLink;
+        if (tiles.growth) tiles.growth[target] = trace.growth;
         tiles.markChanged(target);
-        if (changed)
-            changed[target] = 1;
+        if (changed) changed[target] = 1;
         queue.push(value, target);
         ++stored;
     }
@@ -126,8 +120,7 @@ private:
 // Results are stored in single precision, and every cell must stay dearer there than the one it was reached from. An
 // offer that does not is raised to the next number above, with a warning.
 inline double raisedAbove(double value, double offer, bool& raised) {
-    if (!(static_cast<float>(value) >= static_cast<float>(offer)))
-        return offer;
+    if (!(static_cast<float>(value) >= static_cast<float>(offer))) return offer;
     raised = true;
     return std::nextafter(static_cast<float>(value), std::numeric_limits<float>::infinity());
 }

@@ -11,18 +11,13 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
         tiles.LoadBox(common);
         tiles.forEachCell(common, [&](CellIndex cell, std::int64_t, Position at) {
             const std::int64_t i = placed.at(at.column, at.row);
-            if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value))
-                return;
+            if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value)) return;
             tiles.cells[cell].value = theirs.value[i];
             tiles.cells[cell].source = tiles.sources.numberOf(unpackSourceId(theirs.sourceId[i]));
-            if (tiles.sourceLocation)
-                tiles.sourceLocation[cell] = theirs.sourceLocation[i];
-            if (tiles.localDirection)
-                tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
-            if (tiles.backLink)
-                tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
-            if (tiles.growth)
-                tiles.growth[cell] = theirs.growth[i];
+            if (tiles.sourceLocation) tiles.sourceLocation[cell] = theirs.sourceLocation[i];
+            if (tiles.localDirection) tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
+            if (tiles.backLink) tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
+            if (tiles.growth) tiles.growth[cell] = theirs.growth[i];
             tiles.markChanged(cell);
             queue.push(theirs.value[i], cell);
             ++count;
@@ -56,8 +51,7 @@ std::vector<Box> seamsOf(const Tiles& tiles, std::optional<Position> centre) {
         const Box along = intersection(core, {core.column, centre->row - margin, core.width, 2 * margin});
         const Box across = intersection(core, {centre->column - margin, core.row, 2 * margin, core.height});
         seams.push_back(along);
-        for (const Box& part : SubtractBoxInto(across, along))
-            seams.push_back(part);
+        for (const Box& part : SubtractBoxInto(across, along)) seams.push_back(part);
     }
     return seams;
 }

@@ -22,7 +22,7 @@ inline constexpr double notReached = std::numeric_limits<double>::max();
 struct SourceCharacteristicsEntry {
     double costMultiplier = 1.0;
     double startCost = 0.0;
-    double resistanceRate = 0.0;  // growth of the cost with every move; network distance only
+    double resistanceRate = 0.0;   // growth of the cost with every move; network distance only
     double capacity = notReached;  // the largest accumulated cost
     // Moves are judged as made from the reached cell towards the source. Callers set it by the name
     // "MotionFromSource"; the name says the opposite of what the flag does, and callers rely on what it does.
@@ -33,9 +33,9 @@ struct SourceCharacteristicsEntry {
 struct BoundInputs {
     bool value = false;  // gives the ids of the sources; the cells are still those of "Source"
     bool cost = false;
-    bool surface = false;  // heights that lengthen a move
+    bool surface = false;     // heights that lengthen a move
     bool horizontal = false;  // directions for the horizontal factor
-    bool vertical = false;  // heights for the vertical factor
+    bool vertical = false;    // heights for the vertical factor
     bool destinations = false;
 };
 
@@ -55,10 +55,10 @@ struct WantedOutputs {
 
 struct DistanceSettings {
     // The raster
-    Box raster;  // all of it, in cells
-    double cellWidth = 1, cellHeight = 1;  // map units
-    double west = 0, north = 0;  // map coordinates of its north-west corner
-    double metresPerUnit = 1;  // of the map
+    Box raster;                                                  // all of it, in cells
+    double cellWidth = 1, cellHeight = 1;                        // map units
+    double west = 0, north = 0;                                  // map coordinates of its north-west corner
+    double metresPerUnit = 1;                                    // of the map
     double surfaceMetresPerUnit = 1, verticalMetresPerUnit = 1;  // of the heights in the two rasters
 
     // On the spheroid instead of in the plane
@@ -88,7 +88,8 @@ struct DistanceSettings {
     int margin = 1;  // cells by which neighbouring blocks reach into each other; 4 for fast marching with factors
     bool singleBlock = false;  // one block is the whole raster: only then may a run stop at its last destination
     int tileWidth = 256, tileHeight = 256;
-    std::int64_t memoryBudget = 0;  // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
+    std::int64_t memoryBudget =
+        0;                      // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's
 
     // Planar runs take cells for squares of this size.

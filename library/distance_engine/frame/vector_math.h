@@ -48,10 +48,15 @@ inline double arcTangent(double y, double x) {
     const bool middle = low > 0.41421356237309503 * high;
     const double numerator = middle ? low - high : low, denominator = middle ? low + high : high;
     const double t = denominator > 0 ? numerator / denominator : 0, z = t * t;
-    const double p = ((((-8.750608600031904e-1 * z - 1.6157537187333651e1) * z - 7.500855792314705e1) * z -
-                       1.2288666844901361e2) * z - 6.485021904942025e1) * z;
+    const double p =
+        ((((-8.750608600031904e-1 * z - 1.6157537187333651e1) * z - 7.500855792314705e1) * z - 1.2288666844901361e2) *
+             z -
+         6.485021904942025e1) *
+        z;
     const double q = ((((z + 2.4858464901423063e1) * z + 1.6502700983169885e2) * z + 4.3288106049129027e2) * z +
-                      4.853903996359137e2) * z + 1.945506571482614e2;
+                      4.853903996359137e2) *
+                         z +
+                     1.945506571482614e2;
     const double small = t + t * (p / q);
     const double flat = middle ? quarterPi + small : small;
     const double upper = steep ? halfPi - flat : flat;

@@ -31,8 +31,7 @@ TEST(VectorMath, MainDirectionsAreExact) {
         double east, north, azimuth;
     } cases[] = {{0, 2, 0},    {2, 2, 45},     {2, 0, 90},   {2, -2, 135},
                  {0, -2, 180}, {-2, -2, -135}, {-2, 0, -90}, {-2, 2, -45}};
-    for (const auto& c : cases)
-        EXPECT_EQ(arcTangent(c.east, c.north) * degreesPerRadian, c.azimuth);
+    for (const auto& c : cases) EXPECT_EQ(arcTangent(c.east, c.north) * degreesPerRadian, c.azimuth);
     EXPECT_EQ(arcTangent(0, 0), 0);
 }
 

@@ -17,16 +17,14 @@ namespace vexa::fmm {
 
 // One cell and its eight neighbours. Plain numbers, so that every rule can be tested without a block around it.
 struct Moves {
-    unsigned open = 0;  // bit d: the move in direction d is still possible
+    unsigned open = 0;           // bit d: the move in direction d is still possible
     bool towardsSource = false;  // a move is judged as made from the neighbour to the cell
-    double cost0 = 1, horizontal0 = -1, vertical0 = 0, surface0 = 0;  // of the cell
+    double cost0 = 1, horizontal0 = -1, vertical0 = 0, surface0 = 0;     // of the cell
     std::array<double, directions> cost, horizontal, vertical, surface;  // of its neighbours
     std::array<double, directions> step{};
 
-    template <class Use>
-    void forEachOpen(Use use) {
-        for (unsigned left = open; left != 0; left &= left - 1)
-            use(std::countr_zero(left));
+    template<class Use> void forEachOpen(Use use) {
+        for (unsigned left = open; left != 0; left &= left - 1) use(std::countr_zero(left));
     }
     void forbid(Direction d) { open &= ~(1u << d); }
 };
@@ -45,8 +43,7 @@ inline void addCosts(Moves& moves, bool& refused) {
 }
 
 // Costs weighted by how each of the two cells lies to the direction of travel. For moves that addCosts left open.
-template <AngleLaw Law>
-void weigh(const Law& law, Moves& moves, bool& refused) {
+template<AngleLaw Law> void weigh(const Law& law, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         const double azimuth = DirectionAzimuth[moves.towardsSource ? opposite(d) : d];
         const double factor0 = EvaluateHorizontalFactor(law, moves.horizontal0, azimuth);
@@ -60,8 +57,7 @@ void weigh(const Law& law, Moves& moves, bool& refused) {
 }
 
 // The slope of the vertical raster. `cellSize` has the unit of its heights.
-template <SlopeLaw Law>
-void slope(const Law& law, double cellSize, Moves& moves, bool& refused) {
+template<SlopeLaw Law> void slope(const Law& law, double cellSize, Moves& moves, bool& refused) {
     const std::array<double, 2> run = {cellSize, cellSize * squareRootOf2};
     moves.forEachOpen([&](Direction d) {
         const double climb = moves.vertical[d] - moves.vertical0;

@@ -29,10 +29,8 @@ TEST(MoveCost, TermsMultiplyInAllEightDirections) {
     stretch(10, moves);
     const double s2 = std::sqrt(2), diagonal = std::sqrt(1.5);
     const double expected[] = {3.5 * 3 * s2, 5 * 3 * diagonal, 0, 0, 0, 0, 0, 5 * 3 * diagonal};
-    for (const Direction d : {0, 1, 7})
-        EXPECT_DOUBLE_EQ(moves.step[d], expected[d]) << d;
-    for (const Direction d : {2, 3, 4, 5, 6})
-        EXPECT_EQ(moves.step[d], impossible) << d;
+    for (const Direction d : {0, 1, 7}) EXPECT_DOUBLE_EQ(moves.step[d], expected[d]) << d;
+    for (const Direction d : {2, 3, 4, 5, 6}) EXPECT_EQ(moves.step[d], impossible) << d;
     EXPECT_FALSE(refused);
 }
 
@@ -53,8 +51,8 @@ TEST(MoveCost, WhatIsNotPositiveInSinglePrecisionIsRefused) {
     const struct {
         double cost, horizontal, vertical;
         bool refused;
-    } cases[] = {{1, 1, 1, false}, {0, 1, 1, true},  {-2, 1, 1, true},          {1e-50, 1, 1, true},
-                 {1, 0, 1, true},  {1, 1, 0, true},  {1, impossible, 1, false}, {1, 1, impossible, false}};
+    } cases[] = {{1, 1, 1, false}, {0, 1, 1, true}, {-2, 1, 1, true},          {1e-50, 1, 1, true},
+                 {1, 0, 1, true},  {1, 1, 0, true}, {1, impossible, 1, false}, {1, 1, impossible, false}};
     for (const auto& c : cases) {
         bool refused = false;
         Moves moves = allMoves();

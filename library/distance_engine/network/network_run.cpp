@@ -14,15 +14,20 @@ class MoveCosts {
 public:
     explicit MoveCosts(const Tiles& tiles) : tiles_(tiles), settings_(tiles.settings()) {
         if (tiles.horizontal)
-            weigh_ = std::visit([]<class Law>(const Law&) -> Weigh {
-                return [](const HorizontalFactor& f, Moves& m, bool& refused) { weigh(std::get<Law>(f), m, refused); };
-            }, settings_.horizontalFactor);
+            weigh_ = std::visit(
+                []<class Law>(const Law&) -> Weigh {
+                    return
+                        [](const HorizontalFactor& f, Moves& m, bool& refused) { weigh(std::get<Law>(f), m, refused); };
+                },
+                settings_.horizontalFactor);
         if (tiles.vertical)
-            slope_ = std::visit([]<class Law>(const Law&) -> Slope {
-                return [](const VerticalFactor& f, double size, Moves& m, bool& refused) {
-                    slope(std::get<Law>(f), size, m, refused);
-                };
-            }, settings_.verticalFactor);
+            slope_ = std::visit(
+                []<class Law>(const Law&) -> Slope {
+                    return [](const VerticalFactor& f, double size, Moves& m, bool& refused) {
+                        slope(std::get<Law>(f), size, m, refused);
+                    };
+                },
+                settings_.verticalFactor);
     }
 
     void operator()(CellIndex cell, Moves& moves, bool& refused) const {
@@ -34,12 +39,9 @@ public:
         }
         gather(cell, moves);
         addCosts(moves, refused);
-        if (weigh_)
-            weigh_(settings_.horizontalFactor, moves, refused);
-        if (slope_)
-            slope_(settings_.verticalFactor, settings_.cellSize(), moves, refused);
-        if (tiles_.surface)
-            stretch(settings_.cellSize(), moves);
+        if (weigh_) weigh_(settings_.horizontalFactor, moves, refused);
+        if (slope_) slope_(settings_.verticalFactor, settings_.cellSize(), moves, refused);
+        if (tiles_.surface) stretch(settings_.cellSize(), moves);
         moves.forEachOpen([&](Direction d) { moves.step[d] *= halfLength(d); });
     }
 
@@ -49,15 +51,12 @@ private:
 
     void gather(CellIndex cell, Moves& moves) const {
         const auto read = [&](const CellPlane<double>& plane, double& own, std::array<double, directions>& others) {
-            if (!plane)
-                return;
+            if (!plane) return;
             own = plane[cell];
-            for (Direction d = 0; d < directions; ++d)
-                others[d] = plane[cell + tiles_.steps()[d]];
+            for (Direction d = 0; d < directions; ++d) others[d] = plane[cell + tiles_.steps()[d]];
         };
         moves.cost0 = tiles_.cells[cell].cost;
-        for (Direction d = 0; d < directions; ++d)
-            moves.cost[d] = tiles_.cells[cell + tiles_.steps()[d]].cost;
+        for (Direction d = 0; d < directions; ++d) moves.cost[d] = tiles_.cells[cell + tiles_.steps()[d]].cost;
         read(tiles_.horizontal, moves.horizontal0, moves.horizontal);
         read(tiles_.vertical, moves.vertical0, moves.vertical);
         read(tiles_.surface, moves.surface0, moves.surface);
@@ -83,8 +82,7 @@ public:
             moves.step[d] = (double{cost0} + double{cost}) * halfLength(d);
         }
         moves.open = 0xFF;
-        if (!(least > 0))
-            withRefusals_(cell, moves, refused);
+        if (!(least > 0)) withRefusals_(cell, moves, refused);
     }
 
 private:
@@ -94,8 +92,7 @@ private:
 };
 
 // The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
-template <class Costs>
-void spread(FmmRunState& run, const Costs& costs) {
+template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
     Tiles& tiles = run.tiles;
     Cell* const cells = tiles.cells.data();
     const std::array<CellIndex, directions> steps = tiles.steps();
@@ -142,10 +139,8 @@ void spread(FmmRunState& run, const Costs& costs) {
 
 void PropagateNetworkDistance(FmmRunState& run) {
     const Tiles& tiles = run.tiles;
-    if (tiles.horizontal || tiles.vertical || tiles.surface)
-        spread(run, MoveCosts(tiles));
-    else
-        spread(run, PlainCosts(tiles));
+    if (tiles.horizontal || tiles.vertical || tiles.surface) spread(run, MoveCosts(tiles));
+    else spread(run, PlainCosts(tiles));
 }
 
 }  // namespace vexa::fmm

@@ -85,15 +85,13 @@ std::vector<double> leastCosts(const DistanceCase& request) {
     };
     std::vector<double> least(raster.cells(), notReached);
     for (std::int64_t i = 0; i < raster.cells(); ++i)
-        if (request.inputs.at(Input::source).valid[i] && request.inputs.at(Input::cost).valid[i])
-            least[i] = 0;
+        if (request.inputs.at(Input::source).valid[i] && request.inputs.at(Input::cost).valid[i]) least[i] = 0;
     for (bool changed = true; changed;) {
         changed = false;
         for (int row = 0; row < raster.height; ++row)
             for (int column = 0; column < raster.width; ++column)
                 for (Direction d = 0; d < directions && least[raster.at(column, row)] < notReached; ++d) {
-                    if (!raster.contains(column + columnStep[d], row + rowStep[d]))
-                        continue;
+                    if (!raster.contains(column + columnStep[d], row + rowStep[d])) continue;
                     const std::int64_t to = raster.at(column + columnStep[d], row + rowStep[d]);
                     const double offer = least[raster.at(column, row)] + price(column, row, d);
                     if (request.inputs.at(Input::cost).valid[to] && offer < least[to] * (1 - 1e-12))
@@ -163,8 +161,7 @@ TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     request.settings.tileHeight = 1;
     request.bind(Input::source, sourcesAt(raster, {{{1, 7}, 1}}));
     MemoryRaster cost{std::vector<double>(raster.cells(), 1), std::vector<std::uint8_t>(raster.cells(), 1)};
-    for (int column = 0; column < 40; ++column)
-        cost.valid[raster.at(column, 3)] = column == 1;
+    for (int column = 0; column < 40; ++column) cost.valid[raster.at(column, 3)] = column == 1;
     request.bind(Input::cost, cost);
     EXPECT_EQ(runDistance(request, {40, 4, true}).distance(), runDistance(request).distance());
 }
@@ -182,8 +179,7 @@ TEST(NetworkDistance, IsTheLeastCostForEveryPairOfFactors) {
                     const double found = results.distance()[i];
                     if (expected[i] == notReached)
                         ASSERT_EQ(found, DistanceResults::noData) << "cell " << i << ", seed " << seed;
-                    else
-                        ASSERT_NEAR(found, expected[i], 2e-7 * expected[i]) << "cell " << i << ", seed " << seed;
+                    else ASSERT_NEAR(found, expected[i], 2e-7 * expected[i]) << "cell " << i << ", seed " << seed;
                 }
             }
 }
@@ -194,8 +190,8 @@ TEST(NetworkDistance, IsTheSameHoweverTheRasterIsCut) {
     const DistanceResults whole = runDistance(request);
     request.settings.tileWidth = request.settings.tileHeight = 16;
     request.settings.memoryBudget = 1;  // all cells in scratch files
-    for (const BlockCut& cut : {BlockCut{}, BlockCut{.flushed = true}, BlockCut{31, 24}, BlockCut{20, 70, true},
-                                BlockCut{7, 5, true, 4}}) {
+    for (const BlockCut& cut :
+         {BlockCut{}, BlockCut{.flushed = true}, BlockCut{31, 24}, BlockCut{20, 70, true}, BlockCut{7, 5, true, 4}}) {
         const DistanceResults results = runDistance(request, cut);
         EXPECT_EQ(results.distance(), whole.distance()) << cut.width << " x " << cut.height;
     }
@@ -203,7 +199,10 @@ TEST(NetworkDistance, IsTheSameHoweverTheRasterIsCut) {
 
 TEST(NetworkDistance, BackLinksLeadToTheSource) {
     DistanceCase request = randomCase(50, 40, 9, HfNone{}, VfNone{});
-    request.settings.outputs = {.allocation = true, .globalDirection = true, .sourceLocation = true, .backlink = true,
+    request.settings.outputs = {.allocation = true,
+                                .globalDirection = true,
+                                .sourceLocation = true,
+                                .backlink = true,
                                 .localDirectionAsBand = true};
     const DistanceResults results = runDistance(request, {23, 40});
     const Box& raster = request.settings.raster;
@@ -211,8 +210,7 @@ TEST(NetworkDistance, BackLinksLeadToTheSource) {
     for (int row = 0; row < raster.height; ++row)
         for (int column = 0; column < raster.width; ++column) {
             const std::int64_t start = raster.at(column, row);
-            if (results.distance()[start] == DistanceResults::noData)
-                continue;
+            if (results.distance()[start] == DistanceResults::noData) continue;
             int c = column, r = row;
             for (std::int64_t i = start; band(Output::backlink, 0, i) != 0; i = raster.at(c, r)) {
                 const Direction back = static_cast<int>(band(Output::backlink, 0, i)) - 1;
@@ -227,8 +225,9 @@ TEST(NetworkDistance, BackLinksLeadToTheSource) {
             EXPECT_EQ(band(Output::allocation, 0, start), request.inputs.at(Input::source).values[raster.at(c, r)]);
             const double towards = std::atan2(c - column, row - r) * degreesPerRadian;
             const double rounded = std::round(towards < 0 ? towards + 360 : towards);
-            EXPECT_EQ(band(Output::globalDirection, 0, start),
-                      start == raster.at(c, r) ? 0 : rounded == 0 ? 360 : rounded);
+            EXPECT_EQ(band(Output::globalDirection, 0, start), start == raster.at(c, r) ? 0
+                                                               : rounded == 0           ? 360
+                                                                                        : rounded);
         }
 }
 
@@ -247,8 +246,7 @@ TEST(NetworkDistance, TurnsWithItsInputs) {
     for (auto& [input, raster] : turned.inputs) {
         raster = {turn(raster.values), turn(raster.valid)};
         if (input == Input::horizontal)
-            for (double& direction : raster.values)
-                direction = std::fmod(direction + 90, 360);
+            for (double& direction : raster.values) direction = std::fmod(direction + 90, 360);
     }
     for (const bool network : {true, false}) {  // fast marching too
         request.settings.networkDistance = turned.settings.networkDistance = network;
