@@ -94,7 +94,7 @@ private:
         if (projection_) projection_->apply(points);
         if (place_.xform) {
             static_assert(sizeof(Coord) == sizeof(WKSPoint));
-            check(place_.xform->Transform(1, static_cast<int32_t>(points.size()),
+            check(place_.xform->Transform(TransformReverse, static_cast<int32_t>(points.size()),
                                           reinterpret_cast<WKSPoint*>(points.data())));
         }
     }

@@ -78,7 +78,7 @@ void BasicRaster::updateExtent(const SpatialReference& previous) {
         Box2 box = bandsExtent(true);
         if (xform_) {
             const Ref<IEnvelope> envelope = newEnvelope(box);
-            check(xform_->TransformExtent(0, envelope.get()));
+            check(xform_->TransformExtent(TransformForward, envelope.get()));
             box = boxOf(envelope.get());
         }
         setExtent(box);

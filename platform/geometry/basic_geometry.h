@@ -100,8 +100,8 @@ struct BasicGeometry : Lead,
         return guarded([&] {
             if (projectedByItsSpace(this, reference(), target)) return;
             const ReferenceState to = referenceOf(target);
-            const Shape moved = projected(shape(), systemOf(reference()), transformationOf(transformation),
-                                          directionOf(direction), to.system);
+            const Shape moved =
+                projected(shape(), systemOf(reference()), transformationOf(transformation), direction, to.system);
             take(to.system.isGeographic() ? folded(moved, to.system, to.leftLongitude) : moved);
             self().state.reference = Ref(target);
         });

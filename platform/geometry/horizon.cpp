@@ -48,7 +48,7 @@ Horizon findHorizon(const SpatialReference& reference) {
         std::vector<Coord> there = start;
         projection.apply(there);
         std::vector<Coord> back = there;
-        projection.apply(back, nullptr, Direction::inverse);
+        projection.apply(back, nullptr, TransformReverse);
         for (size_t i = 0; i < start.size(); ++i) {
             const double off =
                 std::hypot(std::remainder(back[i].x - start[i].x, 360) * std::cos(start[i].y * std::numbers::pi / 180),

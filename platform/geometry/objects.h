@@ -44,8 +44,5 @@ bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialR
 
 DatumTransformation transformationOf(IDatumTransformation* transformation);
 Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation);
-inline Direction directionOf(vexaTransformDirection direction) {
-    return direction == TransformForward ? Direction::forward : Direction::inverse;
-}
 
 }  // namespace vexa

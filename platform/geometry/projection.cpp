@@ -43,7 +43,8 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
     if (!identity_) operationOf(from_, to_);
 }
 
-void transformPoints(PJ* operation, Direction direction, double* x, double* y, double* z, size_t step, size_t count) {
+void transformPoints(PJ* operation, vexaTransformDirection direction, double* x, double* y, double* z, size_t step,
+                     size_t count) {
     const auto after = [step](double* first, size_t i) {
         return reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step);
     };
@@ -57,7 +58,7 @@ void transformPoints(PJ* operation, Direction direction, double* x, double* y, d
         if (missing)
             std::transform(zs, zs + here, heights.begin(),
                            [](double height) { return std::isnan(height) ? 0 : height; });
-        proj_trans_generic(operation, direction == Direction::forward ? PJ_FWD : PJ_INV, xs, step, here, ys, step, here,
+        proj_trans_generic(operation, direction == TransformForward ? PJ_FWD : PJ_INV, xs, step, here, ys, step, here,
                            missing ? heights.data() : zs, sizeof(double), z ? here : 0, nullptr, 0, 0);
         for (size_t i = 0; missing && i < here; ++i)
             if (!std::isnan(zs[i])) zs[i] = heights[i];
@@ -69,13 +70,13 @@ void transformPoints(PJ* operation, Direction direction, double* x, double* y, d
     }
 }
 
-void Projection::apply(std::span<Coord> points, double* z, Direction direction) const {
+void Projection::apply(std::span<Coord> points, double* z, vexaTransformDirection direction) const {
     if (!identity_) transformPoints(operationOf(from_, to_), direction, points, z);
 }
-void Projection::apply(double* x, double* y, double* z, size_t count, Direction direction) const {
+void Projection::apply(double* x, double* y, double* z, size_t count, vexaTransformDirection direction) const {
     if (!identity_) transformPoints(operationOf(from_, to_), direction, x, y, z, sizeof(double), count);
 }
-Coord Projection::apply(Coord point, Direction direction) const {
+Coord Projection::apply(Coord point, vexaTransformDirection direction) const {
     apply(std::span(&point, 1), nullptr, direction);
     return point;
 }
@@ -188,7 +189,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     if (!toLongitudes || result.isEmpty()) return result;
     if (projection.from().isProjected())
         for (const double pole : {-90.0, 90.0}) {
-            const Coord place = projection.apply({0, pole}, Direction::inverse);
+            const Coord place = projection.apply({0, pole}, TransformReverse);
             if (!box.contains(place) || std::fabs(projection.apply(place).y - pole) > 1e-6) continue;
             result.add(Coord{leftLongitude, pole});
             result.xMin = leftLongitude, result.xMax = leftLongitude + 360;

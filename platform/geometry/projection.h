@@ -4,13 +4,13 @@
 // two datums is refused instead of used in silence. What can't be projected becomes not-a-number.
 #pragma once
 
+#include <vexa/geometry.h>
+
 #include "platform/geometry/longitudes.h"
 #include "platform/geometry/moved_shape.h"
 #include "platform/geometry/spatial_reference.h"
 
 namespace vexa {
-
-enum class Direction { forward, inverse };
 
 class Projection {
 public:
@@ -21,10 +21,11 @@ public:
     const SpatialReference& to() const { return to_; }
     bool isIdentity() const { return identity_; }
 
-    void apply(std::span<Coord> points, double* z = nullptr, Direction direction = Direction::forward) const;
+    void apply(std::span<Coord> points, double* z = nullptr, vexaTransformDirection direction = TransformForward) const;
     // Separate arrays; z may be null.
-    void apply(double* x, double* y, double* z, size_t count, Direction direction = Direction::forward) const;
-    Coord apply(Coord point, Direction direction = Direction::forward) const;
+    void apply(double* x, double* y, double* z, size_t count,
+               vexaTransformDirection direction = TransformForward) const;
+    Coord apply(Coord point, vexaTransformDirection direction = TransformForward) const;
 
 private:
     SpatialReference from_, to_;
@@ -52,9 +53,9 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
 double distanceIn(const SpatialReference& reference, Coord a, Coord b);
 
 // What PROJ's `operation` (of the calling thread) makes of points that lie `step` bytes apart.
-void transformPoints(PJconsts* operation, Direction direction, double* x, double* y, double* z, size_t step,
-                     size_t count);
-inline void transformPoints(PJconsts* operation, Direction direction, std::span<Coord> points, double* z) {
+void transformPoints(PJconsts* operation, vexaTransformDirection direction, double* x, double* y, double* z,
+                     size_t step, size_t count);
+inline void transformPoints(PJconsts* operation, vexaTransformDirection direction, std::span<Coord> points, double* z) {
     if (!points.empty())
         transformPoints(operation, direction, &points[0].x, &points[0].y, z, sizeof(Coord), points.size());
 }

@@ -156,7 +156,7 @@ TEST(Projection, AgreesWithPlainPipelinesBothWays) {
         EXPECT_NEAR(point.x, expected.xyz.x, pair.tolerance);
         EXPECT_NEAR(point.y, expected.xyz.y, pair.tolerance);
         EXPECT_NEAR(z, expected.xyz.z, 1e-4);
-        projection.apply(std::span(&point, 1), &z, Direction::inverse);
+        projection.apply(std::span(&point, 1), &z, TransformReverse);
         const double near = std::fabs(pair.place.y) > 90 ? 2e-3 : 1e-7;
         EXPECT_NEAR(std::remainder(point.x - pair.place.x, 360), 0, near);
         EXPECT_NEAR(point.y, pair.place.y, near);

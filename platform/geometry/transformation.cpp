@@ -80,9 +80,9 @@ DatumTransformation DatumTransformation::fromCode(int code) {
             {pipelineOf(operation.get())}};
 }
 
-DatumTransformation DatumTransformation::followedBy(const DatumTransformation& next, Direction direction,
+DatumTransformation DatumTransformation::followedBy(const DatumTransformation& next, vexaTransformDirection direction,
                                                     std::string name) const {
-    const DatumTransformation second = direction == Direction::forward ? next : next.inverse();
+    const DatumTransformation second = direction == TransformForward ? next : next.inverse();
     std::vector<std::string> steps = steps_;
     steps.insert(steps.end(), second.steps_.begin(), second.steps_.end());
     return {std::move(name), steps_.empty() ? second.from_ : from_, second.to_, std::move(steps)};
@@ -94,18 +94,18 @@ DatumTransformation DatumTransformation::inverse() const {
     return {name_, to_, from_, std::move(steps)};
 }
 
-void DatumTransformation::apply(std::span<Coord> points, double* z, Direction direction) const {
-    if (direction == Direction::inverse) return inverse().apply(points, z);
+void DatumTransformation::apply(std::span<Coord> points, double* z, vexaTransformDirection direction) const {
+    if (direction != TransformForward) return inverse().apply(points, z);
     for (const std::string& step : steps_) {
         const bool backwards = step.starts_with('-');
-        transformPoints(operationOf(backwards ? step.substr(1) : step),
-                        backwards ? Direction::inverse : Direction::forward, points, z);
+        transformPoints(operationOf(backwards ? step.substr(1) : step), backwards ? TransformReverse : TransformForward,
+                        points, z);
     }
 }
 
 Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums,
-                Direction direction, const SpatialReference& to) {
-    const bool forward = direction == Direction::forward;
+                vexaTransformDirection direction, const SpatialReference& to) {
+    const bool forward = direction == TransformForward;
     const Projection before(from, forward ? datums.from() : datums.to()),
         after(forward ? datums.to() : datums.from(), to.inDegrees());
     Shape result = moved(

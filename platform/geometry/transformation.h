@@ -15,7 +15,8 @@ public:
     static DatumTransformation fromCode(int code);  // of an operation in the EPSG registry; raises E_INVALIDARG
 
     // One after the other; each begins where the last one ended.
-    DatumTransformation followedBy(const DatumTransformation& next, Direction direction, std::string name) const;
+    DatumTransformation followedBy(const DatumTransformation& next, vexaTransformDirection direction,
+                                   std::string name) const;
     DatumTransformation inverse() const;
 
     const std::string& name() const { return name_; }
@@ -26,7 +27,7 @@ public:
     DatumTransformation(std::string name, SpatialReference from, SpatialReference to, std::vector<std::string> steps);
 
     // As Projection's; z may be null.
-    void apply(std::span<Coord> points, double* z = nullptr, Direction direction = Direction::forward) const;
+    void apply(std::span<Coord> points, double* z = nullptr, vexaTransformDirection direction = TransformForward) const;
 
 private:
     std::string name_;
@@ -36,6 +37,6 @@ private:
 
 // A shape in another reference, by this way between the datums.
 Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums,
-                Direction direction, const SpatialReference& to);
+                vexaTransformDirection direction, const SpatialReference& to);
 
 }  // namespace vexa

@@ -34,8 +34,7 @@ public:
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
             std::copy_n(from, count, to);
-            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr,
-                            directionOf(direction));
+            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, direction);
         });
     }
     HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
@@ -48,7 +47,7 @@ public:
                 points.push_back({from[i].x, from[i].y});
                 z.push_back(from[i].z);
             }
-            state.way.apply(points, z.data(), directionOf(direction));
+            state.way.apply(points, z.data(), direction);
             for (size_t i = 0; i < z.size(); ++i) to[i] = {points[i].x, points[i].y, z[i]};
         });
     }
@@ -65,10 +64,8 @@ public:
     }
     HRESULT Add(vexaTransformDirection direction, IDatumTransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return guarded([&] {
-            state.way =
-                state.way.followedBy(transformationOf(transformation), directionOf(direction), state.way.name());
-        });
+        return guarded(
+            [&] { state.way = state.way.followedBy(transformationOf(transformation), direction, state.way.name()); });
     }
 };
 REGISTER_CLASS(DatumTransformationObject);
