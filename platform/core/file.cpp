@@ -161,14 +161,42 @@ std::string reserveTemporaryName(const std::string& name, const std::string& ext
     return path;
 }
 
-FileLock::FileLock(const std::string& path) : handle_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
-    if (handle_ < 0) failWithErrno(path, "can't be locked");
-    while (::flock(handle_, LOCK_EX) != 0)
-        if (errno != EINTR) {
-            ::close(handle_);
+FileLock::FileLock(const std::string& path, Way way) {
+    for (;;) {
+        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (handle < 0) failWithErrno(path, "can't be locked");
+        int locked;
+        do locked = ::flock(handle, way == waiting ? LOCK_EX : LOCK_EX | LOCK_NB);
+        while (locked != 0 && errno == EINTR);
+        struct stat ours, there;
+        if (locked != 0) {
+            const int error = errno;
+            ::close(handle);
+            if (error == EWOULDBLOCK && way != waiting) return;
+            errno = error;
             failWithErrno(path, "can't be locked");
         }
+        // A claim that ended meanwhile has taken the file away: a lock on that keeps nobody out.
+        if (::fstat(handle, &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
+            ours.st_dev == there.st_dev) {
+            handle_ = handle;
+            if (way == claimed) claimed_ = path;
+            return;
+        }
+        ::close(handle);
+    }
 }
-FileLock::~FileLock() { ::close(handle_); }
+FileLock::FileLock(FileLock&& other) noexcept
+    : claimed_(std::exchange(other.claimed_, {})), handle_(std::exchange(other.handle_, -1)) {}
+FileLock& FileLock::operator=(FileLock&& other) noexcept {
+    std::swap(claimed_, other.claimed_);
+    std::swap(handle_, other.handle_);
+    return *this;
+}
+FileLock::~FileLock() {
+    if (handle_ < 0) return;
+    if (!claimed_.empty()) ::unlink(claimed_.c_str());  // before the lock goes: nobody else's can stand here
+    ::close(handle_);
+}
 
 }  // namespace vexa

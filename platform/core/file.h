@@ -29,16 +29,25 @@ std::string reserveNameBeside(const std::string& path);
 // separator counts.
 std::string reserveTemporaryName(const std::string& name, const std::string& extension);
 
-// Held by one process at a time, and given back when that ends, however it ends.
+// Held by one at a time, thread or process, and given back when its holder ends, however that ends:
+//
+//     const FileLock turn(path);                       // waits for it
+//     if (const FileLock claim{path, FileLock::claimed}) ...   // ours, or false at once while another has it
+//
+// The file is made if need be. A lock that is waited for or tried leaves it; a claim takes it away again, so that the
+// file is there only as long as somebody holds it, or until the next claim where its holder was killed.
 class FileLock {
 public:
-    explicit FileLock(const std::string& path);  // waits for it; the file is made if need be and stays
+    enum Way { waiting, tried, claimed };
+    explicit FileLock(const std::string& path, Way way = waiting);
+    FileLock(FileLock&& other) noexcept;
+    FileLock& operator=(FileLock&& other) noexcept;
     ~FileLock();
-    FileLock(const FileLock&) = delete;
-    FileLock& operator=(const FileLock&) = delete;
+    explicit operator bool() const { return handle_ >= 0; }
 
 private:
-    int handle_;
+    std::string claimed_;  // the file to take away
+    int handle_ = -1;
 };
 
 // Raises what the system's last error number says, as a code and a text.

@@ -1,0 +1,51 @@
+#include "platform/core/scratch.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/trace.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sys/random.h>
+
+namespace vexa {
+
+std::string GetUniqueName(std::string_view prefix) {
+    // A hundred random bits: no clock, process number or counter has to be unique among machines.
+    unsigned char random[20];
+    if (::getrandom(random, sizeof random, 0) != sizeof random) failWithErrno("A unique name", "can't be made");
+    std::string name(prefix);
+    for (const unsigned char byte : random) name += "0123456789abcdefghijklmnopqrstuv"[byte % 32];
+    return name;
+}
+
+std::string temporaryPath(const std::string& name, const std::string& extension) {
+    const std::string path = joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name);
+    return extension.empty() ? path : path + withExtension("", extension);
+}
+
+std::string ScratchFileHelper::add(const std::string& path) {
+    paths_.push_back(path.empty() ? path : absolutePath(path));
+    return paths_.back();
+}
+
+std::string ScratchFileHelper::makeFolder(std::string_view prefix) {
+    const std::string path = temporaryPath(GetUniqueName(prefix));
+    makeFolders(path, 0700);
+    return add(path);
+}
+
+void ScratchFileHelper::keep(const std::string& path) { std::erase(paths_, absolutePath(path)); }
+
+void ScratchFileHelper::Clear() noexcept {
+    while (!paths_.empty()) {
+        const std::string path = std::move(paths_.back());
+        paths_.pop_back();
+        std::error_code error;
+        if (!path.empty() && std::filesystem::remove_all(path, error) == static_cast<std::uintmax_t>(-1) && traces(1))
+            writeTrace("ScratchFileHelper", path + " can't be removed: " + error.message());
+    }
+}
+
+}  // namespace vexa
