@@ -1,6 +1,7 @@
 #include "platform/geometry/planar.h"
 
 #include "platform/com/error.h"
+#include "platform/core/least_squares.h"
 
 #include <Eigen/Dense>
 
@@ -25,13 +26,7 @@ void checkPairs(std::span<const Coord> from, std::span<const Coord> to, size_t l
         fail(E_INVALIDARG, "At least " + std::to_string(least) + " pairs of points are needed.");
 }
 
-Eigen::VectorXd solve(const Eigen::MatrixXd& rows, const Eigen::VectorXd& values) {
-    Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
-    solver.setThreshold(1e-10);
-    if (solver.rank() < rows.cols())
-        fail(E_INVALIDARG, "The points don't settle a transformation: they lie on a line or in one place.");
-    return solver.solve(values);
-}
+constexpr auto unsettled = "The points don't settle a transformation: they lie on a line or in one place.";
 
 Eigen::Matrix3d matrixOf(const Affine& t) { return Eigen::Matrix3d{{t.a, t.b, t.c}, {t.d, t.e, t.f}, {0, 0, 1}}; }
 Eigen::Matrix3d matrixOf(const Projective& t) {
@@ -86,15 +81,14 @@ Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to) {
     const Affine near = normalizing(from);
     const auto count = static_cast<Eigen::Index>(from.size());
     Eigen::MatrixXd rows(count, 3);
-    Eigen::VectorXd x(count), y(count);
+    Eigen::MatrixXd targets(count, 2);
     for (Eigen::Index i = 0; i < count; ++i) {
         const Coord p = near(from[static_cast<size_t>(i)]);
         rows.row(i) << p.x, p.y, 1;
-        x(i) = to[static_cast<size_t>(i)].x;
-        y(i) = to[static_cast<size_t>(i)].y;
+        targets.row(i) << to[static_cast<size_t>(i)].x, to[static_cast<size_t>(i)].y;
     }
-    const Eigen::VectorXd u = solve(rows, x), v = solve(rows, y);
-    return Affine{u(0), u(1), u(2), v(0), v(1), v(2)}.after(near);
+    const Eigen::MatrixXd s = leastSquares(rows, targets, unsettled);
+    return Affine{s(0, 0), s(1, 0), s(2, 0), s(0, 1), s(1, 1), s(2, 1)}.after(near);
 }
 
 Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to) {
@@ -110,7 +104,7 @@ Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to)
         values(2 * i) = q.x;
         values(2 * i + 1) = q.y;
     }
-    const Eigen::VectorXd s = solve(rows, values);
+    const Eigen::VectorXd s = leastSquares(rows, values, unsettled);
     const Eigen::Matrix3d m{{s(0), s(1), s(2)}, {s(3), s(4), s(5)}, {s(6), s(7), 1}};
     return fromMatrix(matrixOf(nearTarget.inverse()) * m * matrixOf(near));
 }
