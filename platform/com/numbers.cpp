@@ -45,4 +45,10 @@ int64_t parseInteger(std::string_view text) {
     return value;
 }
 
+int32_t in32Bits(int64_t number, const char* what) {
+    if (number != static_cast<int32_t>(number))
+        fail(E_NOT_IN_32_BITS, std::string("The ") + what + " " + numberText(number) + " needs more than 32 bits.");
+    return static_cast<int32_t>(number);
+}
+
 }  // namespace vexa

@@ -18,4 +18,7 @@ bool readNumber(std::string_view text, float& value);   // by way of a double, n
 bool readInteger(std::string_view text, int64_t& value);
 bool readInteger(std::string_view text, uint64_t& value);
 
+// For callers and files that keep row ids and counts in 32 bits; raises E_NOT_IN_32_BITS and names the number.
+int32_t in32Bits(int64_t number, const char* what = "row id");
+
 }  // namespace vexa

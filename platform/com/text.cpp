@@ -91,6 +91,29 @@ std::string lowerCase(std::string_view text) {
     return out;
 }
 
+std::strong_ordering naturalOrder(std::string_view a, std::string_view b) {
+    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+    const auto takeNumber = [&](std::string_view text, size_t& at) {  // its digits, without zeros before them
+        while (at + 1 < text.size() && text[at] == '0' && isDigit(text[at + 1])) ++at;
+        const size_t start = at;
+        while (at < text.size() && isDigit(text[at])) ++at;
+        return text.substr(start, at - start);
+    };
+    size_t i = 0, j = 0;
+    while (i < a.size() && j < b.size()) {
+        if (isDigit(a[i]) && isDigit(b[j])) {
+            const std::string_view x = takeNumber(a, i), y = takeNumber(b, j);
+            if (x.size() != y.size()) return x.size() <=> y.size();
+            if (const auto order = x <=> y; order != 0) return order;
+        } else {
+            const auto x = static_cast<unsigned char>(lower(a[i++])), y = static_cast<unsigned char>(lower(b[j++]));
+            if (x != y) return x <=> y;
+        }
+    }
+    if (i < a.size() || j < b.size()) return a.size() - i <=> b.size() - j;
+    return a <=> b;
+}
+
 // A BSTR points behind its length and ends in a zero character.
 BSTR SysAllocStringLen(const char16_t* text, uint32_t count) {
     if (count > (UINT32_MAX - 16) / 2) return nullptr;
