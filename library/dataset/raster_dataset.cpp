@@ -212,21 +212,21 @@ HRESULT RasterDataset::get_CompressionType(BSTR* type) {
 }
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { return give(reference, newReference(referenceOf(*file()->info()))); });
+    return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
         const auto info = file()->info();
         return give(extent,
-                    newEnvelope(extent_.value_or(info->grid().extent()), newReference(referenceOf(*info)).get()));
+                    newEnvelope(extent_.value_or(info->grid().extent()), newReference(info->gridReference()).get()));
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
         const auto info = file()->info();
-        return give(extent, newEnvelope(info->grid().extent(), newReference(referenceOf(*info)).get()));
+        return give(extent, newEnvelope(info->grid().extent(), newReference(info->gridReference()).get()));
     });
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {

@@ -32,7 +32,7 @@ public:
     explicit BandCells(IRasterBand* band) : own_(implementation<RasterBand>(band)) {
         if (own_) {
             grid_ = own_->grid();
-            reference_ = referenceOf(*own_->file()->info());
+            reference_ = own_->file()->info()->gridReference();
             return;
         }
         pixels_ = queryAs<IRawPixels>(band);

@@ -193,7 +193,7 @@ HRESULT RasterBand::get_SpatialReference(ISpatialReference** reference) {
 }
 HRESULT RasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { return give(reference, newReference(referenceOf(*file()->info()))); });
+    return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
     return guarded([&] { file()->setReference(systemOf(reference)); });

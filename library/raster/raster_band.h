@@ -38,12 +38,6 @@ private:
     std::shared_ptr<RasterSource> source_;
 };
 
-// A file whose cells don't lie upright in the map is seen in pixels, and those belong to no reference.
-inline SpatialReference referenceOf(const RasterInfo& info) {
-    const bool elsewhere = info.transform ? !info.isUpright() : !info.groundPoints.empty();
-    return elsewhere ? SpatialReference() : info.reference;
-}
-
 // Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
 // written.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);

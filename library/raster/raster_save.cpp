@@ -81,7 +81,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
                            std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
                            std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
     const bool isPlain = sameCells && part.common(all) == part && info->bands.size() == bands_.size() &&
-                         referenceOf(*info).sameAs(reference_);
+                         info->gridReference().sameAs(reference_);
     if (!isPlain) return {};
     return {source, part};
 }

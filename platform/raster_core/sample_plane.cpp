@@ -4,7 +4,9 @@
 #include "platform/raster_core/mask_bytes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <numeric>
 #include <vector>
 
@@ -179,12 +181,97 @@ void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneVi
     sample<Sum>(source.as<T>(), xs, ys, to, linearX, linearY);
 }
 
+// Along one direction the pixels whose centres a cell covers, at least that at its own centre.
+struct Covered {
+    Covered(const SampleAxis& axis, int32_t cell, int32_t size) {
+        const double from = axis.start + cell * axis.step;
+        const auto pixel = [&](double at) {
+            return static_cast<int32_t>(std::clamp(std::floor(at + 1e-9), 0.0, size - 1.0));
+        };
+        centre = pixel(from + axis.step / 2);
+        first = std::min(pixel(from + 0.5), centre);
+        end = std::max(pixel(from + axis.step - 0.5), centre) + 1;
+    }
+    int32_t first, end, centre;
+};
+
+void pick(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target) {
+    std::vector<int32_t> columns;
+    for (int32_t i = 0; i < target.width; ++i) columns.push_back(Covered(x, i, source.width).centre);
+    const bool whole = source.valid.allValid();
+    if (whole) target.valid.setAll();
+    const auto copy = [&](auto bytes) {
+        const size_t size = bytes;
+        for (int32_t row = 0; row < target.height; ++row) {
+            const size_t from = static_cast<size_t>(Covered(y, row, source.height).centre) *
+                                static_cast<size_t>(source.width),
+                         to = static_cast<size_t>(row) * static_cast<size_t>(target.width);
+            const auto* pixels = static_cast<const uint8_t*>(source.pixels) + from * size;
+            auto* out = static_cast<uint8_t*>(target.pixels) + to * size;
+            for (size_t i = 0; i < columns.size(); ++i)
+                std::memcpy(out + i * size, pixels + static_cast<size_t>(columns[i]) * size, size);
+            for (size_t i = 0; !whole && i < columns.size(); ++i)
+                target.valid.put(to + i, source.valid.isValid(from + static_cast<size_t>(columns[i])));
+        }
+    };
+    switch (bytesPerPixel(source.type)) {
+        case 1: return copy(std::integral_constant<size_t, 1>());
+        case 2: return copy(std::integral_constant<size_t, 2>());
+        case 4: return copy(std::integral_constant<size_t, 4>());
+        case 8: return copy(std::integral_constant<size_t, 8>());
+        default: copy(static_cast<size_t>(bytesPerPixel(source.type)));
+    }
+}
+
+template<class T>
+void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& y, const PlaneView<T>& to) {
+    constexpr bool few = sizeof(T) == 1;  // there is a count for every value
+    std::array<uint32_t, 256> counts{};
+    std::vector<T> values;
+    for (int32_t row = 0; row < to.height; ++row) {
+        const Covered rows(y, row, from.height);
+        for (int32_t column = 0; column < to.width; ++column) {
+            const Covered columns(x, column, from.width);
+            const bool valid = from.isValid(columns.centre, rows.centre);
+            T most{};
+            uint32_t best = 0;
+            values.clear();
+            for (int32_t r = rows.first; valid && r < rows.end; ++r)
+                for (int32_t c = columns.first; c < columns.end; ++c)
+                    if (from.isValid(c, r)) values.push_back(from.at(c, r));
+            const auto offer = [&](T value, uint32_t count) {
+                if (count > best || (count == best && value < most)) best = count, most = value;
+            };
+            if constexpr (few) {
+                for (const T value : values) offer(value, ++counts[static_cast<uint8_t>(value)]);
+                for (const T value : values) counts[static_cast<uint8_t>(value)] = 0;
+            } else {
+                std::sort(values.begin(), values.end());
+                for (auto at = values.begin(), end = at; at != values.end(); at = end) {
+                    end = std::upper_bound(at, values.end(), *at);
+                    offer(*at, static_cast<uint32_t>(end - at));
+                }
+            }
+            to.at(column, row) = most;
+            to.valid.put(to.index(column, row), valid);
+        }
+    }
+}
+
 }  // namespace
 
-void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target, bool cubic) {
+void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target,
+                 Resampling resampling) {
     if (source.type != target.type) fail(E_INVALIDARG, "The planes differ in type.");
+    const bool single = elementCount(source.type) == 1 && !isComplex(source.type);
+    if (resampling == Resampling::nearest || (resampling == Resampling::majority && !single))
+        return pick(source, x, y, target);
+    if (resampling == Resampling::majority)
+        return visitPlane(source,
+                          [&](auto from) { countMost(from, x, y, target.as<typename decltype(from)::Value>()); });
+
     const Taps linearX(x, target.width, source.width, false), linearY(y, target.height, source.height, false);
-    if (!cubic) {
+    if (resampling == Resampling::bilinear) {
         visitPlane(target, [&](auto to) { sampleAs(source, linearX, linearY, to, nullptr, nullptr); });
         return;
     }

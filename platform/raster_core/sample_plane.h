@@ -1,10 +1,14 @@
-// A plane's values between its pixels, bilinear or cubic. Where the cells are coarser than the pixels each takes in all
-// that it covers. Invalid pixels have no weight; a cell is valid when the pixel at its centre is.
+// A plane's values at cells of another size. Nearest takes the pixel at the cell's centre; majority the most frequent
+// value that the cell covers, the smallest of several. Bilinear and cubic mix: where the cells are coarser than the pixels
+// each takes in all that it covers, and invalid pixels have no weight. A cell is valid when the pixel at its centre is.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
 
 namespace vexa {
+
+// The first codes of the resampling methods; all further methods sample like one of these.
+enum class Resampling { nearest = 0, bilinear = 1, cubic = 2, majority = 3 };
 
 // Keys' weight of a pixel in cubic convolution, by its distance; `a` is the slope at 1, commonly -0.5.
 double CubicKernel(double distance, double a);
@@ -13,6 +17,7 @@ double CubicKernel(double distance, double a);
 struct SampleAxis {
     double start = 0, step = 1;
 };
-void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target, bool cubic);
+void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target,
+                 Resampling resampling);
 
 }  // namespace vexa

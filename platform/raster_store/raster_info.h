@@ -76,6 +76,11 @@ struct RasterInfo {
     // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running
     // down from 0.
     GridGeometry grid() const;
+    // What the grid's coordinates are: pixels belong to no reference.
+    SpatialReference gridReference() const {
+        const bool elsewhere = transform ? !isUpright() : !groundPoints.empty();
+        return elsewhere ? SpatialReference() : reference;
+    }
     // It has a place in the map, but its cells are not those of a grid there. This is where those of a grid in its own
     // coordinates lie.
     bool isTilted() const { return transform && !isUpright(); }

@@ -8,15 +8,16 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
 
-#include <atomic>
-
 namespace vexa {
 
 namespace {
-uint64_t newRevision() {
-    static std::atomic<uint64_t> last = 0;
-    return ++last;
+
+SourceShape shapeOf(const RasterInfo& info) {
+    SourceShape shape{info.grid(), info.gridReference(), {}};
+    for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
+    return shape;
 }
+
 }  // namespace
 
 struct RasterSource::State {
@@ -25,6 +26,7 @@ struct RasterSource::State {
     mutable HandlePool handles;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
+    std::shared_ptr<const SourceShape> shape;
 
     // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
     std::atomic<bool> isWriting = false;
@@ -34,8 +36,10 @@ struct RasterSource::State {
 
     void describe(GDALDataset& dataset) {
         auto described = std::make_shared<const RasterInfo>(describeRaster(handles.path(), dataset));
+        auto shown = std::make_shared<const SourceShape>(shapeOf(*described));
         const std::lock_guard lock(infoMutex);
         info = std::move(described);
+        shape = std::move(shown);
     }
 };
 
@@ -60,6 +64,11 @@ std::shared_ptr<const RasterInfo> RasterSource::info() const {
     return state_->info;
 }
 
+std::shared_ptr<const SourceShape> RasterSource::shape() const {
+    const std::lock_guard lock(state_->infoMutex);
+    return state_->shape;
+}
+
 void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
     if (state_->isWriting) {
         const std::lock_guard lock(state_->writerMutex);
@@ -69,14 +78,14 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
     work(*handle);
 }
 
-void RasterSource::read(int32_t band, const CellArea& area, const Plane& target, Resampling resampling) const {
+void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                              Resampling resampling) const {
     const std::shared_ptr<const RasterInfo> info = this->info();
-    if (band < 1 || band > static_cast<int32_t>(info->bands.size()))
-        fail(E_INVALIDARG, path() + " has no band " + std::to_string(band) + ".");
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
-        readWindow(*dataset.GetRasterBand(band), info->bands[static_cast<size_t>(band - 1)], area, target, resampling,
-                   errors);
+        for (size_t i = 0; i < planes.size(); ++i)
+            readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
+                       info->bands.at(static_cast<size_t>(first - 1) + i), area, planes[i], resampling, errors);
     });
 }
 

@@ -13,18 +13,9 @@ namespace {
 
 // Cells of a plane along one direction, and where they lie in the raster.
 struct Axis {
-    double start, step;    // of the first cell's edge, and from cell to cell
-    int32_t first, count;  // the cells whose centres lie in the raster
+    double start, step;  // of the first cell's edge, and from cell to cell
+    int32_t count;
 
-    Axis(double from, double length, int32_t cells, int32_t size) : start(from), step(length / cells) {
-        const auto cellAt = [&](double place) {
-            return static_cast<int32_t>(
-                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
-        };
-        first = cellAt(0);
-        count = cellAt(size) - first;
-        start += first * step;
-    }
     void scale(double by) {
         start *= by;
         step *= by;
@@ -95,7 +86,6 @@ void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const 
         return std::max(1, static_cast<int32_t>(4096 / std::max(axis.step, 0.1)));
     };
     const int margin = static_cast<int>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
-    const bool cubic = resampling == Resampling::cubic;
     const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
         const Axis partX = x.part(column, columns), partY = y.part(row, rows);
         const auto [left, width] = touched(partX, band.GetXSize(), margin);
@@ -104,16 +94,20 @@ void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const 
         readByGdal(band, info, {left, top, width, height}, pixels.plane(), how, errors);
         const SampleAxis sampleX{partX.start - left, x.step}, sampleY{partY.start - top, y.step};
         if (columns == target.width && rows == target.height)
-            return samplePlane(pixels.plane(), sampleX, sampleY, target, cubic);
+            return samplePlane(pixels.plane(), sampleX, sampleY, target, resampling);
         const OwnedPlane part(columns, rows, info.type);
-        samplePlane(pixels.plane(), sampleX, sampleY, part.plane(), cubic);
+        samplePlane(pixels.plane(), sampleX, sampleY, part.plane(), resampling);
         copyPart(part.plane(), 0, 0, target, column, row, columns, rows);
     };
     forEachTile(target.width, target.height, cellsAtOnce(x), cellsAtOnce(y), readPart);
 }
 
-void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, const Plane& target, Resampling resampling,
-                const GdalErrors& errors) {
+}  // namespace
+
+void readWindow(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
+                Resampling resampling, const GdalErrors& errors) {
+    Axis x{area.column, area.columns / target.width, target.width},
+        y{area.row, area.rows / target.height, target.height};
     GDALRasterBand& band = levelFor(whole, std::min(x.step, y.step), resampling);
     x.scale(static_cast<double>(band.GetXSize()) / whole.GetXSize());
     y.scale(static_cast<double>(band.GetYSize()) / whole.GetYSize());
@@ -132,12 +126,10 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
 
     // GDAL mixes only what lies inside of the window that it is asked for, which leaves seams
     // between neighbouring windows.
-    if (resampling == Resampling::bilinear || resampling == Resampling::cubic)
-        return readMixed(band, info, x, y, target, resampling, errors);
+    if (resampling != Resampling::nearest) return readMixed(band, info, x, y, target, resampling, errors);
 
     const auto [left, width] = touched(x, band.GetXSize());
     const auto [top, height] = touched(y, band.GetYSize());
-    how.eResampleAlg = resampling == Resampling::majority ? GRIORA_Mode : GRIORA_NearestNeighbour;
     how.bFloatingPointWindowValidity = TRUE;
     how.dfXOff = x.start;
     how.dfYOff = y.start;
@@ -145,6 +137,8 @@ void readInside(GDALRasterBand& whole, const BandInfo& info, Axis x, Axis y, con
     how.dfYSize = y.length();
     readByGdal(band, info, {left, top, width, height}, target, how, errors);
 }
+
+namespace {
 
 // All pixels are valid in it.
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
@@ -155,29 +149,6 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
 }
 
 }  // namespace
-
-void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
-                Resampling resampling, const GdalErrors& errors) {
-    if (!(area.columns > 0) || !(area.rows > 0)) fail(E_INVALIDARG, "The area to read is empty.");
-    if (target.width < 1 || target.height < 1) return;
-    const Axis x(area.column, area.columns, target.width, band.GetXSize()),
-        y(area.row, area.rows, target.height, band.GetYSize());
-    const bool inside = x.count == target.width && y.count == target.height;
-    if (inside && target.type == info.type) return readInside(band, info, x, y, target, resampling, errors);
-
-    if (!inside) {
-        std::memset(target.pixels, 0, target.size() * static_cast<size_t>(bytesPerPixel(target.type)));
-        target.valid.clearAll();
-        if (x.count <= 0 || y.count <= 0) return;
-    }
-    const OwnedPlane read(x.count, y.count, info.type);
-    readInside(band, info, x, y, read.plane(), resampling, errors);
-    if (inside) return convertPlane(read.plane(), target);
-    if (target.type == info.type) return copyPart(read.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
-    const OwnedPlane converted(x.count, y.count, target.type);
-    convertPlane(read.plane(), converted.plane());
-    copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
-}
 
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors) {

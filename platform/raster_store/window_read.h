@@ -9,6 +9,7 @@
 
 namespace vexa {
 
+// The cells lie inside, and the plane has the band's own type.
 void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
                 Resampling resampling, const GdalErrors& errors);
 

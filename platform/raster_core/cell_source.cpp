@@ -1,0 +1,68 @@
+#include "platform/raster_core/cell_source.h"
+
+#include "platform/raster_core/owned_plane.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Cells of a plane along one direction: where they begin in the source, and how large they are there.
+struct Axis {
+    double start, step;
+    int64_t size;  // of the source
+
+    bool isCellForCell(bool nearest) const {
+        return std::abs(step - 1) < 1e-9 && (nearest || std::abs(start - std::round(start)) < 1e-9);
+    }
+    int64_t pixel() const { return std::clamp<int64_t>(std::llround(std::floor(start + 0.5 + 1e-9)), 0, size - 1); }
+    // The pixels that take part in some of the cells.
+    std::pair<int64_t, int64_t> touched(int32_t first, int32_t count, int64_t margin) const {
+        const double from = start + first * step, to = from + count * step;
+        const int64_t begin = std::clamp<int64_t>(static_cast<int64_t>(std::floor(from + 1e-9)) - margin, 0, size - 1);
+        const int64_t end = std::clamp<int64_t>(static_cast<int64_t>(std::ceil(to - 1e-9)) + margin, begin + 1, size);
+        return {begin, end - begin};
+    }
+    int32_t cellsAtOnce() const { return std::max(1, static_cast<int32_t>(2048 / std::max(step, 0.1))); }
+};
+
+}  // namespace
+
+void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                            Resampling resampling) const {
+    const int32_t width = planes[0].width, height = planes[0].height;
+    const auto shape = this->shape();
+    const Axis x{area.column, area.columns / width, shape->grid.columns},
+        y{area.row, area.rows / height, shape->grid.rows};
+    const bool nearest = resampling == Resampling::nearest || resampling == Resampling::majority;
+    if (x.isCellForCell(nearest) && y.isCellForCell(nearest))
+        return readCells(first, {x.pixel(), y.pixel(), width, height}, planes);
+
+    // Much coarser cells take in many pixels each: a few of them at a time.
+    const int64_t margin = nearest ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
+    forEachTile(
+        width, height, x.cellsAtOnce(), y.cellsAtOnce(),
+        [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+            const auto [left, across] = x.touched(column, columns, margin);
+            const auto [top, down] = y.touched(row, rows, margin);
+            std::vector<OwnedPlane> own;
+            std::vector<Plane> pixels;
+            for (const Plane& plane : planes)
+                pixels.push_back(
+                    own.emplace_back(static_cast<int32_t>(across), static_cast<int32_t>(down), plane.type).plane());
+            readCells(first, {left, top, across, down}, pixels);
+            const SampleAxis sampleX{x.start + column * x.step - static_cast<double>(left), x.step},
+                sampleY{y.start + row * y.step - static_cast<double>(top), y.step};
+            for (size_t i = 0; i < planes.size(); ++i) {
+                if (columns == width && rows == height) {
+                    samplePlane(pixels[i], sampleX, sampleY, planes[i], resampling);
+                    continue;
+                }
+                const OwnedPlane part(columns, rows, planes[i].type);
+                samplePlane(pixels[i], sampleX, sampleY, part.plane(), resampling);
+                copyPart(part.plane(), 0, 0, planes[i], column, row, columns, rows);
+            }
+        });
+}
+
+}  // namespace vexa

@@ -1,0 +1,18 @@
+// The base of sources that can only give their cells one for one. Cells of any other size are sampled from those here,
+// by the rules that hold for files, too.
+#pragma once
+
+#include "platform/raster_core/pixel_source.h"
+
+namespace vexa {
+
+class CellSource : public PixelSource {
+protected:
+    // Cells of the bands from `first` on, all inside of the source, into planes of their size and of the bands' own types.
+    virtual void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const = 0;
+
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override;
+};
+
+}  // namespace vexa

@@ -1,0 +1,19 @@
+#include "platform/raster_core/memory_source.h"
+
+namespace vexa {
+
+MemorySource::MemorySource(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {
+    for (const SourceBand& band : shape_->bands) {
+        const Plane& plane = planes_.emplace_back(shape_->grid.columns, shape_->grid.rows, band.type).plane();
+        std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+        plane.valid.setAll();
+    }
+}
+
+void MemorySource::readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const {
+    for (size_t i = 0; i < planes.size(); ++i)
+        copyPart(planes_[static_cast<size_t>(first - 1) + i].plane(), static_cast<int32_t>(window.column),
+                 static_cast<int32_t>(window.row), planes[i], 0, 0, planes[i].width, planes[i].height);
+}
+
+}  // namespace vexa

@@ -1,0 +1,85 @@
+#include "platform/raster_core/pixel_source.h"
+
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <atomic>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Of the cells into which a length is divided, those whose centres lie in the raster.
+struct Inside {
+    int32_t first, count;
+    double start, length;  // of these alone
+
+    Inside(double from, double whole, int32_t cells, int32_t size) {
+        const double step = whole / cells;
+        const auto cellAt = [&](double place) {
+            return static_cast<int32_t>(
+                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
+        };
+        first = cellAt(0);
+        count = cellAt(size) - first;
+        start = from + first * step;
+        length = count == cells ? whole : count * step;
+    }
+};
+
+}  // namespace
+
+void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                       Resampling resampling) const {
+    if (planes.empty()) return;
+    const std::shared_ptr<const SourceShape> shape = this->shape();
+    if (first < 1 || static_cast<size_t>(first - 1) + planes.size() > shape->bands.size())
+        fail(E_INVALIDARG,
+             "There is no band " + std::to_string(first - 1 + static_cast<int64_t>(planes.size())) + " to read.");
+    if (!(area.columns > 0) || !(area.rows > 0)) fail(E_INVALIDARG, "The area to read is empty.");
+    const int32_t width = planes[0].width, height = planes[0].height;
+    for (const Plane& plane : planes)
+        if (plane.width != width || plane.height != height)
+            fail(E_INVALIDARG, "The planes to read into differ in size.");
+    if (width < 1 || height < 1) return;
+
+    const Inside x(area.column, area.columns, width, shape->grid.columns),
+        y(area.row, area.rows, height, shape->grid.rows);
+    const bool inside = x.count == width && y.count == height;
+    if (!inside) {
+        for (const Plane& plane : planes) {
+            std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+            plane.valid.clearAll();
+        }
+        if (x.count <= 0 || y.count <= 0) return;
+    }
+
+    const auto typeOf = [&](size_t i) { return shape->bands[static_cast<size_t>(first - 1) + i].type; };
+    std::vector<OwnedPlane> own;
+    std::vector<Plane> direct(planes.begin(), planes.end());
+    own.reserve(planes.size());
+    for (size_t i = 0; i < planes.size(); ++i)
+        if (!inside || planes[i].type != typeOf(i)) direct[i] = own.emplace_back(x.count, y.count, typeOf(i)).plane();
+    readInside(first, {x.start, y.start, x.length, y.length}, direct, resampling);
+
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const Plane &read = direct[i], &target = planes[i];
+        if (read.pixels == target.pixels) continue;
+        if (inside) {
+            convertPlane(read, target);
+        } else if (read.type == target.type) {
+            copyPart(read, 0, 0, target, x.first, y.first, x.count, y.count);
+        } else {
+            const OwnedPlane converted(x.count, y.count, target.type);
+            convertPlane(read, converted.plane());
+            copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
+        }
+    }
+}
+
+uint64_t newRevision() {
+    static std::atomic<uint64_t> last = 0;
+    return ++last;
+}
+
+}  // namespace vexa

@@ -1,0 +1,72 @@
+#include "platform/raster_core/pixel_source_object.h"
+
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+// A band or a raster of a host. It gives whole cells, and it may be used by one thread at a time.
+class ForeignSource final : public CellSource {
+public:
+    explicit ForeignSource(IUnknown* object) : band_(queryAs<IRawPixels>(object)), raster_(queryAs<IRaster>(object)) {
+        const auto properties = queryAs<IRasterProps>(object);
+        if ((!band_ && !raster_) || !properties) fail(E_FAIL, "This object doesn't give its pixels.");
+        int32_t columns = 0, rows = 0, bands = 1;
+        Ref<IEnvelope> extent;
+        Ref<ISpatialReference> reference;
+        rstPixelType type = PT_U8;
+        Variant noData;
+        check(properties->get_Width(&columns));
+        check(properties->get_Height(&rows));
+        check(properties->get_Extent(extent.out()));
+        check(properties->get_SpatialReference(reference.out()));
+        check(properties->get_PixelType(&type));
+        check(properties->get_NoDataValue(noData.out()));
+        if (const auto more = queryAs<IRasterImpl>(object); more && !band_) check(more->get_BandCount(&bands));
+        SourceShape shape{GridGeometry::divided(boxOf(extent.get()), columns, rows), systemOf(reference.get()), {}};
+        for (int32_t i = 0; i < bands; ++i) shape.bands.push_back({type, noDataOf(noData, i)});
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        const auto count = static_cast<int32_t>(shape_->bands.size());
+        const Ref<IPixelBlock> block = newPixelBlock({count, planes[0].width, planes[0].height, planes[0].type});
+        const Ref<IPnt> corner = newPnt(static_cast<double>(window.column), static_cast<double>(window.row));
+        {
+            const std::lock_guard lock(mutex_);
+            check(band_ ? band_->Read(corner.get(), block.get()) : raster_->Read(corner.get(), block.get()));
+        }
+        const std::vector<Plane> read = planesOf(block.get());
+        for (size_t i = 0; i < planes.size(); ++i) convertPlane(read.at(static_cast<size_t>(first - 1) + i), planes[i]);
+    }
+
+    const Ref<IRawPixels> band_;
+    const Ref<IRaster> raster_;
+    std::shared_ptr<const SourceShape> shape_;
+    mutable std::mutex mutex_;
+};
+
+}  // namespace
+
+SourceBands pixelsOf(IUnknown* bandOrRaster) {
+    SourceBands bands;
+    if (const auto own = queryAs<IPixelSource>(bandOrRaster)) {
+        check(own->GetPixelSource(&bands));
+        return bands;
+    }
+    bands.source = std::make_shared<ForeignSource>(bandOrRaster);
+    bands.count = static_cast<int32_t>(bands.source->shape()->bands.size());
+    return bands;
+}
+
+}  // namespace vexa

@@ -1,0 +1,51 @@
+#include "platform/raster_core/memory_source.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+using namespace vexa;
+
+class PixelSourceTest : public TestFolder {};
+
+// A raster gives the same pixels from memory as from a file, at any size, across its edges and around its holes.
+TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
+    constexpr int32_t columns = 70, rows = 50;
+    const auto memory = std::make_shared<MemorySource>(
+        SourceShape{{100, 900, 2, 3, columns, rows}, SpatialReference::fromCode(32633), {{PT_S16}, {PT_S16}}});
+    for (int32_t band = 1; band <= 2; ++band) {
+        const auto view = memory->plane(band).as<int16_t>();
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x) {
+                view.at(x, y) = static_cast<int16_t>(band * 1000 + (x * x + 3 * y) % 17);
+                if (x % 11 == 3 && y % 7 < 3) view.valid.clear(view.index(x, y));
+            }
+    }
+    RasterShape shape{columns, rows, 2, PT_S16, transformOf(memory->shape()->grid)};
+    RasterWriter writer(path("same.tif"), formatNamed("TIFF"), shape);
+    writer.write(0, 0, std::vector{memory->plane(1), memory->plane(2)});
+    const auto file = writer.finish();
+    EXPECT_EQ(file->shape()->grid, memory->shape()->grid);
+    EXPECT_EQ(file->shape()->bands, memory->shape()->bands);
+
+    int differences = 0;
+    for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority})
+        for (const rstPixelType type : {PT_S16, PT_F64})
+            for (const CellArea& area : {CellArea{0, 0, 30, 20}, CellArea{-5.3, 30.1, 30, 41}, CellArea{3.4, 2, 60, 47},
+                                         CellArea{10, 10, 7, 5}, CellArea{500, 0, 30, 20}}) {
+                const OwnedPlane a(30, 20, type), b(30, 20, type), c(30, 20, type), d(30, 20, type);
+                memory->read(1, area, std::vector{a.plane(), b.plane()}, how);
+                file->read(1, area, std::vector{c.plane(), d.plane()}, how);
+                for (const auto& [left, right] : {std::pair(&a, &c), std::pair(&b, &d)})
+                    for (size_t i = 0; i < left->plane().size(); ++i) {
+                        const bool valid = left->plane().valid.isValid(i);
+                        const size_t bytes = static_cast<size_t>(bytesPerPixel(type));
+                        const bool same =
+                            std::memcmp(static_cast<uint8_t*>(left->plane().pixels) + i * bytes,
+                                        static_cast<uint8_t*>(right->plane().pixels) + i * bytes, bytes) == 0;
+                        differences += valid != right->plane().valid.isValid(i) || (valid && !same);
+                    }
+                EXPECT_EQ(differences, 0) << static_cast<int>(how) << " from " << area.column << ", " << area.row;
+                differences = 0;
+            }
+    const OwnedPlane third(1, 1, PT_U8);
+    EXPECT_THROW(memory->read(3, {0, 0, 1, 1}, third.plane()), Failure);
+}
