@@ -1,0 +1,378 @@
+#include "elevation/terrain_tree.h"
+
+#include "platform/core/in_order.h"
+
+#include <emmintrin.h>
+
+#include <bit>
+#include <utility>
+
+#pragma GCC diagnostic ignored "-Wpsabi"  // vectors are handed only to functions that become part of their callers
+
+namespace vexa {
+
+struct TerrainTree::Ground {
+    const float* heights;
+    size_t stride;
+    const float* rows[6];
+    const float* columns[3];
+    const Node* nodes;
+    const Level* levels;
+    int32_t levelCount;
+};
+
+namespace {
+
+constexpr float nowhere = 1e30f;  // beyond everything
+constexpr size_t children = TerrainTree::fanOut, cells = patchCells * patchCells;
+
+using Node = TerrainTree::Node;
+using Level = TerrainTree::Level;
+using Ground = TerrainTree::Ground;
+
+#define INLINE [[gnu::always_inline]] inline
+#define INLINED __attribute__((always_inline))
+
+// work(bytes) with vectors of so many bytes and the instructions that go with them.
+#ifdef __x86_64__
+template<class Work> [[gnu::target("arch=x86-64-v4"), gnu::flatten]] auto in64(const Work& work) {
+    return work(std::integral_constant<size_t, 64>());
+}
+template<class Work> [[gnu::target("arch=x86-64-v3"), gnu::flatten]] auto in32(const Work& work) {
+    return work(std::integral_constant<size_t, 32>());
+}
+#endif
+template<class Work> auto inVectors(size_t bytes, const Work& work) {
+#ifdef __x86_64__
+    if (bytes == 64) return in64(work);
+    if (bytes == 32) return in32(work);
+#endif
+    return work(std::integral_constant<size_t, 16>());
+}
+
+template<size_t bytes> using Floats = typename VectorOf<float, bytes>::type;
+template<size_t bytes> constexpr size_t lanes = bytes / sizeof(float);
+
+template<size_t bytes> INLINE Floats<bytes> load(const float* from) {
+    return *reinterpret_cast<const Floats<bytes>*>(from);
+}
+// Four numbers from each of some rows that lie `stride` apart.
+template<size_t bytes> INLINE Floats<bytes> loadFours(const float* from, size_t stride) {
+    if constexpr (bytes == 16) {
+        return load<16>(from);
+    } else {
+        const auto upper = loadFours<bytes / 2>(from, stride),
+                   lower = loadFours<bytes / 2>(from + stride * (bytes / 32), stride);
+        return [&]<size_t... i>(std::index_sequence<i...>) INLINED {
+            return __builtin_shufflevector(upper, lower, i...);
+        }
+        (std::make_index_sequence<lanes<bytes>>());
+    }
+}
+// The second where the first is no number.
+template<class Vector> INLINE Vector least(Vector a, Vector b) { return a < b ? a : b; }
+template<class Vector> INLINE Vector most(Vector a, Vector b) { return a > b ? a : b; }
+
+// Which lanes of a comparison hold, a bit each.
+template<size_t bytes, class Mask> INLINE uint32_t bitsOf(const Mask& mask) {
+    typedef int8_t Bytes __attribute__((vector_size(lanes<bytes>)));
+    const Bytes narrow = __builtin_convertvector(mask, Bytes);
+    __m128i all{};
+    __builtin_memcpy(&all, &narrow, sizeof narrow);
+    return static_cast<uint32_t>(_mm_movemask_epi8(all));
+}
+
+// Where the first posts of a patch's cells stand. What doesn't fit into one vector comes in several parts.
+template<size_t bytes>
+INLINE std::array<Floats<bytes>, 3> postsOf(const Ground& ground, size_t row, size_t column, size_t part) {
+    row += part * lanes<bytes> / patchCells;
+    const auto ofRow = [&](size_t i) INLINED { return load<bytes>(ground.rows[i] + row * patchCells); };
+    const auto ofColumn = [&](size_t i) INLINED { return loadFours<bytes>(ground.columns[i] + column, 0); };
+    return placeOfPost<Floats<bytes>>({ofRow(0), ofRow(1), ofRow(2), ofRow(3), ofRow(4), ofRow(5)},
+                                      {ofColumn(0), ofColumn(1), ofColumn(2)},
+                                      loadFours<bytes>(ground.heights + row * ground.stride + column, ground.stride));
+}
+
+struct Box {
+    std::array<float, 3> low{nowhere, nowhere, nowhere}, high{-nowhere, -nowhere, -nowhere};  // nothing is in it
+
+    void putInto(Node& node, size_t child) const {
+        for (size_t axis = 0; axis < 3; ++axis)
+            node.sides[axis][child] = low[axis], node.sides[3 + axis][child] = high[axis];
+    }
+};
+
+template<size_t bytes> INLINE Box boxOfPatch(const Ground& ground, size_t row, size_t column) {
+    Floats<bytes> low[3], high[3];
+    for (size_t axis = 0; axis < 3; ++axis) low[axis] = Floats<bytes>{} + nowhere, high[axis] = -low[axis];
+    for (size_t part = 0; part < cells / lanes<bytes>; ++part)
+        for (size_t corner = 0; corner < 4; ++corner) {
+            const auto posts = postsOf<bytes>(ground, row + corner / 2, column + corner % 2, part);
+            for (size_t axis = 0; axis < 3; ++axis)
+                low[axis] = least(posts[axis], low[axis]), high[axis] = most(posts[axis], high[axis]);
+        }
+    Box box;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        for (size_t i = 0; i < lanes<bytes>; ++i)
+            box.low[axis] = std::min(box.low[axis], low[axis][i]),
+            box.high[axis] = std::max(box.high[axis], high[axis][i]);
+        // A little wider: a ray along a side is inside.
+        constexpr float wider = 1e-6f;
+        box.low[axis] -= wider * (1 + std::fabs(box.low[axis])),
+            box.high[axis] += wider * (1 + std::fabs(box.high[axis]));
+    }
+    return box;
+}
+
+Box boxOf(const Node& node) {
+    Box box;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        box.low[axis] = *std::min_element(node.sides[axis], node.sides[axis] + children);
+        box.high[axis] = *std::max_element(node.sides[3 + axis], node.sides[3 + axis] + children);
+    }
+    return box;
+}
+
+struct Ray {
+    float origin[3], inverse[3];
+    size_t entrySide[3], exitSide[3];  // in a node
+    // Triangles are looked at along the ray: the axis that it follows most tells the distance, the others are shifted.
+    size_t axis;
+    float aside[2], along;
+
+    Ray(const Vector3& from, const Vector3& direction) {
+        for (size_t i = 0; i < 3; ++i) {
+            origin[i] = static_cast<float>(from[i]);
+            // Straight along a plane: 0 times infinity would be no number.
+            inverse[i] = static_cast<float>(1 / (std::fabs(direction[i]) < 1e-20 ? 1e-20 : direction[i]));
+            entrySide[i] = inverse[i] < 0 ? i + 3 : i;
+            exitSide[i] = inverse[i] < 0 ? i : i + 3;
+        }
+        axis = 0;
+        for (size_t i = 1; i < 3; ++i)
+            if (std::fabs(direction[i]) > std::fabs(direction[axis])) axis = i;
+        for (size_t i = 0; i < 2; ++i) aside[i] = static_cast<float>(direction[(axis + 1 + i) % 3] / direction[axis]);
+        along = static_cast<float>(1 / direction[axis]);
+    }
+};
+
+// Where a ray met the ground: in which triangle of which cell.
+struct Meeting {
+    float distance;
+    int32_t row = -1, column = -1;
+    bool lowerLeft = false;
+};
+
+// Into which boxes the ray goes before `limit`, and how far away it does.
+template<size_t bytes> INLINE uint32_t boxesMet(const Node& node, const Ray& ray, float limit, float* entries) {
+    uint32_t met = 0;
+    for (size_t first = 0; first < children; first += lanes<bytes>) {
+        Floats<bytes> entry{}, exit = entry + limit;
+#pragma GCC unroll 3
+        for (size_t axis = 0; axis < 3; ++axis) {
+            const float origin = ray.origin[axis], inverse = ray.inverse[axis];
+            entry = most((load<bytes>(node.sides[ray.entrySide[axis]] + first) - origin) * inverse, entry);
+            exit = least((load<bytes>(node.sides[ray.exitSide[axis]] + first) - origin) * (inverse * 1.000001f), exit);
+        }
+        *reinterpret_cast<Floats<bytes>*>(entries + first) = entry;
+        met |= bitsOf<bytes>(entry <= exit) << first;
+    }
+    return met;
+}
+
+// Looks for nearer ground in a patch. Two triangles see the line between them alike, so no ray passes it unseen.
+template<size_t bytes, size_t axis>
+INLINE void lookAtPatch(const Ground& ground, const Ray& ray, int32_t row, int32_t column, Meeting& best) {
+    using Vector = Floats<bytes>;
+    struct Corner {
+        Vector x, y, distance;
+    };
+    for (size_t part = 0; part < cells / lanes<bytes>; ++part) {
+        const auto corner = [&](int32_t down, int32_t right) INLINED {
+            const auto post =
+                postsOf<bytes>(ground, static_cast<size_t>(row + down), static_cast<size_t>(column + right), part);
+            constexpr size_t x = (axis + 1) % 3, y = (axis + 2) % 3;
+            const Vector along = post[axis] - ray.origin[axis];
+            return Corner{post[x] - ray.origin[x] - along * ray.aside[0],
+                          post[y] - ray.origin[y] - along * ray.aside[1], along * ray.along};
+        };
+        const auto side = [](const Corner& a, const Corner& b) INLINED { return a.x * b.y - a.y * b.x; };
+        const Corner upper = corner(0, 0), lower = corner(1, 1);
+        const Vector diagonal = side(lower, upper);
+
+        const auto look = [&](const Corner& third, bool lowerLeft) INLINED {
+            const Vector a = side(third, lower), b = side(upper, third);
+            const uint32_t inside =
+                bitsOf<bytes>(least(a, least(b, diagonal)) >= 0) | bitsOf<bytes>(most(a, most(b, diagonal)) <= 0);
+            if (inside == 0) return;
+            const Vector distance =
+                (a * upper.distance + diagonal * third.distance + b * lower.distance) / (a + diagonal + b);
+            uint32_t met = inside & bitsOf<bytes>(distance >= 0) & bitsOf<bytes>(distance < best.distance);
+            for (; met; met &= met - 1) {
+                const int lane = std::countr_zero(met), cell = static_cast<int>(part * lanes<bytes>) + lane;
+                if (distance[lane] < best.distance)
+                    best = {distance[lane], row + cell / patchCells, column + cell % patchCells, lowerLeft};
+            }
+        };
+        look(corner(0, 1), false);
+        look(corner(1, 0), true);
+    }
+}
+
+template<size_t bytes, size_t axis> INLINE Meeting scan(const Ground& ground, const Ray& ray, float limit, bool any) {
+    struct Part {
+        float entry;
+        int32_t level, row, column;  // level 0: a patch
+    };
+    Part waiting[16 * (children - 1)];  // the nearest last
+    size_t count = 0;
+    Meeting best{limit};
+    for (Part next{0, ground.levelCount, 0, 0};;) {
+        if (next.level == 0) {
+            lookAtPatch<bytes, axis>(ground, ray, next.row * patchCells, next.column * patchCells, best);
+            if (any && best.row >= 0) return best;
+        } else {
+            const Level& level = ground.levels[next.level - 1];
+            const Node& node =
+                ground.nodes[level.first + static_cast<size_t>(next.row) * static_cast<size_t>(level.columns) +
+                             static_cast<size_t>(next.column)];
+            float entries[children];
+            uint32_t met = boxesMet<bytes>(node, ray, best.distance, entries);
+            const auto below = [&](uint32_t met) INLINED {
+                const int32_t child = std::countr_zero(met);
+                return Part{entries[child], next.level - 1, next.row * 4 + child / 4, next.column * 4 + child % 4};
+            };
+            if (met && !(met & (met - 1))) {
+                next = below(met);
+                continue;
+            }
+            const size_t before = count;
+            for (; met; met &= met - 1) {
+                const Part found = below(met);
+                size_t place = count++;
+                for (; place > before && waiting[place - 1].entry < found.entry; --place)
+                    waiting[place] = waiting[place - 1];
+                waiting[place] = found;
+            }
+        }
+        do {
+            if (count == 0) return best;
+            next = waiting[--count];
+        } while (next.entry > best.distance);
+    }
+}
+
+Vector3 minus(const Vector3& a, const Vector3& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
+double dot(const Vector3& a, const Vector3& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+Vector3 cross(const Vector3& a, const Vector3& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+
+// Where the ray goes through the plane of the triangle that it met.
+double exactly(const Meeting& met, const TerrainPosts& posts, const Vector3& origin, const Vector3& direction) {
+    const auto post = [&](int32_t down, int32_t right) {
+        const int32_t row = met.row + down, column = met.column + right;
+        return placeOfPost<double>(posts.row(row), posts.column(column), posts.heights(row)[column]);
+    };
+    const Vector3 corner = post(0, 0), third = post(met.lowerLeft, !met.lowerLeft),
+                  normal = cross(minus(third, corner), minus(post(1, 1), corner));
+    return dot(minus(corner, origin), normal) / dot(direction, normal);
+}
+
+}  // namespace
+
+TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
+    : posts_(posts), bytesPerVector_(bytesPerVector) {
+    const int32_t patchRows = posts.patchRows(), patchColumns = posts.patchColumns();
+    for (int32_t row = 0; row <= patchRows * patchCells; ++row) {
+        const PostRow<double>& from = posts.row(row);
+        const double numbers[] = {from.radius, from.cosine, from.north, from.northward, from.up, from.upward};
+        for (size_t i = 0; i < rows_.size(); ++i)
+            rows_[i].insert(rows_[i].end(), patchCells, static_cast<float>(numbers[i]));
+    }
+    for (int32_t column = 0; column <= patchColumns * patchCells; ++column) {
+        const PostColumn<double>& from = posts.column(column);
+        const double numbers[] = {from.sine, from.north, from.up};
+        for (size_t i = 0; i < columns_.size(); ++i) columns_[i].push_back(static_cast<float>(numbers[i]));
+    }
+
+    Level level{patchRows, patchColumns, 0};
+    size_t count = 0;
+    do {
+        level = {(level.rows + 3) / 4, (level.columns + 3) / 4, count};
+        count += static_cast<size_t>(level.rows) * static_cast<size_t>(level.columns);
+        levels_.push_back(level);
+    } while (level.rows > 1 || level.columns > 1);
+    nodes_.resize(count);
+
+    const Ground ground = this->ground();
+    // make(row, column) gives the boxes below a level.
+    const auto fill = [&](const Level& level, int32_t rows, int32_t columns, int32_t row, const auto& make) INLINED {
+        for (int32_t column = 0; column < level.columns; ++column)
+            for (int32_t child = 0; child < static_cast<int32_t>(children); ++child) {
+                const int32_t below = row * 4 + child / 4, aside = column * 4 + child % 4;
+                const Box box = below < rows && aside < columns
+                                    ? make(static_cast<size_t>(below), static_cast<size_t>(aside))
+                                    : Box();
+                box.putInto(nodes_[level.first + static_cast<size_t>(row * level.columns + column)],
+                            static_cast<size_t>(child));
+            }
+    };
+    inOrder(
+        static_cast<size_t>(levels_[0].rows), std::thread::hardware_concurrency(),
+        [&](size_t row) {
+            return inVectors(bytesPerVector_, [&](auto bytes) INLINED {
+                fill(levels_[0], patchRows, patchColumns, static_cast<int32_t>(row),
+                     [&](size_t below, size_t aside)
+                         INLINED { return boxOfPatch<bytes>(ground, below * patchCells, aside * patchCells); });
+                return true;
+            });
+        },
+        [](size_t, bool) {});
+    for (size_t i = 1; i < levels_.size(); ++i) {
+        const Level& lower = levels_[i - 1];
+        for (int32_t row = 0; row < levels_[i].rows; ++row)
+            fill(levels_[i], lower.rows, lower.columns, row, [&](size_t below, size_t aside) {
+                return boxOf(nodes_[lower.first + below * static_cast<size_t>(lower.columns) + aside]);
+            });
+    }
+    const Box all = boxOf(nodes_.back());
+    for (size_t axis = 0; axis < 3; ++axis) low_[axis] = all.low[axis], high_[axis] = all.high[axis];
+}
+
+TerrainTree::Ground TerrainTree::ground() const {
+    return {posts_.heights(0),
+            posts_.stride(),
+            {rows_[0].data(), rows_[1].data(), rows_[2].data(), rows_[3].data(), rows_[4].data(), rows_[5].data()},
+            {columns_[0].data(), columns_[1].data(), columns_[2].data()},
+            nodes_.data(),
+            levels_.data(),
+            static_cast<int32_t>(levels_.size())};
+}
+
+double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double limit, bool any) const {
+    // The way begins where the ray comes near the ground: from there on single precision is fine.
+    double entry = 0, exit = limit;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        const double step = direction[axis] == 0 ? 1e-300 : direction[axis];
+        const double one = (low_[axis] - origin[axis]) / step, other = (high_[axis] - origin[axis]) / step;
+        entry = std::max(entry, std::min(one, other)), exit = std::min(exit, std::max(one, other));
+    }
+    const double length = std::sqrt(dot(direction, direction));
+    if (!(entry <= exit && entry < limit && length > 0)) return limit;
+    Vector3 start, unit;
+    for (size_t axis = 0; axis < 3; ++axis)
+        start[axis] = origin[axis] + direction[axis] * entry, unit[axis] = direction[axis] / length;
+
+    const Ray ray(start, unit);
+    const Ground ground = this->ground();
+    const auto reach = static_cast<float>((exit - entry) * length * 1.000001 + 0.001);
+    const Meeting met = inVectors(bytesPerVector_, [&](auto bytes) INLINED {
+        if (ray.axis == 0) return scan<bytes, 0>(ground, ray, reach, any);
+        if (ray.axis == 1) return scan<bytes, 1>(ground, ray, reach, any);
+        return scan<bytes, 2>(ground, ray, reach, any);
+    });
+    return met.row < 0 ? limit : std::clamp(exactly(met, posts_, origin, direction), 0.0, limit);
+}
+
+}  // namespace vexa
