@@ -1,0 +1,64 @@
+#include "sensor/radar/orbit.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+
+Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> positions,
+             std::span<const Geocentric> velocities)
+    : terms_(std::min(most, times.size())), times_(times.begin(), times.end()) {
+    const size_t count = times.size();
+    if (count < 2 || positions.size() != count || velocities.size() != count)
+        fail(E_FAIL, "An orbit needs a place and a velocity for each of its times.");
+    for (size_t i = 0; i < count; ++i) {
+        const bool known = std::isfinite(dot(positions[i], positions[i]) + dot(velocities[i], velocities[i]));
+        if (!known || !std::isfinite(times[i]) || (i > 0 && !(times[i] > times[i - 1])))
+            fail(E_FAIL, "The times of an orbit don't follow each other, or one of its vectors is no number.");
+    }
+    pieces_.resize(count);
+    for (size_t i = 0; i < count; ++i) {
+        Piece& piece = pieces_[i];
+        const size_t start = std::min(i - std::min(i, terms_ / 2), count - terms_);
+        const size_t before = i - (i > 0), after = std::min(i + 1, count - 1);
+        const double span = times[after] - times[before];
+        piece.centre = times[i], piece.scale = 1 / span;
+        for (size_t axis = 0; axis < 3; ++axis)
+            piece.acceleration[axis] = (velocities[after][axis] - velocities[before][axis]) / span;
+        for (size_t j = 0; j < terms_; ++j) {
+            piece.nodes[j] = (times[start + j] - piece.centre) * piece.scale;
+            for (size_t axis = 0; axis < 3; ++axis) {
+                piece.factors[j][axis] = positions[start + j][axis];
+                piece.factors[j][axis + 3] = velocities[start + j][axis];
+            }
+        }
+        for (size_t order = 1; order < terms_; ++order)
+            for (size_t j = terms_ - 1; j >= order; --j)
+                for (size_t value = 0; value < 6; ++value)
+                    piece.factors[j][value] = (piece.factors[j][value] - piece.factors[j - 1][value]) /
+                                              (piece.nodes[j] - piece.nodes[j - order]);
+    }
+}
+
+Orbit::State Orbit::at(double time) const {
+    // Vectors come at even steps as a rule, so the first guess is nearly always right.
+    const size_t last = times_.size() - 1;
+    const double guess = (time - first()) / (this->last() - first()) * static_cast<double>(last);
+    size_t nearest = static_cast<size_t>(std::clamp(std::round(guess), 0.0, static_cast<double>(last)));
+    while (nearest > 0 && time - times_[nearest - 1] < times_[nearest] - time) --nearest;
+    while (nearest < last && times_[nearest + 1] - time < time - times_[nearest]) ++nearest;
+
+    const Piece& piece = pieces_[nearest];
+    const double place = (time - piece.centre) * piece.scale;
+    double value[6];
+    std::copy_n(piece.factors[terms_ - 1], 6, value);
+    for (size_t j = terms_ - 1; j-- > 0;) {
+        const double way = place - piece.nodes[j];
+        for (size_t i = 0; i < 6; ++i) value[i] = value[i] * way + piece.factors[j][i];
+    }
+    return {{value[0], value[1], value[2]}, {value[3], value[4], value[5]}, piece.acceleration};
+}
+
+}  // namespace vexa

@@ -1,0 +1,97 @@
+#include "sensor/radar/range_doppler.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+
+RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move(scene)) {
+    const auto known = [](double value) { return std::isfinite(value) && value != 0; };
+    if (scene_.lines < 1 || scene_.samples < 1 || !known(scene_.lineInterval) || !std::isfinite(scene_.firstLineTime) ||
+        !(scene_.sampleSpacing > 0) || !known(scene_.sampleSpacing) || !known(scene_.slantRange))
+        fail(E_FAIL, "The radar image lacks its size, its times or its ranges.");
+    for (const auto& record : scene_.groundScales)
+        scales_.emplace_back(record, scene_.slantRange, scene_.samples * scene_.sampleSpacing);
+    for (size_t i = 1; i < scene_.groundScales.size(); ++i)
+        if (!(scene_.groundScales[i].time > scene_.groundScales[i - 1].time))
+            fail(E_FAIL, "The records of ground ranges don't follow each other in time.");
+    middle_ = timeOf((scene_.lines - 1) / 2.0);
+}
+
+// The record nearest in time, alone: products place their pixels so, and mixing two records is a pixel or two off.
+const RangeScale& RangeDopplerModel::scaleAt(double time) const {
+    const auto& records = scene_.groundScales;
+    const auto after = std::ranges::upper_bound(records, time, {}, &RangeScale::Record::time);
+    auto best = static_cast<size_t>(after - records.begin());
+    if (best > 0 && (best == records.size() || time - records[best - 1].time <= records[best].time - time)) --best;
+    return scales_[best];
+}
+
+double RangeDopplerModel::slantRangeOf(double sample, double time) const {
+    if (scales_.empty()) return scene_.slantRange + sample * scene_.sampleSpacing;
+    return scaleAt(time).toSlant(sample * scene_.sampleSpacing);
+}
+
+RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, double& near) const {
+    constexpr double none = std::numeric_limits<double>::quiet_NaN();
+    // The satellite passes each place once, and the speed towards it falls steadily while it does.
+    double time = near;
+    Orbit::State state;
+    Geocentric way;
+    for (int i = 0;; ++i) {
+        state = scene_.orbit.at(time);
+        way = minus(ground, state.position);
+        const double step =
+            dot(way, state.velocity) / (dot(state.velocity, state.velocity) - dot(way, state.acceleration));
+        // Half a line outside belongs to the image still; far from it there is no orbit to search on.
+        const double next = std::clamp(time + step, scene_.orbit.first(), scene_.orbit.last());
+        const double moved = std::fabs(next - time);
+        time = next;
+        if (moved < std::fabs(scene_.lineInterval) * 1e-6) break;
+        if (!(moved < 1e9) || i == 30) return {none, none, none};
+    }
+    const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
+    if (!(line >= -0.5 && line <= scene_.lines - 0.5)) return {none, none, none};
+    near = time;
+    const double range = lengthOf(way);
+    const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);
+    return {line, along / scene_.sampleSpacing, time};
+}
+
+std::optional<Geodetic> RangeDopplerModel::toGround(double line, double sample, double height) const {
+    const double time = timeOf(line);
+    return toGroundAt(time, slantRangeOf(sample, time), height);
+}
+
+std::optional<Geodetic> RangeDopplerModel::toGroundAt(double time, double slantRange, double height) const {
+    // All places at this range that the satellite flies past lie on a circle across its way; one angle tells them apart.
+    const Orbit::State state = scene_.orbit.at(time);
+    const Geocentric ahead = scaled(state.velocity, 1 / lengthOf(state.velocity));
+    Geocentric down = minus(scaled(ahead, dot(state.position, ahead)), state.position);
+    down = scaled(down, 1 / lengthOf(down));
+    const Geocentric aside = scene_.looksRight ? cross(down, ahead) : cross(ahead, down);
+
+    const double distance = lengthOf(state.position);
+    const double radius = distance - toGeodetic(state.position).height + height;  // of the earth below the satellite
+    double angle =
+        std::acos((distance * distance + slantRange * slantRange - radius * radius) / (2 * distance * slantRange));
+    for (int i = 0; i < 20; ++i) {
+        const double cosine = std::cos(angle), sine = std::sin(angle);
+        Geocentric place, turned;  // and how the place moves as the angle grows
+        for (size_t axis = 0; axis < 3; ++axis) {
+            place[axis] = state.position[axis] + slantRange * (cosine * down[axis] + sine * aside[axis]);
+            turned[axis] = slantRange * (cosine * aside[axis] - sine * down[axis]);
+        }
+        const Geodetic ground = toGeodetic(place);
+        const Geocentric up = minus(toGeocentric({ground.longitude, ground.latitude, ground.height + 1}), place);
+        const double change = (height - ground.height) / dot(turned, up);
+        if (!(std::fabs(change) < 1)) return std::nullopt;  // the range doesn't reach down to this height
+        if (std::fabs(height - ground.height) < 1e-5) return ground;
+        angle += change;
+    }
+    return std::nullopt;
+}
+
+}  // namespace vexa
