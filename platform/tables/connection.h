@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -37,9 +38,11 @@ public:
     sqlite3* handle() const { return handle_; }
     const std::string path;
     std::vector<const Transaction*> transactions;  // that run now, each inside the one before
-    std::function<void(const Database&)> keep;     // of a table in memory: writes it to where it belongs
-    int64_t undone = 0;                            // transactions that were taken back
-    int64_t kept = 0;                              // changes() when it was last written
+    // Of a table in memory: writes the rows that have come, changed or gone since the last time to where they belong.
+    std::function<void(const Database&, const std::set<int64_t>& rows)> keep;
+    std::set<int64_t> touched;  // those rows; some may have been taken back
+    int64_t undone = 0;         // transactions that were taken back
+    int64_t kept = 0;           // changes() when it was last written
 
     // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
     // else is asked of the database.

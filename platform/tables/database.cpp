@@ -89,13 +89,20 @@ void Database::flush() {
         sqlite3_sleep(5), result = checkpoint();
     if (result != SQLITE_OK) connection_->complain();
 }
-void Database::keepBy(std::function<void(const Database&)> way) {
+void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way) {
     connection_->keep = std::move(way);
+    sqlite3_update_hook(
+        connection_->handle(),
+        [](void* self, int, const char*, const char*, sqlite3_int64 row) {
+            static_cast<Connection*>(self)->touched.insert(row);
+        },
+        connection_.get());
     connection_->kept = connection_->changes();
 }
 void Database::keep() {
     if (!connection_->keep || !connection_->transactions.empty() || connection_->kept == connection_->changes()) return;
-    connection_->keep(*this);
+    connection_->keep(*this, connection_->touched);
+    connection_->touched.clear();
     connection_->kept = connection_->changes();
 }
 

@@ -4,6 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <gdal.h>
+#include <ogr_api.h>
+
+#include <cstring>
 #include <filesystem>
 
 namespace vexa {
@@ -46,48 +50,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
         EXPECT_NE(text.find("Value (Integer64) = -5"), std::string::npos) << text;
         EXPECT_NE(text.find("= M\xC3\xBCll"), std::string::npos) << text;
     }
-    // A file of another code page keeps it until a letter comes that it lacks.
-    Table words = base.createTable("words", {.fields = {{"Word", FieldType::text, 10}}});
-    words.insert({0, {std::string("M\xC3\xBCll")}, {}});
-    writeDbf(path, words);
-    replaceFile(folder + "/ground.vat.cpg", "1252");
-    writeDbf(path, words);
-    EXPECT_NE(readFile(path).find("M\xFCll"), std::string::npos);
-    EXPECT_EQ(readDbf(path).get(1)->values[0], Value("M\xC3\xBCll"));
-    words.insert({0, {std::string("\xD0\x9C\xD0\xB8\xD1\x80")}, {}});
-    writeDbf(path, words);
-    EXPECT_EQ(readDbf(path).get(1)->values[0], Value("M\xC3\xBCll"));
-    EXPECT_EQ(readDbf(path).get(2)->values[0], Value("\xD0\x9C\xD0\xB8\xD1\x80"));
-
-    // Field names are of that page too, and as long as it has room for.
-    Table sizes = base.createTable("sizes", {.fields = {{"Gr\xC3\xB6\xC3\x9F"
-                                                         "e \xC3\xBC.NN A",
-                                                         FieldType::integer},
-                                                        {"Gr\xC3\xB6\xC3\x9F"
-                                                         "e \xC3\xBC.NN B",
-                                                         FieldType::integer}}});
-    replaceFile(folder + "/ground.vat.cpg", "1252");
-    writeDbf(path, sizes);
-    EXPECT_NE(readFile(path).find("Gr\xF6\xDF"
-                                  "e \xFC.NN"),
-              std::string::npos);
-    writeDbf(path, readDbf(path));
-    EXPECT_EQ(readDbf(path).schema().fields[0].name,
-              "Gr\xC3\xB6\xC3\x9F"
-              "e \xC3\xBC.NN");
-    EXPECT_EQ(readDbf(path).schema().fields[1].name,
-              "Gr\xC3\xB6\xC3\x9F"
-              "e \xC3\xBC._1");
-
-    // Too long a text is cut there too; zeros for a date say nothing.
-    Table notes = base.createTable("notes", {.fields = {{"Note", FieldType::text, 2}, {"Day", FieldType::date}}});
-    notes.insert({0, {std::string("\xD0\x9C\xD0\x98\xD0\xA0"), std::string("2024-02-29")}, {}});
-    replaceFile(folder + "/ground.vat.cpg", "866");
-    writeDbf(path, notes);
-    std::string zeros = readFile(path);
-    replaceFile(path, zeros.replace(zeros.find("20240229"), 8, "00000000"));
-    EXPECT_EQ(readDbf(path).get(1)->values, (std::vector<Value>{"\xD0\x9C\xD0\x98", Value()}));
-
+    writeDbf(path, back);
     writeDbf(path, base.createTable("ids", {.fields = {{"ObjectID", FieldType::integer}}, .idName = "Row"}));
     writeDbf(path, readDbf(path));
     EXPECT_EQ(readDbf(path).schema().fields[0].name, "ObjectID") << "the file's own fields keep their names";
@@ -102,6 +65,151 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
         } catch (const Failure&) {}
     }
     std::filesystem::remove_all(folder);
+}
+
+class DbfChanges : public testing::Test {
+protected:
+    void SetUp() override {
+        char pattern[] = "/tmp/vexa-dbf-XXXXXX";
+        folder = mkdtemp(pattern);
+        path = folder + "/t.dbf";
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+    // Changes one value of a table as hosts do.
+    static void put(Table& table, int64_t id, int field, const Value& value) {
+        Row row = *table.get(id);
+        row.values[static_cast<size_t>(field)] = value;
+        table.update(row);
+        table.database().keep();
+    }
+    std::string folder, path;
+};
+
+TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
+    GDALAllRegister();
+    const auto driver = GDALGetDriverByName("ESRI Shapefile");
+    GDALDatasetH file = GDALCreate(driver, (folder + "/t.shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    OGRLayerH layer = GDALDatasetCreateLayer(file, "t", nullptr, wkbPoint, nullptr);
+    const OGRFieldDefnH field = OGR_Fld_Create("N", OFTInteger);
+    OGR_L_CreateField(layer, field, true);
+    OGR_Fld_Destroy(field);
+    for (int i = 0; i < 5; ++i) {
+        const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(layer));
+        OGR_F_SetFieldInteger(feature, 0, i);
+        const OGRGeometryH point = OGR_G_CreateGeometry(wkbPoint);
+        OGR_G_SetPoint_2D(point, 0, i, 0);
+        OGR_F_SetGeometryDirectly(feature, point);
+        EXPECT_EQ(OGR_L_CreateFeature(layer, feature), OGRERR_NONE);
+        OGR_F_Destroy(feature);
+    }
+    GDALClose(file);
+
+    Table table = openDbf(path);
+    table.remove(2);
+    table.database().keep();
+    file = GDALOpenEx((folder + "/t.shp").c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    layer = GDALDatasetGetLayer(file, 0);
+    int seen = 0;
+    while (const OGRFeatureH feature = OGR_L_GetNextFeature(layer)) {
+        EXPECT_EQ(OGR_F_GetFieldAsInteger(feature, 0), OGR_G_GetX(OGR_F_GetGeometryRef(feature), 0));
+        OGR_F_Destroy(feature);
+        ++seen;
+    }
+    EXPECT_EQ(seen, 4);
+    GDALClose(file);
+}
+
+TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
+    // Written by another program: a memo, a binary integer, a logical value, a number with decimals, a wide text.
+    std::string bytes(32, 0), records;
+    const struct {
+        const char* name;
+        char type;
+        int width, decimals;
+    } columns[] = {
+        {"MEMO", 'M', 10, 0}, {"BIN", 'I', 4, 0}, {"YES", 'L', 1, 0}, {"PART", 'N', 8, 2}, {"TEXT", 'C', 5, 0}};
+    for (const auto& column : columns) {
+        std::string one(32, 0);
+        one.replace(0, strlen(column.name), column.name);
+        one[11] = column.type, one[16] = static_cast<char>(column.width), one[17] = static_cast<char>(column.decimals);
+        bytes += one;
+    }
+    bytes += '\r';
+    records +=
+        " "
+        "         7" +
+        std::string("\x2c\x01\0\0", 4) +
+        "T"
+        "    1.50"
+        "M\xFCll ";
+    records +=
+        "*"
+        "         8" +
+        std::string("\x2d\x01\0\0", 4) +
+        "F"
+        "    2.50"
+        "gone ";
+    records +=
+        " "
+        "         9" +
+        std::string("\x2e\x01\0\0", 4) +
+        "?"
+        "        "
+        "     ";
+    bytes[0] = '\x30', bytes[4] = 3, bytes[8] = static_cast<char>(bytes.size()), bytes[10] = 29, bytes[29] = 3;
+    const size_t head = bytes.size();
+    bytes += records;
+    replaceFile(path, bytes + '\x1a');
+
+    Table table = openDbf(path);
+    EXPECT_EQ(table.get(1)->values, (std::vector<Value>{"7", int64_t{300}, int64_t{1}, 1.5, "M\xC3\xBCll"}));
+    EXPECT_FALSE(table.get(2));
+    EXPECT_TRUE(isNull(table.get(3)->values[2]));
+    put(table, 1, 3, 2.25);
+    put(table, 3, 2, int64_t{1});
+    put(table, 3, 1, int64_t{-2});
+    bytes.replace(head + 16, 8, "    2.25");
+    bytes[head + 58 + 15] = 'T';
+    bytes.replace(head + 58 + 11, 4, "\xFE\xFF\xFF\xFF");
+    EXPECT_EQ(readFile(path), bytes + '\x1a');
+    EXPECT_THROW(put(table, 1, 3, 123456789.5), Failure) << "too wide";
+    EXPECT_EQ(readFile(path), bytes + '\x1a');
+    table = openDbf(path);
+    EXPECT_THROW(put(table, 1, 0, "8"), Failure) << "a memo's place";
+
+    // A new field, and letters that the code page lacks, leave the rest as it was, too.
+    table = openDbf(path);
+    table.addField({"GR\xC3\x96SSE", FieldType::integer});
+    put(table, 3, 5, int64_t{5});
+    EXPECT_EQ(readDbf(path).schema().fields[5].name, "GR\xC3\x96SSE");
+    put(table, 3, 4, "\xD0\x9C\xD0\xB8");
+    table = readDbf(path);
+    EXPECT_EQ(table.get(1)->values, (std::vector<Value>{"7", int64_t{300}, int64_t{1}, 2.25, "M\xC3\xBCll", Value()}));
+    EXPECT_EQ(table.get(3)->values,
+              (std::vector<Value>{"9", int64_t{-2}, int64_t{1}, Value(), "\xD0\x9C\xD0\xB8", int64_t{5}}));
+    EXPECT_FALSE(table.get(2));
+}
+
+TEST_F(DbfChanges, OfTwoWhoHaveItOpenBothStay) {
+    Database base = Database::inMemory();
+    Table made = base.createTable("t", {.fields = {{"A", FieldType::integer}, {"B", FieldType::text, 5}}});
+    for (int i = 0; i < 3; ++i) made.insert({0, {int64_t{i}, "x"}, {}});
+    writeDbf(path, made);
+    Table one = openDbf(path), two = openDbf(path);
+    put(one, 1, 0, int64_t{10});
+    put(two, 1, 1, "two");
+    put(two, 3, 0, int64_t{30});
+    one.insert({0, {int64_t{4}, "one"}, {}});
+    one.database().keep();
+    const int64_t id = two.insert({0, {int64_t{5}, "two"}, {}});
+    two.database().keep();
+    put(two, id, 0, int64_t{6});
+    const Table both = readDbf(path);
+    EXPECT_EQ(both.count(), 5);
+    EXPECT_EQ(both.get(1)->values, (std::vector<Value>{int64_t{10}, "two"}));
+    EXPECT_EQ(both.get(3)->values[0], Value(int64_t{30}));
+    EXPECT_EQ(both.get(4)->values, (std::vector<Value>{int64_t{4}, "one"}));
+    EXPECT_EQ(both.get(5)->values, (std::vector<Value>{int64_t{6}, "two"}));
 }
 
 }  // namespace

@@ -255,7 +255,7 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     ASSERT_EQ(table->DeleteSearchedRows(newQueryFilter("Value = 1").get()), S_OK);
     ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
     Ref<IRow> row;
-    ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
+    ASSERT_EQ(again->GetRow(3, row.out()), S_OK) << "rows keep their numbers";
     EXPECT_EQ(valueAt(row.get(), 1), Variant(2));
     EXPECT_EQ(valueAt(row.get(), 2), Variant(200.0));
     Ref<ICursor> update;
@@ -265,7 +265,7 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
         ASSERT_EQ(update->UpdateRow(row.get()), S_OK);
     }
     ASSERT_EQ(workspace->OpenTable(Bstr("ground.tif.vat"), again.out()), S_OK);
-    ASSERT_EQ(again->GetRow(2, row.out()), S_OK);
+    ASSERT_EQ(again->GetRow(3, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 2), Variant(5.0)) << "the end of the rows writes what was changed";
     ASSERT_EQ(again->Update(nullptr, update.out()), S_OK);
     ASSERT_EQ(update->NextRow(row.out()), S_OK);

@@ -23,6 +23,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 
 namespace vexa {
 
@@ -158,9 +159,9 @@ public:
     // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after
     // this they are sure.
     void flush();
-    // For a database in memory whose content belongs elsewhere: `way` writes it there whenever `keep` finds something
-    // new.
-    void keepBy(std::function<void(const Database&)> way);
+    // For a database in memory whose one table belongs elsewhere: whenever `keep` finds something new, `way` writes the
+    // rows there that have come, changed or gone.
+    void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way);
     void keep();
 
 private:

@@ -1,0 +1,270 @@
+#include "platform/tables/dbf_changes.h"
+
+#include "platform/core/file.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/field_names.h"
+
+#include <ctime>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+// The file that bears the name once the lock is had: who had it before may have put another in its place.
+class LockedFile {
+public:
+    enum Mode { read = O_RDONLY, write = O_RDWR };
+    LockedFile(const std::string& path, Mode mode) : path_(path) {
+        for (struct stat own, named;; ::close(handle_)) {
+            handle_ = ::open(path.c_str(), mode | O_CLOEXEC);
+            if (handle_ < 0) failWithErrno(path, mode == read ? "can't be read" : "can't be written");
+            int result;
+            while ((result = ::flock(handle_, mode == read ? LOCK_SH : LOCK_EX)) != 0 && errno == EINTR) {}
+            if (result != 0 && mode == write) complain("can't be locked");
+            if (::fstat(handle_, &own) != 0) complain("can't be read");
+            if (::stat(path.c_str(), &named) == 0 && own.st_ino == named.st_ino && own.st_dev == named.st_dev) break;
+        }
+    }
+    ~LockedFile() { ::close(handle_); }
+    LockedFile(const LockedFile&) = delete;
+    LockedFile& operator=(const LockedFile&) = delete;
+
+    size_t size() const {
+        struct stat info;
+        if (::fstat(handle_, &info) != 0) failWithErrno(path_, "can't be read");
+        return static_cast<size_t>(info.st_size);
+    }
+    std::string bytes(size_t most = std::string::npos) const {
+        std::string all(std::min(size(), most), 0);
+        size_t got = 0;
+        while (got < all.size()) {
+            const ssize_t piece = ::pread(handle_, all.data() + got, all.size() - got, static_cast<off_t>(got));
+            if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be read");
+            if (piece == 0) break;
+            if (piece > 0) got += static_cast<size_t>(piece);
+        }
+        all.resize(got);
+        return all;
+    }
+    void put(size_t at, std::string_view bytes) {
+        while (!bytes.empty()) {
+            const ssize_t piece = ::pwrite(handle_, bytes.data(), bytes.size(), static_cast<off_t>(at));
+            if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
+            if (piece <= 0) continue;
+            bytes.remove_prefix(static_cast<size_t>(piece));
+            at += static_cast<size_t>(piece);
+        }
+    }
+    void sync() {
+        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
+    }
+
+private:
+    [[noreturn]] void complain(const char* what) {
+        const int error = errno;
+        ::close(handle_);
+        errno = error;
+        failWithErrno(path_, what);
+    }
+    std::string path_;
+    int handle_ = -1;
+};
+
+bool isSame(const DbfColumn& column, const Value& old, const Value& now) {
+    if (old == now) return true;
+    if (column.type == 'C' || !column.canBeWritten() || isNull(old) || isNull(now)) return false;
+    const Recoder plain(Recoder::utf8, Recoder::utf8);
+    return column.cellOf(old, plain) == column.cellOf(now, plain);
+}
+
+// The whole file with columns for the fields that are new, and in UTF-8 if it shall be.
+std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<const Field> added, bool inUtf8) {
+    const size_t count = std::min(old.count, (bytes.size() - old.headSize) / old.width);
+    const auto record = [&](size_t i) { return std::string_view(bytes).substr(old.placeOf(i), old.width); };
+    const Recoder toUtf8(old.codePage, Recoder::utf8), fromUtf8(Recoder::utf8, inUtf8 ? Recoder::utf8 : old.codePage);
+    const auto isRecoded = [&](const DbfColumn& column) { return inUtf8 && column.type == 'C'; };
+    const auto recoded = [&](const DbfColumn& column, std::string_view cells) {
+        std::string text = textOf(column.read(cells, toUtf8));
+        return text;
+    };
+    std::vector<DbfColumn> columns = old.columns;
+    FieldNames names(longestDbfName, [&](const std::string& name, size_t most) {
+        std::string cut = name;
+        if (!fromUtf8.convert(cut, most))
+            fail(E_FAIL, "The field name \"" + name + "\" has letters that the file's code page lacks.");
+        Recoder(inUtf8 ? Recoder::utf8 : old.codePage, Recoder::utf8).convert(cut);
+        return cut;
+    });
+    for (DbfColumn& column : columns) {
+        column.name = names.take(column.name);
+        for (size_t i = 0; isRecoded(column) && i < count; ++i)
+            column.width = std::max(column.width, static_cast<int>(recoded(column, record(i)).size()));
+        if (column.width > old.columns[static_cast<size_t>(&column - columns.data())].width && column.width > 254)
+            fail(E_INVALIDARG, "The texts of the field " + column.name + " are too long for UTF-8.");
+    }
+    for (const Field& field : added) columns.push_back(dbfColumnFor(field, names.take(field.name)));
+
+    const size_t oldEnd = 32 + 32 * old.columns.size(), headSize = old.headSize + 32 * added.size();
+    std::string head =
+        bytes.substr(0, oldEnd) + std::string(32 * added.size(), 0) + bytes.substr(oldEnd, old.headSize - oldEnd);
+    const bool tellsPlaces = bytes.compare(32 + 12, 4, std::string(4, 0)) != 0;
+    size_t width = 1;
+    for (size_t i = 0; i < columns.size(); ++i) {
+        std::string name = columns[i].name;
+        fromUtf8.convert(name);
+        describeDbfColumn(head, 32 + 32 * i, columns[i], name);
+        if (tellsPlaces) putNumber(head, 32 + 32 * i + 12, width, 4);
+        width += static_cast<size_t>(columns[i].width);
+    }
+    if (width > 65535 || headSize > 65535) fail(E_INVALIDARG, "The table is too wide for dBASE.");
+    dateDbf(head);
+    putNumber(head, 4, count, 4), putNumber(head, 8, headSize, 2), putNumber(head, 10, width, 2);
+    if (inUtf8) head[29] = 0;
+    for (size_t i = 0; i < count; ++i) {
+        head += record(i)[0];
+        for (size_t k = 0; k < columns.size(); ++k) {
+            const auto size = static_cast<size_t>(columns[k].width);
+            if (k >= old.columns.size()) {
+                head += columns[k].cellOf({}, fromUtf8);
+            } else if (isRecoded(columns[k])) {
+                const std::string text = recoded(old.columns[k], record(i));
+                head += text + std::string(size - text.size(), ' ');
+            } else {
+                head += old.columns[k].cell(record(i));
+            }
+        }
+    }
+    return head + '\x1a';
+}
+
+}  // namespace
+
+std::string readDbfBytes(const std::string& path) { return LockedFile(path, LockedFile::read).bytes(); }
+
+DbfColumn dbfColumnFor(const Field& field, std::string name) {
+    switch (field.type) {
+        case FieldType::smallInteger: return {std::move(name), 'N', 6};
+        case FieldType::integer: return {std::move(name), 'N', 11};
+        case FieldType::bigInteger: return {std::move(name), 'N', 18};
+        case FieldType::single:
+        case FieldType::real: return {std::move(name), 'F', 24, 15};
+        case FieldType::date: return {std::move(name), 'D', 8};
+        case FieldType::blob: fail(E_INVALIDARG, "A dBASE table can't hold the bytes of " + field.name + ".");
+        default: return {std::move(name), 'C', std::clamp(field.length > 0 ? field.length : 254, 1, 254)};
+    }
+}
+
+void describeDbfColumn(std::string& head, size_t at, const DbfColumn& column, std::string_view writtenName) {
+    std::string name(writtenName);
+    name.resize(11);
+    head.replace(at, 11, name);
+    head[at + 11] = column.type;
+    head[at + 16] = static_cast<char>(column.width);
+    head[at + 17] = static_cast<char>(column.type == 'C' ? column.width / 256 : column.decimals);
+}
+
+void dateDbf(std::string& head) {
+    const std::time_t now = std::time(nullptr);
+    std::tm day{};
+    gmtime_r(&now, &day);
+    head[1] = static_cast<char>(day.tm_year);
+    head[2] = static_cast<char>(day.tm_mon + 1);
+    head[3] = static_cast<char>(day.tm_mday);
+}
+
+// What goes where in the file; neighbours are written together.
+struct DbfChanges::Pieces {
+    std::vector<std::pair<size_t, std::string>> all;
+    void add(size_t at, std::string_view bytes) {
+        if (!all.empty() && all.back().first + all.back().second.size() == at) all.back().second += bytes;
+        else all.emplace_back(at, bytes);
+    }
+};
+
+DbfChanges::DbfChanges(std::string path, std::string bytes, DbfLayout layout)
+    : path_(std::move(path)), bytes_(std::move(bytes)), origin_(layout), layout_(std::move(layout)) {}
+
+std::optional<DbfChanges::Known> DbfChanges::known(int64_t id) const {
+    if (const auto found = met_.find(id); found != met_.end()) return found->second;
+    const auto record = static_cast<size_t>(id - 1);
+    if (id < 1 || record >= origin_.count || origin_.placeOf(record + 1) > bytes_.size()) return std::nullopt;
+    const std::string_view cells = std::string_view(bytes_).substr(origin_.placeOf(record), origin_.width);
+    Known known{record, {}, cells[0] == DbfLayout::deleted};
+    const Recoder toUtf8(origin_.codePage, Recoder::utf8);
+    for (const DbfColumn& column : origin_.columns) known.values.push_back(column.read(cells, toUtf8));
+    return known;
+}
+
+DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now,
+                                         size_t count, std::map<int64_t, Known>& after) const {
+    Pieces pieces;
+    const size_t before = count;
+    const Recoder fromUtf8(Recoder::utf8, now.codePage);
+    for (const int64_t id : rows) {
+        std::optional<Row> row = table.get(id);
+        std::optional<Known> old = known(id);
+        if (!row) {
+            if (!old || old->isDeleted) continue;
+            pieces.add(now.placeOf(old->record), {&DbfLayout::deleted, 1});
+            old->isDeleted = true;
+            after[id] = std::move(*old);
+            continue;
+        }
+        const size_t record = old ? old->record : count++, at = now.placeOf(record);
+        if (!old || old->isDeleted) pieces.add(at, " ");
+        for (size_t i = 0; i < now.columns.size(); ++i) {
+            const DbfColumn& column = now.columns[i];
+            const Value& value = row->values[i];
+            if (!old || !isSame(column, i < old->values.size() ? old->values[i] : Value(), value))
+                pieces.add(at + column.start, column.cellOf(value, fromUtf8));
+        }
+        after[id] = {record, std::move(row->values), false};
+    }
+    if (count > UINT32_MAX) fail(E_INVALIDARG, "The table has too many rows for dBASE.");
+    if (count > before) {
+        pieces.add(now.placeOf(count), "\x1a");
+        std::string head = bytes_.substr(0, 8);
+        dateDbf(head);
+        putNumber(head, 4, count, 4);
+        pieces.add(1, std::string_view(head).substr(1));  // last: until then the new records aren't there
+    }
+    return pieces;
+}
+
+void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
+    if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");  // it stays so
+    for (bool inUtf8 = false;;) {
+        LockedFile file(path_, LockedFile::write);
+        const DbfLayout now = DbfLayout::of(path_, file.bytes(65536));
+        if (!now.sameColumns(layout_))
+            fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
+        const std::vector<Field>& fields = table.schema().fields;
+        if (inUtf8 || fields.size() > now.columns.size()) {
+            const std::string whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8);
+            if (inUtf8) replaceFile(cpgOf(path_), Recoder::utf8);
+            replaceFile(path_, whole);
+            layout_ = DbfLayout::of(path_, whole);
+            inUtf8 = false;
+            continue;
+        }
+        std::map<int64_t, Known> after;
+        Pieces pieces;
+        try {
+            pieces = piecesFor(table, rows, now, std::min(now.count, (file.size() - now.headSize) / now.width), after);
+        } catch (const Failure& failure) {
+            if (failure.code() != E_FAIL || now.codePage == Recoder::utf8) throw;
+            inUtf8 = true;  // letters that its code page lacks
+            continue;
+        }
+        for (const auto& [at, bytes] : pieces.all) file.put(at, bytes);
+        if (!pieces.all.empty()) file.sync();
+        after.merge(met_);
+        met_ = std::move(after);
+        return;
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,45 @@
+// What is changed in an open dBASE table goes into its file in place, cell by cell: all else keeps its bytes, and
+// records keep their numbers, which shapefiles count on. The file is locked meanwhile, so that two who have it open see
+// both their changes kept unless they are to one cell.
+//
+// Only a new field, or a text with letters that the file's code page lacks, has the file written anew.
+#pragma once
+
+#include "platform/tables/dbf_layout.h"
+
+#include <map>
+#include <set>
+
+namespace vexa {
+
+std::string readDbfBytes(const std::string& path);  // never in the midst of a change
+
+// For new files and new columns.
+DbfColumn dbfColumnFor(const Field& field, std::string name);
+void describeDbfColumn(std::string& head, size_t at, const DbfColumn& column, std::string_view writtenName);
+void dateDbf(std::string& head);  // the day of the last change: today
+
+class DbfChanges {
+public:
+    DbfChanges(std::string path, std::string bytes, DbfLayout layout);
+    // `rows` are those that were added, changed or removed in the table since the last time.
+    void keep(const Table& table, const std::set<int64_t>& rows);
+
+private:
+    struct Known {
+        size_t record = 0;
+        std::vector<Value> values;  // as the table and the file had them when they last met
+        bool isDeleted = false;
+    };
+    struct Pieces;
+    std::optional<Known> known(int64_t id) const;
+    Pieces piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now, size_t count,
+                     std::map<int64_t, Known>& after) const;
+
+    const std::string path_, bytes_;
+    const DbfLayout origin_;  // of bytes_
+    DbfLayout layout_;
+    std::map<int64_t, Known> met_;  // where they differ from bytes_
+};
+
+}  // namespace vexa

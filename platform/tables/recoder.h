@@ -1,0 +1,56 @@
+// Texts from one code page to another.
+#pragma once
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+
+#include <iconv.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+
+namespace vexa {
+
+class Recoder {
+public:
+    static constexpr const char* utf8 = "UTF-8";
+
+    Recoder(const std::string& from, const std::string& to) : plain_(equalNoCase(from, to)) {
+        if (plain_) return;
+        handle_ = iconv_open(to.c_str(), from.c_str());
+        if (handle_ == reinterpret_cast<iconv_t>(-1))
+            fail(E_FAIL, "The code page " + (to == utf8 ? from : to) + " is unknown.");
+    }
+    ~Recoder() {
+        if (!plain_) iconv_close(handle_);
+    }
+    Recoder(const Recoder&) = delete;
+    Recoder& operator=(const Recoder&) = delete;
+
+    // False, and the text as it was, when it has letters that the other page lacks. What needs more than `most` bytes
+    // is cut, never inside a character.
+    bool convert(std::string& text, size_t most = std::string::npos) const {
+        if (plain_) {
+            if (most >= text.size()) return true;
+            while (most > 0 && (text[most] & 0xC0) == 0x80) --most;
+            return text.resize(most), true;
+        }
+        std::string out(std::min(text.size() * 4 + 4, most), 0);
+        char *in = text.data(), *to = out.data();
+        size_t left = text.size(), room = out.size();
+        const size_t result = iconv(handle_, &in, &left, &to, &room);
+        const bool isCut = result == static_cast<size_t>(-1) && errno == E2BIG && out.size() == most;
+        iconv(handle_, nullptr, nullptr, nullptr, nullptr);
+        if (result != 0 && !isCut) return false;
+        out.resize(out.size() - room);
+        text = std::move(out);
+        return true;
+    }
+
+private:
+    bool plain_;
+    iconv_t handle_{};
+};
+
+}  // namespace vexa
