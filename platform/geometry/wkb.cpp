@@ -91,6 +91,10 @@ class Reader {
 public:
     explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes) {}
 
+    uint32_t type() {
+        const bool swap = take<uint8_t>(false) == 0;
+        return (take<uint32_t>(swap) & 0x0FFFFFFFu) % 1000;
+    }
     // `within` is the type of the collection around it: 0 for none.
     void read(Shape& shape, uint32_t within = 0) {
         const bool swap = take<uint8_t>(false) == 0;
@@ -146,6 +150,7 @@ private:
 std::vector<uint8_t> toWkb(const Shape& shape) { return Writer(shape).write(); }
 
 Shape fromWkb(std::span<const uint8_t> bytes) {
+    if (Reader(bytes).type() >= collection) return fromOtherWkb(bytes);
     Shape shape;
     Reader(bytes).read(shape);
     if (shape.hasZ() && shape.z.size() != shape.points.size()) fail(E_FAIL, "The stored shape is damaged.");

@@ -6,6 +6,7 @@
 namespace vexa {
 
 std::vector<uint8_t> toWkb(const Shape& shape);
-Shape fromWkb(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged or of a kind that shapes don't have
+Shape fromWkb(std::span<const uint8_t> bytes);       // raises E_FAIL for what is damaged
+Shape fromOtherWkb(std::span<const uint8_t> bytes);  // of the kinds that shapes don't have: the nearest to it
 
 }  // namespace vexa

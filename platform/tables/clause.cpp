@@ -152,6 +152,20 @@ void Clause::settleTypes() {
     }
 }
 
+void Clause::readDates(const std::function<bool(size_t)>& isDate) {
+    for (const Node& node : nodes_) {
+        if (node.op < Op::equal || node.op > Op::notBetween) continue;
+        const auto at = [&](int part) -> Node& { return nodes_[static_cast<size_t>(part)]; };
+        if (std::none_of(node.parts.begin(), node.parts.end(),
+                         [&](int part) { return at(part).op == Op::column && isDate(at(part).column); }))
+            continue;
+        for (const int part : node.parts)
+            if (double days; at(part).op == Op::literal && at(part).value.index() == 3 && !at(part).isDate &&
+                             readDate(std::get<std::string>(at(part).value), days))
+                at(part).value = dateText(days), at(part).isDate = true;
+    }
+}
+
 bool Clause::holds(const Columns& row) const {
     if (isEmpty()) return true;
     const Value result = evaluate(root_, row);

@@ -25,6 +25,9 @@ public:
     const std::vector<std::string>& columns() const { return columns_; }  // that it asks for, each once
     const std::vector<Type>& columnTypes() const { return types_; }       // as what it is compared with lets expect
 
+    // Texts that are compared with a column of dates are dates, too, however they are written.
+    void readDates(const std::function<bool(size_t column)>& isDate);
+
     using Columns = std::function<Value(size_t column)>;  // by the place in columns()
     bool holds(const Columns& row) const;
     Value evaluate(const Columns& row) const;

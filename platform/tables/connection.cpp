@@ -94,6 +94,14 @@ void Connection::settle() {
     run("RELEASE extents");
 }
 
+void Connection::tellExtents() {
+    for (const auto& [table, box] : std::exchange(grown_, {}))
+        run("UPDATE gpkg_contents SET min_x = min(ifnull(min_x, ?2), ?2), min_y = min(ifnull(min_y, ?3), ?3), "
+            "max_x = max(ifnull(max_x, ?4), ?4), max_y = max(ifnull(max_y, ?5), ?5), "
+            "last_change = strftime('%Y-%m-%dT%H:%M:%fZ', 'now') WHERE table_name = ?1",
+            {table, box.xMin, box.yMin, box.xMax, box.yMax});
+}
+
 Statement::Statement(Connection& connection, const std::string& sql) : connection_(connection), sql_(sql) {
     if (!connection.holding) connection.settle();
     if (const auto found = connection.idle_.find(sql); found != connection.idle_.end()) {
@@ -103,6 +111,7 @@ Statement::Statement(Connection& connection, const std::string& sql) : connectio
                                   nullptr) != SQLITE_OK) {
         connection.complain();
     }
+    if (connection.beforeWriting && !sqlite3_stmt_readonly(statement_)) connection.prepareToWrite();
 }
 Statement::Statement(Connection& connection, const std::string& sql, const std::vector<Value>& values)
     : Statement(connection, sql) {

@@ -14,6 +14,7 @@
 #include <span>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 namespace vexa {
 
@@ -50,9 +51,23 @@ public:
     bool holding = false;  // a row is inserted whose extent will be held: triggers take its shape for empty
     void settle();
 
+    // How far the shapes reach that came into a table, until the database's own list of tables tells it.
+    void grow(const std::string& table, const Box2& box) {
+        if (!box.isEmpty()) grown_[table].add(box);
+    }
+    void tellExtents();
+    void forgetExtents() { grown_.clear(); }
+
+    // What is done before the first change, when there is anything to do: who only reads leaves the file alone.
+    std::function<void()> beforeWriting;
+    void prepareToWrite() {
+        if (const auto prepare = std::exchange(beforeWriting, {})) prepare();
+    }
+
 private:
     friend class Statement;
     sqlite3* handle_ = nullptr;
+    std::map<std::string, Box2> grown_;
     std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared before and free now
 };
 

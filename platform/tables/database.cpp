@@ -15,17 +15,25 @@ namespace {
 // Readers go on reading while one writes, and a killed writer leaves the old state or the new. The last to close puts
 // the file back into the plain mode, in which it can be read from where nothing can be written.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
-    std::shared_ptr<Connection> connection(new Connection(path, flags), [](Connection* last) {
-        sqlite3_busy_timeout(last->handle(), 0);
-        sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
-                     nullptr);  // refused while others are there
+    const auto isChanged = std::make_shared<bool>(false);
+    std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* last) {
+        if (*isChanged) {
+            sqlite3_busy_timeout(last->handle(), 0);
+            try {
+                last->tellExtents();
+            } catch (const Failure&) {}  // another writes just now; the next change tells them
+            sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
+                         nullptr);  // refused while others are there
+        }
         delete last;
     });
-    sqlite3_busy_timeout(connection->handle(),
-                         1000);  // another program that reads just now may forbid the change of mode
-    sqlite3_exec(connection->handle(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
-    sqlite3_busy_timeout(connection->handle(), Connection::patience);
-    connection->runScript("PRAGMA synchronous = NORMAL");
+    connection->beforeWriting = [isChanged, handle = connection->handle()] {
+        *isChanged = true;
+        sqlite3_busy_timeout(handle, 1000);  // another program that reads just now may forbid the change of mode
+        sqlite3_exec(handle, "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+        sqlite3_busy_timeout(handle, Connection::patience);
+        sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+    };
     return connection;
 }
 
@@ -80,6 +88,7 @@ const std::string& Database::path() const { return connection_->path; }
 void Database::flush() {
     keep();
     if (!connection_->transactions.empty()) return;
+    connection_->tellExtents();
     const auto checkpoint = [&] {
         return sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     };
@@ -155,8 +164,11 @@ void Database::dropTable(const std::string& name) {
 
 Transaction::Transaction(const Database& database) : connection_(database.connection_) {
     const size_t level = connection_->transactions.size();
-    if (level == 0) connection_->runScript("PRAGMA synchronous = FULL; BEGIN IMMEDIATE");
-    else connection_->run("SAVEPOINT part" + std::to_string(level));
+    if (level == 0) {
+        connection_->prepareToWrite();
+        connection_->tellExtents();  // of what was changed before, or they would be taken back with this
+        connection_->runScript("PRAGMA synchronous = FULL; BEGIN IMMEDIATE");
+    } else connection_->run("SAVEPOINT part" + std::to_string(level));
     connection_->transactions.push_back(this);
 }
 
@@ -165,7 +177,7 @@ void Transaction::commit() {
     if (running.empty() || running.back() != this)
         fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
     const size_t level = running.size() - 1;
-    if (level == 0) connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
+    if (level == 0) connection_->tellExtents(), connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
     else connection_->run("RELEASE part" + std::to_string(level));
     running.pop_back();
 }
@@ -177,6 +189,7 @@ Transaction::~Transaction() {
     const std::string part = "part" + std::to_string(place - running.begin());
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
+    if (isOutermost) connection_->forgetExtents();
     connection_->held.clear();  // those of the transaction around it were settled when this one began
     ++connection_->undone;
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.

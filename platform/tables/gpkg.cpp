@@ -62,6 +62,7 @@ Field fieldOf(const std::string& name, const std::string& type, bool nullable) {
             field.type = known.type;
             break;
         }
+    field.wholeDays = equalNoCase(bare, "DATE");
     if (field.type == FieldType::text && bare.size() < type.size())
         field.length = std::atoi(type.c_str() + bare.size() + 1);
     return field;
@@ -150,7 +151,13 @@ std::string indexName(const std::string& table, const TableSchema& schema) {
     return "rtree_" + table + "_" + schema.shapeName;
 }
 
+std::string rowsOf(const std::string& table, const TableSchema& schema) {
+    if (!schema.numbered) return quotedName(table);
+    return "(SELECT row_number() OVER () AS " + quotedName(schema.idName) + ", * FROM " + quotedName(table) + ")";
+}
+
 std::string sqlType(const Field& field) {
+    if (field.wholeDays) return "DATE";
     if (field.type == FieldType::text && field.length > 0) return "TEXT(" + std::to_string(field.length) + ")";
     for (const TypeName& name : typeNames)
         if (name.type == field.type) return name.sql;
@@ -174,13 +181,19 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         schema->hasZ = shapes.integer(3) != 0;
         schema->indexed = hasTable(base, indexName(table, *schema));
     }
-    for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();) {
-        const std::string name = columns.text(1);
-        if (columns.integer(5) == 1) schema->idName = name;
-        else if (name != schema->shapeName)
+    // A column is the row's number when it alone is the key and whole.
+    Statement key(base, "SELECT min(name), min(type) FROM pragma_table_info(?) WHERE pk > 0 HAVING count(*) = 1",
+                  {table});
+    if (key.next() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
+    for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
+        if (const std::string name = columns.text(1); name != schema->idName && name != schema->shapeName)
             schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
-    }
-    if (schema->idName.empty()) schema->idName = "rowid";
+    if (!schema->idName.empty()) return schema;
+    Statement kind(base, "SELECT type = 'view' OR wr FROM pragma_table_list(?)", {table});
+    schema->numbered = kind.next() && kind.integer(0) != 0;
+    for (const char* name : {"rowid", "_rowid_", "oid"})  // SQLite's own names for it, as long as no column has them
+        if (schema->idName.empty() && schema->find(name) < 0) schema->idName = name;
+    if (schema->idName.empty()) fail(E_FAIL, "The rows of " + table + " can't be told apart.");
     return schema;
 }
 

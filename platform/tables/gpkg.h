@@ -13,6 +13,7 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 
+std::string rowsOf(const std::string& table, const TableSchema& schema);  // what to select from
 std::string sqlType(const Field& field);
 std::string indexName(const std::string& table, const TableSchema& schema);
 

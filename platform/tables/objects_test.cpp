@@ -7,6 +7,7 @@
 #include "platform/core/persisted_check.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 
 #include <gtest/gtest.h>
@@ -219,6 +220,36 @@ TEST(TableObjects, AreSharedWithinAThread) {
         EXPECT_TRUE(failed(workspace->OpenTable(Bstr("stones"), again.out())));
     }
     EXPECT_FALSE(std::filesystem::exists(path + "-wal")) << "one plain file is left";
+    std::filesystem::remove_all(folder);
+}
+
+// Two who hold the same row each write what they put in. Other programs give a row the number 0.
+TEST(TableObjects, WriteOnlyWhatWasPutIn) {
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const std::string folder = mkdtemp(pattern), path = folder + "/zero.gpkg";
+    {
+        const Ref<ITable> table = stones(path);
+        ASSERT_EQ(stone(table.get(), "zero", 1)->Store(), S_OK);
+    }
+    Connection(path, SQLITE_OPEN_READWRITE).runScript("UPDATE Stones SET OID = 0");
+    Ref<ITable> table;
+    ASSERT_EQ(workspaceAt(path)->OpenTable(Bstr("Stones"), table.out()), S_OK);
+    Ref<ICursor> update;
+    Ref<IRow> row, same;
+    ASSERT_EQ(table->Update(nullptr, update.out()), S_OK);
+    ASSERT_EQ(update->NextRow(row.out()), S_OK);
+    ASSERT_EQ(table->GetRow(0, same.out()), S_OK);
+    same->put_Value(2, Variant("changed meanwhile").get());
+    ASSERT_EQ(same->Store(), S_OK);
+    row->put_Value(3, Variant(2).get());
+    ASSERT_EQ(update->UpdateRow(row.get()), S_OK);
+    int64_t count = 0;
+    table->RowCount(nullptr, &count);
+    EXPECT_EQ(count, 1) << "it was changed, not copied";
+    ASSERT_EQ(table->GetRow(0, same.out()), S_OK);
+    EXPECT_EQ(valueAt(same.get(), 2), Variant("changed meanwhile"));
+    EXPECT_EQ(valueAt(same.get(), 3), Variant(2));
+    EXPECT_EQ(update->DeleteRow(), S_OK);
     std::filesystem::remove_all(folder);
 }
 

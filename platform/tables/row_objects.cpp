@@ -83,8 +83,13 @@ HRESULT RowObject::putref_Shape(IGeometry* geometry) {
 HRESULT RowObject::Store() {
     return guarded([&] {
         Table own = table();
-        if (row_.id == 0) row_.id = insertInto(own);
-        else update(own);
+        if (isStored_) {
+            update(own);
+        } else {
+            row_.id = insertInto(own);
+            isStored_ = true;
+            std::fill(put_.begin(), put_.end(), false);
+        }
         own.database().keep();
     });
 }
@@ -99,8 +104,7 @@ HRESULT RowObject::Delete() {
 bool RowObject::fill(Cursor& cursor) {
     if (!cursor.next(row_)) return false;
     std::fill(put_.begin(), put_.end(), false);
-    unread_ = cursor.unread();
-    return true;
+    return isStored_ = true;
 }
 
 void RowObject::checkTable(const Table& other) const {
@@ -115,21 +119,19 @@ int64_t RowObject::insertInto(Table& target) const {
     return target.insert(fresh);
 }
 
+// Only what was put in: the rest may have been changed by another since, or left out of the search.
 void RowObject::update(Table& target) {
     checkTable(target);
-    if (unread_.empty()) return target.update(row_);
-    // What the search left out must not be emptied by it.
-    std::optional<Row> whole = target.get(row_.id);
-    if (!whole) fail(E_FAIL, "There is no row " + std::to_string(row_.id) + " in " + target.name() + ".");
-    giveValues(*whole);
-    target.update(*whole);
+    target.update(row_, putPlaces());
+    std::fill(put_.begin(), put_.end(), false);
 }
 
-void RowObject::giveValues(Row& other) const {
-    if (other.values.size() != row_.values.size()) fail(E_INVALIDARG, "The row belongs to another table.");
+std::vector<int> RowObject::putPlaces() const {
+    std::vector<int> places;
     for (size_t i = 0; i < row_.values.size(); ++i)
-        if (put_[i]) other.values[i] = row_.values[i];
-    if (put_.back()) other.shape = row_.shape;
+        if (put_[i]) places.push_back(static_cast<int>(i));
+    if (put_.back()) places.push_back(Table::shapePlace);
+    return places;
 }
 
 namespace {
@@ -154,7 +156,7 @@ public:
                 if (changes_) table_.database().keep();  // here an error is heard; at the release it isn't
                 return S_FALSE;
             }
-            check(row_->get_OID(&last_));
+            last_ = row_->row().id;
             return give(row, row_);
         });
     }
@@ -164,8 +166,8 @@ public:
     HRESULT DeleteRow() override {
         if (!changes_) return E_READ_ONLY_CURSOR;
         return guarded([&] {
-            if (last_ == 0) fail(E_UNEXPECTED, "There is no row to delete yet.");
-            table_.remove(last_);
+            if (!last_) fail(E_UNEXPECTED, "There is no row to delete yet.");
+            table_.remove(*last_);
         });
     }
     HRESULT InsertRow(IRow* row, int64_t* id) override {
@@ -201,7 +203,7 @@ private:
     Cursor rows_;
     const bool changes_;
     Ref<RowObject> row_;
-    int64_t last_ = 0;
+    std::optional<int64_t> last_;
 };
 
 }  // namespace

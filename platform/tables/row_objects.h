@@ -35,7 +35,9 @@ public:
     bool fill(Cursor& cursor);  // with the next row; false at the end
     int64_t insertInto(Table& table) const;
     void update(Table& table);
-    void giveValues(Row& other) const;  // those that were put in
+    const Row& row() const { return row_; }
+    std::vector<int> putPlaces() const;  // of the fields that got a value since the row was read or stored
+    void checkTable(const Table& other) const;
 
 protected:
     void* answer(const Guid& id) override;
@@ -44,12 +46,11 @@ private:
     bool isShape(int32_t field) const { return field == 1 && table().schema().shape != ShapeKind::none; }
     size_t placeOf(int32_t field) const;
     const Table& table() const { return home_->table; }
-    void checkTable(const Table& other) const;
 
     const std::shared_ptr<const RowHome> home_;
     Row row_;
     std::vector<char> put_;  // for each field, and the shape at the end, whether it was put in
-    std::vector<int> unread_;
+    bool isStored_ = false;
 };
 
 Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool changes);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -107,9 +108,9 @@ Value fitted(const Value& value, const Field& field) {
             if (value.index() != 3 || !readNumber(std::get<std::string>(value), number)) refuse(value, field);
             return number;
         case FieldType::date:
-            if (isNumber(value)) return dateText(numberOf(value));
-            if (value.index() != 3 || !readDate(std::get<std::string>(value), number)) refuse(value, field);
-            return dateText(number);
+            if (isNumber(value)) number = numberOf(value);
+            else if (value.index() != 3 || !readDate(std::get<std::string>(value), number)) refuse(value, field);
+            return dateText(number).substr(0, field.wholeDays ? 10 : std::string::npos);
         case FieldType::blob:
             if (value.index() != 4) refuse(value, field);
             return value;
@@ -128,22 +129,22 @@ int TableSchema::find(std::string_view name) const {
 }
 
 struct Table::Sql {
-    std::string index, insert, updateValues, updateAll, sameShape;
+    std::string index, insert, thisRow;
 };
 
 void Table::refresh() {
     schema_ = readSchema(*connection_, name_);
     const bool hasShape = schema_->shape != ShapeKind::none;
-    const std::string table = quotedName(name_), thisRow = " WHERE " + quotedName(schema_->idName) + " = ?",
-                      shape = quotedName(schema_->shapeName);
-    std::string places = "?", names;
+    std::string places = "?";
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
-    for (const Field& field : schema_->fields) names += (names.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
-    sql_ = std::make_shared<Sql>(Sql{
-        indexName(name_, *schema_), "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
-        names.empty() ? "" : "UPDATE " + table + " SET " + names + thisRow,
-        "UPDATE " + table + " SET " + names + (names.empty() ? "" : ", ") + shape + " = ?" + thisRow,
-        "SELECT " + shape + " IS ? FROM " + table + thisRow});
+    const std::string table = quotedName(name_);
+    sql_ = std::make_shared<Sql>(Sql{indexName(name_, *schema_),
+                                     "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
+                                     " FROM " + table + " WHERE " + quotedName(schema_->idName) + " = ?"});
+}
+
+void Table::checkWritable() const {
+    if (schema_->numbered) fail(STG_E_ACCESSDENIED, "The rows of " + name_ + " have no key: they can only be read.");
 }
 
 Cursor Table::search(const Query& query) const {
@@ -166,7 +167,7 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
     cursor.sql_ = "SELECT " + columnList(*schema_, cursor.unread_, "t.") + " FROM json_each(?) AS wanted CROSS JOIN " +
-                  quotedName(name_) + " AS t ON t." + quotedName(schema_->idName) +
+                  rowsOf(name_, *schema_) + " AS t ON t." + quotedName(schema_->idName) +
                   " = wanted.value";  // in the list's order
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
@@ -175,8 +176,10 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
 
 bool Cursor::next(Row& row) {
     while (next_ < ids_.size()) {
-        const bool changed = changes_ != connection_->changes();
-        if (changed || used_ >= many_) readAhead(step_ = changed ? 1 : std::min(step_ * 4, mostAhead));
+        // Rows that are counted through can't be found one by one: they are read in as few goes as there is memory for.
+        const bool changed = !schema_->numbered && changes_ != connection_->changes();
+        if (changed || used_ >= many_)
+            readAhead(step_ = schema_->numbered ? ids_.size() : changed ? 1 : std::min(step_ * 4, mostAhead));
         ++next_;
         Row& found = ahead_[used_++];
         if (found.id == gone) continue;  // it has gone since the search
@@ -209,6 +212,7 @@ std::optional<Row> Table::get(int64_t id) const {
 }
 
 int64_t Table::insert(const Row& row) {
+    checkWritable();
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
@@ -225,7 +229,9 @@ int64_t Table::insert(const Row& row) {
     if (schema_->shape != ShapeKind::none) statement.bind(place, packShape(row.shape, schema_->referenceId));
     statement.next();
     const int64_t id = row.id != 0 ? row.id : connection_->lastId();
-    if (const Box2 box = extentOf(row.shape); together && schema_->indexed && !box.isEmpty()) {
+    const Box2 box = extentOf(row.shape);
+    connection_->grow(name_, box);
+    if (together && schema_->indexed && !box.isEmpty()) {
         std::vector<IndexEntry>& extents = connection_->held[sql_->index];
         extents.emplace_back(id, box);
         if (extents.size() >= mostHeld) connection_->settle();
@@ -234,28 +240,50 @@ int64_t Table::insert(const Row& row) {
 }
 
 void Table::update(const Row& row) {
+    std::vector<int> all(schema_->fields.size());
+    std::iota(all.begin(), all.end(), 0);
+    if (schema_->shape != ShapeKind::none) all.push_back(shapePlace);
+    update(row, all);
+}
+
+void Table::update(const Row& row, const std::vector<int>& places) {
+    checkWritable();
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
+    std::string sets;
     std::vector<Value> values;
-    for (size_t i = 0; i < fields.size(); ++i) values.push_back(fitted(row.values[i], fields[i]));
-    bool isThere = true, newShape = false;
-    if (schema_->shape != ShapeKind::none) {  // one that stays doesn't trouble the index
+    Box2 grown;
+    for (const int place : places) {
+        if (place != shapePlace) {
+            const Field& field = fields[static_cast<size_t>(place)];
+            values.push_back(fitted(row.values[static_cast<size_t>(place)], field));
+            sets += (sets.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
+            continue;
+        }
+        // One that is still as it was read stays: the index has no work with it, and a curve isn't lost.
         Value shape = packShape(row.shape, schema_->referenceId);
-        Statement same(*connection_, sql_->sameShape, {shape, row.id});
-        isThere = same.next();
-        newShape = isThere && same.integer(0) == 0;
-        if (newShape) values.push_back(std::move(shape));
+        Statement now(*connection_, "SELECT " + quotedName(schema_->shapeName) + sql_->thisRow, {row.id});
+        if (!now.next() || now.value(0) == shape || unpackShape(now.bytes(0)) == row.shape) continue;
+        values.push_back(std::move(shape));
+        sets += (sets.empty() ? "" : ", ") + quotedName(schema_->shapeName) + " = ?";
+        grown = extentOf(row.shape);
     }
-    if (isThere && !values.empty()) {
-        values.emplace_back(row.id);
-        connection_->run(newShape ? sql_->updateAll : sql_->updateValues, values);
+    values.emplace_back(row.id);
+    bool isThere = true;
+    if (sets.empty()) {
+        isThere = Statement(*connection_, "SELECT 1" + sql_->thisRow, values).next();
+    } else {
+        connection_->run(
+            "UPDATE " + quotedName(name_) + " SET " + sets + " WHERE " + quotedName(schema_->idName) + " = ?", values);
         isThere = sqlite3_changes(connection_->handle()) > 0;
     }
     if (!isThere) fail(E_FAIL, "There is no row " + std::to_string(row.id) + " in " + name_ + ".");
+    connection_->grow(name_, grown);
 }
 
 void Table::remove(int64_t id) {
+    checkWritable();
     connection_->run("DELETE FROM " + quotedName(name_) + " WHERE " + quotedName(schema_->idName) + " = ?", {id});
 }
 void Table::remove(const Query& query) {

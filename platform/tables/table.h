@@ -46,6 +46,7 @@ struct Field {
     FieldType type = FieldType::text;
     int32_t length = 0;  // of texts; 0: any
     bool nullable = true;
+    bool wholeDays = false;  // dates without a time
     bool operator==(const Field&) const = default;
 };
 
@@ -58,6 +59,8 @@ struct TableSchema {
     SpatialReference reference;
     int32_t referenceId = 0;  // the database's own number for it
     bool indexed = false;     // the extents of its shapes
+    // Views and their like have no numbers for their rows: they are counted through, and can only be read.
+    bool numbered = false;
 
     int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
 };
@@ -87,7 +90,6 @@ class Cursor {
 public:
     bool next(Row& row);
     size_t size() const { return ids_.size(); }
-    const std::vector<int>& unread() const { return unread_; }  // places of the fields that stay empty; -1: the shape
 
 private:
     friend class Table;
@@ -96,7 +98,7 @@ private:
     std::string sql_;  // takes a list of ids
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
-    std::vector<int> unread_;
+    std::vector<int> unread_;  // places of the fields that stay empty; -1: the shape
     size_t next_ = 0;
     // Rows from here on that were read together. A change makes them old.
     std::vector<Row> ahead_;
@@ -118,6 +120,8 @@ public:
     // Values are brought to the types of their fields; one that can't be is refused.
     int64_t insert(const Row& row);  // gives the id; a row may bring its own
     void update(const Row& row);
+    static constexpr int shapePlace = -1;
+    void update(const Row& row, const std::vector<int>& places);  // writes only these fields, by their places
     void remove(int64_t id);
     void remove(const Query& query);
 
@@ -130,6 +134,7 @@ private:
     friend class Database;
     struct Sql;
     void refresh();
+    void checkWritable() const;
     // Calls `found` on each row that fits; the columns asked for begin at `first`.
     void find(const Query& query, const std::string& columns,
               const std::function<void(const Statement& row, int first)>& found) const;

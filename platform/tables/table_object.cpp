@@ -83,10 +83,12 @@ public:
             if (!given) fail(E_INVALIDARG, "The row belongs to another table.");
             Table changed = table();
             Transaction all(changed.database());
-            Cursor rows = changed.rows(changed.idsOf(queryOf(filter, changed.schema())));
-            for (Row row; rows.next(row);) {
-                given->giveValues(row);
-                changed.update(row);
+            given->checkTable(changed);
+            Row row = given->row();
+            const std::vector<int> places = given->putPlaces();
+            for (const int64_t id : changed.idsOf(queryOf(filter, changed.schema()))) {
+                row.id = id;
+                changed.update(row, places);
             }
             all.commit();
             changed.database().keep();

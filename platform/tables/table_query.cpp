@@ -105,16 +105,19 @@ void Table::find(const Query& query, const std::string& columns,
         test.emplace(query);
     }
     std::vector<Value> values;
-    const Clause clause(query.where);
+    Clause clause(query.where);
+    const auto isDate = [&](size_t column) {
+        const int field = schema.find(clause.columns()[column]);
+        return field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
+    };
+    clause.readDates(isDate);
     std::string sql = "SELECT " + (test ? quotedName(schema.shapeName) + ", " : "") + columns + " FROM " +
-                      quotedName(name_) + " WHERE ";
+                      rowsOf(name_, schema) + " WHERE ";
     sql += clause.toSql(
         [&](size_t column) {
             const std::string& name = columnName(schema, clause.columns()[column]);
-            const int field = schema.find(name);
-            const bool isDate = field >= 0 && schema.fields[static_cast<size_t>(field)].type == FieldType::date;
-            return isDate ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
-                          : quotedName(name);  // other programs write them in other lengths
+            return isDate(column) ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
+                                  : quotedName(name);  // other programs write them in other lengths
         },
         values);
     if (query.ids) {

@@ -1,0 +1,60 @@
+// Shapes of other programs that Shape has no form for: curves become lines of short segments, patches of a surface its
+// polygons, and of a collection the parts count that have the most dimensions.
+#include "platform/com/error.h"
+#include "platform/geometry/wkb.h"
+
+#include <cpl_error.h>
+#include <ogr_api.h>
+
+#include <memory>
+
+namespace vexa {
+namespace {
+
+struct Destroy {
+    void operator()(OGRGeometryH geometry) const { OGR_G_DestroyGeometry(geometry); }
+};
+using Geometry = std::unique_ptr<std::remove_pointer_t<OGRGeometryH>, Destroy>;
+
+void add(Shape& whole, const Shape& part) {
+    const auto dimension = [](ShapeKind kind) { return kind == ShapeKind::multipoint ? ShapeKind::point : kind; };
+    if (part.isEmpty() || dimension(part.kind) < dimension(whole.kind)) return;
+    if (dimension(part.kind) > dimension(whole.kind)) {
+        whole = part;
+        return;
+    }
+    if (whole.kind == ShapeKind::point) whole.kind = ShapeKind::multipoint;
+    if (whole.hasZ() != part.hasZ()) whole.z.clear();
+    else whole.z.insert(whole.z.end(), part.z.begin(), part.z.end());
+    for (const int32_t begin : part.parts) whole.parts.push_back(static_cast<int32_t>(whole.points.size()) + begin);
+    whole.points.insert(whole.points.end(), part.points.begin(), part.points.end());
+}
+
+void gather(OGRGeometryH geometry, Shape& whole) {
+    const OGRwkbGeometryType type = wkbFlatten(OGR_G_GetGeometryType(geometry));
+    if (type == wkbGeometryCollection || type == wkbPolyhedralSurface || type == wkbTIN) {
+        for (int i = 0; i < OGR_G_GetGeometryCount(geometry); ++i) gather(OGR_G_GetGeometryRef(geometry, i), whole);
+        return;
+    }
+    const Geometry plain(OGR_G_ForceTo(OGR_G_Clone(geometry), type == wkbTriangle ? wkbPolygon : type, nullptr));
+    std::vector<uint8_t> bytes(static_cast<size_t>(OGR_G_WkbSize(plain.get())));
+    if (OGR_G_ExportToIsoWkb(plain.get(), wkbNDR, bytes.data()) != OGRERR_NONE)
+        fail(E_FAIL, "A stored shape is damaged.");
+    add(whole, fromWkb(bytes));
+}
+
+}  // namespace
+
+Shape fromOtherWkb(std::span<const uint8_t> bytes) {
+    const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);  // what is wrong is raised
+    OGRGeometryH read = nullptr;
+    if (OGR_G_CreateFromWkb(bytes.data(), nullptr, &read, static_cast<int>(bytes.size())) != OGRERR_NONE)
+        fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");
+    const Geometry given(read), straight(OGR_G_GetLinearGeometry(given.get(), 0, nullptr));
+    if (!straight) fail(E_FAIL, "The stored shape is damaged.");
+    Shape whole;
+    gather(straight.get(), whole);
+    return whole;
+}
+
+}  // namespace vexa

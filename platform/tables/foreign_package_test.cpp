@@ -1,0 +1,152 @@
+// GeoPackages that other programs made.
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/tables/connection.h"
+#include "platform/tables/table.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <gdal.h>
+#include <ogr_api.h>
+#include <ogr_srs_api.h>
+
+namespace vexa {
+namespace {
+
+class ForeignPackage : public testing::Test {
+protected:
+    void SetUp() override {
+        char pattern[] = "/tmp/vexa-package-XXXXXX";
+        folder = mkdtemp(pattern);
+        path = folder + "/theirs.gpkg";
+        GDALAllRegister();
+        file = GDALCreate(GDALGetDriverByName("GPKG"), path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    }
+    void TearDown() override {
+        close();
+        std::filesystem::remove_all(folder);
+    }
+    void close() {
+        if (file) GDALClose(std::exchange(file, nullptr));
+    }
+    OGRLayerH layer(const char* name, OGRwkbGeometryType type, const char* field, OGRFieldType fieldType) {
+        const OGRSpatialReferenceH reference = OSRNewSpatialReference(nullptr);
+        OSRImportFromEPSG(reference, 32633);
+        const OGRLayerH made = GDALDatasetCreateLayer(file, name, reference, type, nullptr);
+        OSRDestroySpatialReference(reference);
+        const OGRFieldDefnH definition = OGR_Fld_Create(field, fieldType);
+        OGR_L_CreateField(made, definition, true);
+        OGR_Fld_Destroy(definition);
+        return made;
+    }
+    static void add(OGRLayerH layer, int64_t id, const char* wkt, const char* value) {
+        const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(layer));
+        OGR_F_SetFID(feature, id);
+        OGR_F_SetFieldString(feature, 0, value);
+        OGRGeometryH shape = nullptr;
+        std::string text = wkt;
+        char* rest = text.data();
+        EXPECT_EQ(OGR_G_CreateFromWkt(&rest, nullptr, &shape), OGRERR_NONE);
+        OGR_F_SetGeometryDirectly(feature, shape);
+        EXPECT_EQ(OGR_L_CreateFeature(layer, feature), OGRERR_NONE);
+        OGR_F_Destroy(feature);
+    }
+    std::string folder, path;
+    GDALDatasetH file = nullptr;
+};
+
+TEST_F(ForeignPackage, ViewsAndTablesWithoutWholeKeysGiveAllRows) {
+    close();
+    {
+        Connection raw(path, SQLITE_OPEN_READWRITE);
+        raw.runScript(R"(
+            CREATE TABLE words (word TEXT PRIMARY KEY, size INTEGER);
+            CREATE TABLE tight (word TEXT PRIMARY KEY, size INTEGER) WITHOUT ROWID;
+            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000)
+                INSERT INTO words SELECT 'w' || i, i FROM n;
+            INSERT INTO tight SELECT * FROM words;
+            CREATE VIEW seen AS SELECT word, size FROM words;
+            INSERT INTO gpkg_contents (table_name, data_type, identifier) VALUES
+                ('words', 'attributes', 'words'), ('tight', 'attributes', 'tight'), ('seen', 'attributes', 'seen');)");
+    }
+    const Database base = Database::open(path);
+    for (const char* name : {"seen", "tight", "words"}) {
+        Table table = base.table(name);
+        int64_t sum = 0, ids = 0, count = 0;
+        Cursor rows = table.search({.where = "size > 10"});
+        for (Row row; rows.next(row); ++count) sum += std::get<int64_t>(row.values[1]), ids += row.id;
+        EXPECT_EQ(count, 2990) << name;
+        EXPECT_EQ(sum, 3000 * 3001 / 2 - 55) << name;
+        EXPECT_EQ(ids == sum, table.name() != "tight") << "its rows lie in the order of the words";
+        const std::vector<int64_t> found = table.idsOf({.where = "word = 'w77'"});
+        ASSERT_EQ(found.size(), 1u) << name;
+        Row row = *table.get(found[0]);
+        EXPECT_EQ(row.values[1], Value(int64_t{77})) << name;
+        row.values[1] = int64_t{-1};
+        if (table.name() == "words") table.update(row);
+        else EXPECT_THROW(table.update(row), Failure) << name;
+    }
+    EXPECT_EQ(base.table("seen").count({.where = "size < 0"}), 1);
+}
+
+TEST_F(ForeignPackage, CurvesAndCollectionsDontStopASearch) {
+    const OGRLayerH all = layer("all", wkbUnknown, "day", OFTDate);
+    add(all, 1, "CURVEPOLYGON (CIRCULARSTRING (0 0, 1 1, 2 0, 1 -1, 0 0))", "2024/02/28");
+    add(all, 2, "GEOMETRYCOLLECTION (POINT (1 0), POLYGON ((0 0, 1 0, 1 1, 0 0)))", "2024/02/29");
+    add(all, 3, "POLYGON ((5 5, 6 5, 6 6, 5 5))", "2024/03/01");
+    close();
+    const auto curve = [&] {
+        Connection raw(path, SQLITE_OPEN_READONLY);
+        Statement one(raw, "SELECT geom FROM \"all\" WHERE fid = 1");
+        one.next();
+        return one.value(0);
+    };
+    const Value before = curve();
+    {
+        Table table = Database::open(path).table("all");
+        Row row;
+        Cursor rows = table.search({.area = polygonOf({0.2, 0.1, 1.5, 0.3})});
+        ASSERT_TRUE(rows.next(row));
+        EXPECT_NEAR(areaOf(row.shape), M_PI, 0.01);
+        row.values[0] = "2024-02-27";
+        table.update(row);
+        ASSERT_TRUE(rows.next(row));
+        EXPECT_DOUBLE_EQ(areaOf(row.shape), 0.5);
+        EXPECT_FALSE(rows.next(row));
+
+        EXPECT_EQ(table.idsOf({.where = "day = '2024-02-29'"}), std::vector<int64_t>{2});
+        EXPECT_EQ(table.idsOf({.where = "day IN ('2024-02-27', '2024-03-01T00:00:00Z')"}),
+                  (std::vector<int64_t>{1, 3}));
+        EXPECT_EQ(table.get(1)->values[0], Value("2024-02-27")) << "a date without a time stays one";
+    }
+    EXPECT_EQ(curve(), before) << "a change beside it leaves the curve alone";
+}
+
+TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {
+    const OGRLayerH points = layer("points", wkbPoint, "name", OFTString);
+    add(points, 0, "POINT (1 2)", "first");
+    close();
+    const std::string bytes = readFile(path);
+    {
+        const Database base = Database::open(path);
+        EXPECT_EQ(base.table("points").count(), 1);
+        EXPECT_EQ(base.table("points").get(0)->values[0], Value("first"));
+    }
+    EXPECT_EQ(readFile(path), bytes);
+    {
+        const Database base = Database::open(path);
+        Table table = base.table("points");
+        table.insert({0, {"second"}, pointShape({-5, 7})});
+        Transaction more(base);
+        table.insert({0, {"third"}, pointShape({0, 90})});
+        more.commit();
+    }
+    OGREnvelope told{};
+    file = GDALOpenEx(path.c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    OGR_L_GetExtent(GDALDatasetGetLayer(file, 0), &told, false);  // what the file says, not what its shapes do
+    EXPECT_EQ((Box2{told.MinX, told.MinY, told.MaxX, told.MaxY}), (Box2{-5, 2, 1, 90}));
+}
+
+}  // namespace
+}  // namespace vexa
