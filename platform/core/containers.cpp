@@ -234,7 +234,8 @@ template<class I, class Read> auto itemsOf(I* array, Read&& read) {
     for (int32_t i = 0; i < count; ++i) items.push_back(read(i));
     return items;
 }
-template<class T> std::vector<T> numbersOf(ISequence<T>* array) {
+template<class Own, class T> std::vector<T> numbersOf(ISequence<T>* array) {
+    if (const auto own = implementation<Own>(array)) return own->state.items;
     return itemsOf(array, [&](int32_t i) {
         T value;
         check(array->get_Element(i, &value));
@@ -266,8 +267,8 @@ Ref<IStringArray> newStringArray(std::span<const std::string> values) {
     return filled<StringArray, IStringArray>(values);
 }
 Ref<IArray> newArray() { return make<Array>(); }
-std::vector<double> valuesOf(IDoubleArray* array) { return numbersOf<double>(array); }
-std::vector<int32_t> valuesOf(ILongArray* array) { return numbersOf<int32_t>(array); }
+std::vector<double> valuesOf(IDoubleArray* array) { return numbersOf<DoubleArray>(array); }
+std::vector<int32_t> valuesOf(ILongArray* array) { return numbersOf<LongArray>(array); }
 std::vector<std::string> valuesOf(IStringArray* array) {
     return itemsOf(array, [&](int32_t i) {
         Bstr text;

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <vexa/types.h>
+
+namespace vexa {
+
+Guid newGuid();  // a random one, that nobody else has
+
+}  // namespace vexa
