@@ -1,0 +1,103 @@
+#include "spectral/band_resampler.h"
+
+#include "platform/com/error.h"
+#include "spectral/spectrum.h"
+
+#include <Eigen/Core>
+
+#include <algorithm>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+constexpr double smallest = 1e-12;                        // what Gaussian weighting counts
+constexpr double deviationOfWidth = 0.42466090014400953;  // of a Gaussian that is 1 wide at half its height
+
+double dot(const double* a, const double* b, size_t count) {
+    using Numbers = Eigen::Map<const Eigen::VectorXd>;
+    const auto size = static_cast<Eigen::Index>(count);
+    return Numbers(a, size).dot(Numbers(b, size));
+}
+
+}  // namespace
+
+BandLimits limitsBetween(const std::vector<double>& centres) {
+    const size_t count = centres.size();
+    if (count < 2) fail(E_INVALIDARG, "One centre alone doesn't tell how wide its band is.");
+    BandLimits bands{.centres = centres};
+    for (size_t i = 0; i + 1 < count; ++i) bands.upper.push_back((centres[i] + centres[i + 1]) / 2);
+    bands.lower = bands.upper;
+    bands.lower.insert(bands.lower.begin(), centres[0] - (bands.upper[0] - centres[0]));
+    bands.upper.push_back(centres[count - 1] + (centres[count - 1] - bands.lower[count - 1]));
+    return bands;
+}
+
+BandResampler::BandResampler(std::vector<double> wavelengths, double factor, BandLimits bands, int32_t method)
+    : wavelengths_(std::move(wavelengths)), bands_(std::move(bands)), gaussian_(method == GaussianWeighting) {
+    if (!gaussian_ && method != BoxMean) fail(E_NOTIMPL, "This way of resampling isn't known.");
+    for (double& wavelength : wavelengths_) {
+        if (!gaussian_ && !(wavelength > 0)) fail(E_FAIL, "The library has wavelengths that aren't positive.");
+        wavelength = wavelength >= smallest || !gaussian_ ? wavelength * factor : std::nan("");
+    }
+    for (size_t band = 0; band < bands_.centres.size(); ++band) {
+        const std::vector<double> all = weightsOf(band);
+        Taps taps{.first = 0, .count = 0, .weights = weights_.size(), .total = 0, .largest = 0};
+        if (!all.empty()) taps.largest = *std::ranges::max_element(all);
+        // Less than this can't change a digit of the band's value.
+        const auto matters = [&](double weight) { return weight > taps.largest * 1e-20; };
+        const auto first = std::ranges::find_if(all, matters);
+        const auto last = std::find_if(all.rbegin(), all.rend(), matters).base();
+        if (first < last) {
+            taps.first = static_cast<size_t>(first - all.begin());
+            taps.count = static_cast<size_t>(last - first);
+            taps.total = std::accumulate(first, last, 0.0);
+            weights_.insert(weights_.end(), first, last);
+        }
+        taps_.push_back(taps);
+    }
+}
+
+std::vector<double> BandResampler::weightsOf(size_t band) const {
+    // Limits may come in either order, as those between descending centres do.
+    const auto [lower, upper] = std::minmax({bands_.lower[band], bands_.upper[band]});
+    const double slack = 1e-9 * upper;  // a change of units may move a wavelength off a limit that it stood on
+    const double deviation = (upper - lower) * deviationOfWidth;
+    std::vector<double> weights;
+    for (double wavelength : wavelengths_) {
+        const double z = (wavelength - bands_.centres[band]) / deviation;
+        const double weight =
+            gaussian_ ? std::exp(-z * z / 2) : wavelength >= lower - slack && wavelength <= upper + slack;
+        weights.push_back(weight > 0 ? weight : 0);
+    }
+    return weights;
+}
+
+std::vector<double> BandResampler::resample(const std::vector<double>& values) const {
+    if (values.size() != wavelengths_.size()) fail(E_FAIL, "A spectrum hasn't as many values as its sensor has bands.");
+    std::vector<double> counted(values.size()), counts(values.size());
+    bool allCount = true;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const bool counts_ = std::isfinite(values[i]) && values[i] >= (gaussian_ ? smallest : 0);
+        counted[i] = counts_ ? values[i] : 0;
+        counts[i] = counts_;
+        allCount = allCount && counts_;
+    }
+    std::vector<double> resampled;
+    resampled.reserve(taps_.size());
+    for (size_t band = 0; band < taps_.size(); ++band) {
+        const Taps& taps = taps_[band];
+        const double* weights = weights_.data() + taps.weights;
+        double sum = dot(weights, counted.data() + taps.first, taps.count);
+        double total = allCount ? taps.total : dot(weights, counts.data() + taps.first, taps.count);
+        if (total < taps.largest * 1e-3) {  // all that matters was deleted: what is farther away counts after all
+            const std::vector<double> all = weightsOf(band);
+            sum = dot(all.data(), counted.data(), all.size());
+            total = dot(all.data(), counts.data(), all.size());
+        }
+        resampled.push_back(total > 0 ? sum / total : deletedChannel);
+    }
+    return resampled;
+}
+
+}  // namespace vexa
