@@ -90,6 +90,7 @@ struct IObjectJSONConverter : IUnknown {
     virtual HRESULT ReadObject(IJSONObject* source, BSTR name, BSTR defaultType, IUnknown** object) = 0;
     virtual HRESULT ToJSONObject(IUnknown* object, IJSONObject** json) = 0;
     virtual HRESULT FromJSONObject(IJSONObject* json, BSTR defaultType, IUnknown** object) = 0;
+    virtual HRESULT putref_Options(IPropertySet* options) = 0;  // handed to all objects on the way
 };
 
 HRESULT ToXML(IUnknown* object, vexaQuorinVersion version, BSTR* text);

@@ -73,10 +73,6 @@ bool loadText(const JsonElement& element, const char* name, Numbers& numbers) {
     return true;
 }
 
-template<class List> constexpr bool isJson = requires(List& a) {
-    requires std::is_same_v<decltype(a.element), JsonElement>;
-};
-
 // The coarsest level whose cells aren't larger than the steps.
 int32_t pyramidLevel(int32_t skipX, int32_t skipY) {
     return std::bit_width(static_cast<uint32_t>(std::max(1, std::min(skipX, skipY)))) - 1;
@@ -109,7 +105,7 @@ public:
             a("SkipY", skipY);
             a("Ignores", ignored);
             a("Covariances", covariances, {.since = 2});
-            if constexpr (isJson<std::remove_reference_t<decltype(a)>>) {
+            if (a.json) {
                 a("Count", count);
                 const double expected = count * mean;
                 double sum = expected;

@@ -64,11 +64,11 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
         return element && !wanted ? E_NOINTERFACE : Add(wanted.get());
     }
 
-    HRESULT SerializeJSONArray(IPropertySet*, IJSONArray* array) override {
+    HRESULT SerializeJSONArray(IPropertySet* options, IJSONArray* array) override {
         if (!array) return E_POINTER;
         return guarded([&] {
             for (const Ref<IElement>& item : state.items)
-                if (item) JsonElement(jsonOf(array).emplace_back(Json::object())).setObject(item.get());
+                if (item) JsonElement(jsonOf(array).emplace_back(Json::object()), options).setObject(item.get());
         });
     }
     HRESULT DeserializeJSONArray(IPropertySet* options, IJSONArray* array) override {
@@ -78,7 +78,7 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
             State fresh;
             for (Json& value : jsonOf(array)) {
                 try {
-                    auto element = JsonElement(value).object(Self::elementName).template query<IElement>();
+                    auto element = JsonElement(value, options).object(Self::elementName).template query<IElement>();
                     if (!element) fail(E_FAIL, "The stored object is of another kind than expected here.");
                     fresh.items.push_back(std::move(element));
                 } catch (const std::exception&) {

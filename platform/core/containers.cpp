@@ -1,5 +1,7 @@
 #include "platform/core/containers.h"
 
+#include <vexa/environment.h>
+
 #include "platform/core/depth.h"
 #include "platform/core/persisted.h"
 
@@ -259,6 +261,16 @@ void setProperty(IPropertySet* set, std::string_view name, const Variant& value)
 bool option(IPropertySet* set, std::string_view name, bool otherwise) {
     const Variant value = property(set, name);
     return value.empty() ? otherwise : value.as<bool>();
+}
+
+bool threadOption(std::string_view name) {
+    const Ref<IClassFactory> factory = loadedClass(classes::RasterEnvironment);  // without it there are no settings
+    Ref<IRasterEnvironment> environment;
+    Variant value;
+    return factory &&
+           factory->CreateInstance(nullptr, IRasterEnvironment::iid, reinterpret_cast<void**>(environment.out())) >=
+               0 &&
+           environment->GetProperty(Bstr(name), value.out()) == S_OK && !value.empty() && value.as<bool>();
 }
 
 Ref<IDoubleArray> newDoubleArray(std::span<const double> values) { return filled<DoubleArray, IDoubleArray>(values); }

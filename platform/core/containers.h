@@ -15,6 +15,7 @@ Variant property(IPropertySet* set, std::string_view name);
 std::optional<Variant> findProperty(IPropertySet* set, std::string_view name);
 void setProperty(IPropertySet* set, std::string_view name, const Variant& value);
 bool option(IPropertySet* set, std::string_view name, bool otherwise = false);
+bool threadOption(std::string_view name);  // of the calling thread's raster environment
 template<class T> T property(IPropertySet* set, std::string_view name, T otherwise) {
     const Variant value = property(set, name);
     return value.empty() ? otherwise : value.as<T>();

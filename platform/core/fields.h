@@ -15,26 +15,45 @@
 //     };
 //
 // The order is that of the stream form. XML and JSON find their elements by name (in JSON it starts with a small
-// letter) and leave a field alone that isn't there. Where one form differs the list may ask: a.reading, a.stream,
-// a.text, a.version. A type of your own becomes storable by a `fields` of its own, or by `storeValue` and `loadValue`
-// beside it (and `storeText`, `loadText` for XML and JSON). Plain structs go into streams as they lie in memory.
+// letter) and leave a field alone that isn't there. A type of your own becomes storable by a `fields` of its own, or by
+// `storeValue` and `loadValue` beside it (and `storeText`, `loadText` for XML and JSON). Plain structs go into streams
+// as they lie in memory.
+//
+// Most lists need no more. A class with an awkward form says so where it is:
+//
+//         auto count = static_cast<int32_t>(points.size());   // written from the list, read from the stream
+//         a("Count", count, {.forms = inStream});
+//         a("Terms", terms, {.since = 2, .until = 9});        // not in version 10 and later
+//         a("Points", counted(points, count));                // no count in front of them
+//         a(a.json ? "shift" : "Offset", shift);              // also a.reading, a.stream, a.xml, a.text,
+//         if (fitted) a("Residuals", residuals);              // a.version (of the class), a.document
+//         if (a.option("NoPoints")) ...                       // a switch that the caller has set
+//
+// What a clone takes over passes through the list, too, with none of the forms: objects that only one form holds stand
+// under .forms, not under an `if (a.stream)`.
 #pragma once
 
+#include <vexa/geometry.h>
+
+#include "platform/core/containers.h"
 #include "platform/core/depth.h"
 #include "platform/core/json.h"
 #include "platform/core/stream.h"
+#include "platform/core/variant_text.h"
+#include "platform/core/versions.h"
 #include "platform/core/xml.h"
 
 #include <algorithm>
 #include <array>
-#include <initializer_list>
+#include <climits>
 
 namespace vexa {
 
-enum FieldForms : unsigned { inStream = 1, inText = 2, everywhere = 3 };
+enum FieldForms : unsigned { inStream = 1, inXml = 2, inJson = 4, inText = inXml | inJson, everywhere = 7 };
 
 struct FieldOptions {
-    int since = 0;  // the version of the class that has the field
+    int since = 0;  // the first version of the class that has the field, and the last
+    int until = INT_MAX;
     unsigned forms = everywhere;
     bool shared = false;    // a clone keeps the very object instead of a copy
     const char* type = "";  // of an object in texts that don't name it
@@ -44,82 +63,30 @@ struct FieldOptions {
 template<class Wire, class T> struct As { T& value; };
 template<class Wire, class T> As<Wire, T> as(T& value) { return {value}; }
 
-// A value of any type in a text: its type code beside it, so that it comes back as the same.
-template<class Element> void storeText(Element& element, const char* name, const Variant& value) {
-    Element place = element.add(name);
-    place.set("Kind", static_cast<int64_t>(value.type()));
-    const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
-    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
-    const bool worded = kind == VT_BSTR || kind == VT_UI8;  // numbers in texts are signed
-    if (value.empty()) return;
-    if (kind == VT_VARIANT)
-        for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
-    else if (kind == VT_UNKNOWN && value.isArray())
-        fail(E_FAIL, "An array of objects has no text form; use an Array object.");
-    else if (kind == VT_UNKNOWN) place.set("Object", value.object().get());
-    else if (worded && value.isArray()) {
-        std::vector<std::string> texts;
-        for (size_t i = 0; i < countOf(value.get()); ++i) texts.push_back(elementOf(value.get(), i).text());
-        place.set("Texts", std::span<const std::string>(texts));
-    } else if (worded) place.set("Text", std::string_view(value.text()));
-    else if (value.isArray() && real) place.set("Numbers", std::span<const double>(value.list<double>()));
-    else if (value.isArray()) place.set("Numbers", std::span<const int64_t>(value.list<int64_t>()));
-    else if (real) place.set("Number", value.as<double>());
-    else place.set("Number", value.as<int64_t>());
-}
+// A list whose length stands elsewhere in the stream. In texts it is a list like any other, and `count` stays as it is.
+template<class T> struct Counted {
+    std::vector<T>& list;
+    int64_t count;
+};
+template<class T> Counted<T> counted(std::vector<T>& list, int64_t count) { return {list, count}; }
 
-template<class Element> Variant textValue(const Element& place) {
-    const Deeper here;
-    int64_t code = VT_EMPTY;
-    place.get("Kind", code);
-    const auto type = static_cast<VARTYPE>(code), kind = static_cast<VARTYPE>(code & ~VT_ARRAY);
-    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
-    const auto arrayOf = [&](const auto& values) {
-        SafeArray array(SafeArrayCreateVector(kind, 0, static_cast<uint32_t>(values.size())));
-        if (!array) fail(E_FAIL, "The stored value is of an unknown type.");
-        for (size_t i = 0; i < values.size(); ++i) {
-            VARIANT item = Variant(values[i]).to(kind).detach();
-            std::memcpy(static_cast<uint8_t*>(array.get()->data) + i * array.get()->elementSize, &item.i8,
-                        array.get()->elementSize);
-        }
-        return Variant(std::move(array));
-    };
-    std::string text;
-    double number = 0;
-    int64_t whole = 0;
-    Ref<IUnknown> object;
-    std::vector<std::string> texts;
-    std::vector<double> numbers;
-    std::vector<int64_t> wholes;
-    if (type == VT_EMPTY || type == VT_NULL) return {};
-    if (kind == VT_VARIANT) {
-        const std::vector<Element> items = place.children("Items");
-        SafeArray array(SafeArrayCreateVector(VT_VARIANT, 0, static_cast<uint32_t>(items.size())));
-        for (size_t i = 0; i < items.size(); ++i)
-            static_cast<VARIANT*>(array.get()->data)[i] = textValue(items[i]).detach();
-        return Variant(std::move(array));
+// What a list may ask of the form that it meets.
+template<bool Reading, unsigned Form> struct FormFacts {
+    static constexpr bool reading = Reading, stream = Form == inStream, xml = Form == inXml, json = Form == inJson,
+                          text = xml || json;
+    int version = 0;  // of the class
+    vexaQuorinVersion document = currentDocumentVersion;
+
+protected:
+    bool has(const FieldOptions& options) const {
+        return (options.forms & Form) && version >= options.since && version <= options.until;
     }
-    if (kind == VT_UNKNOWN) return place.get("Object", object), Variant(object);
-    if (place.get("Texts", texts)) return arrayOf(texts);
-    if (place.get("Text", text)) return Variant(text).to(type);
-    if (type & VT_ARRAY)
-        return real ? (place.get("Numbers", numbers), arrayOf(numbers))
-                    : (place.get("Numbers", wholes), arrayOf(wholes));
-    return real ? (place.get("Number", number), Variant(number).to(type))
-                : (place.get("Number", whole), Variant(whole).to(type));
-}
-
-template<class Element> bool loadText(const Element& element, const char* name, Variant& value) {
-    const std::vector<Element> found = element.children(name);
-    if (!found.empty()) value = textValue(found.front());
-    return !found.empty();
-}
+};
 
 // What a field list meets when it is only asked whether it is one.
-struct FieldProbe {
-    static constexpr bool reading = false, stream = false, text = false;
-    int version = 0;
-    template<class T> void operator()(const char*, T&&, FieldOptions = {}) {}
+struct FieldProbe : FormFacts<false, 0> {
+    template<class T> bool operator()(const char*, T&&, FieldOptions = {}) { return true; }
+    bool option(const char*) const { return false; }
 };
 template<class T>
 concept Fielded = requires(T& value, FieldProbe& any) {
@@ -134,16 +101,25 @@ template<class T> inline constexpr bool isRef = false;
 template<class I> inline constexpr bool isRef<Ref<I>> = true;
 template<class T> inline constexpr bool isAs = false;
 template<class W, class T> inline constexpr bool isAs<As<W, T>> = true;
+template<class T> inline constexpr bool isCounted = false;
+template<class T> inline constexpr bool isCounted<Counted<T>> = true;
 template<class T>
 concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
+template<class T>  // in texts its numbers stand in a row, and those of a list of them, too
+concept WksPoint = std::is_same_v<T, WKSPoint> || std::is_same_v<T, WKSPointZ>;
+template<class T>
+concept Flat = Number<T> || WksPoint<T>;
 
-struct StreamSaver {
-    static constexpr bool reading = false, stream = true, text = false;
+// Each answers whether the field was there.
+struct StreamSaver : FormFacts<false, inStream> {
     StreamWriter& out;
-    int version;
 
-    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
-        if ((options.forms & inStream) && version >= options.since) store(value);
+    StreamSaver(StreamWriter& to, int classVersion)
+        : FormFacts{classVersion, documentVersionOf(to.stream())}, out(to) {}
+    bool option(const char* name) const { return threadOption(name); }
+
+    template<class T> bool operator()(const char*, T&& value, FieldOptions options = {}) {
+        return has(options) && (store(value), true);
     }
     template<class T> void store(T& value) {
         if constexpr (Fielded<T>) {
@@ -170,35 +146,36 @@ struct StreamSaver {
             out.put(static_cast<W>(!as.value ? 0 : std::is_same_v<W, int16_t> ? -1 : 1));
         else out.put(static_cast<W>(as.value));
     }
+    template<class T> void store(Counted<T>& counted) {
+        if (counted.count != static_cast<int64_t>(counted.list.size()))
+            fail(E_FAIL, "A list to be stored has another length than announced.");
+        storeItems(counted.list);
+    }
 
 private:
     template<class T> void storeItems(T& values) {
         using Item = std::remove_reference_t<decltype(*std::begin(values))>;
-        if constexpr (Number<Item>) out.bytes(std::data(values), std::size(values) * sizeof(Item));
+        if constexpr (Flat<Item>) out.bytes(std::data(values), std::size(values) * sizeof(Item));
         else
             for (Item& item : values) store(item);
     }
 };
 
-struct StreamLoader {
-    static constexpr bool reading = true, stream = true, text = false;
+struct StreamLoader : FormFacts<true, inStream> {
     StreamReader& in;
-    int version;
 
-    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
-        if ((options.forms & inStream) && version >= options.since) load(value);
+    StreamLoader(StreamReader& from, int classVersion)
+        : FormFacts{classVersion, documentVersionOf(from.stream())}, in(from) {}
+    bool option(const char* name) const { return threadOption(name); }
+
+    template<class T> bool operator()(const char*, T&& value, FieldOptions options = {}) {
+        return has(options) && (load(value), true);
     }
     template<class T> void load(T& value) {
         if constexpr (Fielded<T>) {
             value.fields(*this);
         } else if constexpr (isList<T>) {
-            using Item = typename T::value_type;
-            if constexpr (Number<Item>) {
-                value = in.list<Item>(in.get<int32_t>());
-            } else {
-                value.clear();
-                for (size_t left = in.count(1); left > 0; --left) load(value.emplace_back());
-            }
+            loadItems(value, in.get<int32_t>());
         } else if constexpr (isRow<T>) {
             for (auto& item : value) load(item);
         } else if constexpr (isRef<T>) {
@@ -220,29 +197,49 @@ struct StreamLoader {
         if constexpr (std::is_same_v<T, bool>) as.value = stored != 0;
         else as.value = static_cast<T>(stored);
     }
+    template<class T> void load(Counted<T>& counted) { loadItems(counted.list, counted.count); }
 
 private:
+    template<class T> void loadItems(std::vector<T>& values, int64_t count) {
+        if constexpr (Flat<T>) {
+            values = in.list<T>(count);
+        } else {
+            const Deeper here;
+            values.clear();
+            for (size_t left = in.checked(count, 1); left > 0; --left) load(values.emplace_back());
+        }
+    }
     template<class I> Ref<I> loadRef(const Ref<I>&) { return in.object<I>(); }
 };
 
 // XML and JSON alike; Element is XmlElement or JsonElement.
-template<class Element> struct TextSaver {
-    static constexpr bool reading = false, stream = false, text = true;
-    Element element;
-    int version;
+template<class Element> constexpr unsigned formOf = std::is_same_v<Element, JsonElement> ? inJson : inXml;
 
-    template<class T> void operator()(const char* name, T&& value, FieldOptions options = {}) {
-        if ((options.forms & inText) && version >= options.since) store(name, value);
+template<class Element> struct TextSaver : FormFacts<false, formOf<Element>> {
+    Element element;
+
+    TextSaver(Element place, int classVersion)
+        : FormFacts<false, formOf<Element>>{classVersion, place.version()}, element(place) {}
+    bool option(const char* name) const { return element.option(name); }
+
+    template<class T> bool operator()(const char* name, T&& value, FieldOptions options = {}) {
+        return this->has(options) && (store(name, value), true);
     }
     template<class T> void store(const char* name, T& value) {
         if constexpr (isAs<T>) {
             store(name, value.value);
+        } else if constexpr (isCounted<T>) {
+            store(name, value.list);
         } else if constexpr (Fielded<T>) {
-            TextSaver inner{element.add(name), version};
+            TextSaver inner(element.add(name), this->version);
             value.fields(inner);
+        } else if constexpr (WksPoint<T>) {
+            storePoints(name, std::span<const T>(&value, 1));
         } else if constexpr (isList<T> || isRow<T>) {
             using Item = std::remove_cvref_t<decltype(*std::begin(value))>;
-            if constexpr (std::is_floating_point_v<Item>) {
+            if constexpr (WksPoint<Item>) {
+                storePoints(name, std::span<const Item>(value));
+            } else if constexpr (std::is_floating_point_v<Item>) {
                 const std::vector<double> numbers(std::begin(value), std::end(value));
                 element.set(name, std::span(numbers));
             } else if constexpr (Number<Item>) {
@@ -270,6 +267,9 @@ template<class Element> struct TextSaver {
     }
 
 private:
+    template<class P> void storePoints(const char* name, std::span<const P> points) {
+        element.set(name, std::span(reinterpret_cast<const double*>(points.data()), points.size_bytes() / 8));
+    }
     template<class T> void storeItem(const char* name, T& item) {
         if constexpr (isRef<T>) {
             if (item) element.add(name).setObject(item.get());  // a list of objects in a text has no empty places
@@ -279,26 +279,35 @@ private:
     }
 };
 
-template<class Element> struct TextLoader {
-    static constexpr bool reading = true, stream = false, text = true;
+// Texts name their fields: whatever version wrote one, it is read where it is found.
+template<class Element> struct TextLoader : FormFacts<true, formOf<Element>> {
     Element element;
-    int version;
 
-    template<class T> void operator()(const char* name, T&& value, FieldOptions options = {}) {
-        if (options.forms & inText) load(name, value, options.type);
+    TextLoader(Element place, int classVersion)
+        : FormFacts<true, formOf<Element>>{classVersion, place.version()}, element(place) {}
+    bool option(const char* name) const { return element.option(name); }
+
+    template<class T> bool operator()(const char* name, T&& value, FieldOptions options = {}) {
+        return (options.forms & formOf<Element>)&&load(name, value, options.type);
     }
     template<class T> bool load(const char* name, T& value, const char* type) {
         if constexpr (isAs<T>) {
             return load(name, value.value, type);
+        } else if constexpr (isCounted<T>) {
+            return load(name, value.list, type);
         } else if constexpr (Fielded<T>) {
             const std::vector<Element> found = element.children(name);
             if (found.empty()) return false;
-            TextLoader inner{found.front(), version};
+            TextLoader inner(found.front(), this->version);
             value.fields(inner);
             return true;
+        } else if constexpr (WksPoint<T>) {
+            std::array<T, 1> one;
+            return loadPoints(name, one) && (value = one[0], true);
         } else if constexpr (isList<T> || isRow<T>) {
             using Item = std::remove_cvref_t<decltype(*std::begin(value))>;
-            if constexpr (std::is_floating_point_v<Item>) return loadNumbers<double>(name, value);
+            if constexpr (WksPoint<Item>) return loadPoints(name, value);
+            else if constexpr (std::is_floating_point_v<Item>) return loadNumbers<double>(name, value);
             else if constexpr (Number<Item>) return loadNumbers<int64_t>(name, value);
             else if constexpr (std::is_same_v<Item, std::string>) return element.get(name, value);
             else return loadItems(name, value, type);
@@ -320,6 +329,16 @@ template<class Element> struct TextLoader {
     }
 
 private:
+    template<class T> bool loadPoints(const char* name, T& points) {
+        constexpr size_t each = sizeof(*std::data(points)) / sizeof(double);
+        std::vector<double> numbers;
+        if (!element.get(name, numbers)) return false;
+        if constexpr (isList<T>) points.resize(numbers.size() / each);
+        if (numbers.size() != std::size(points) * each)
+            fail(E_FAIL, std::string(name) + " has a wrong count of values.");
+        std::copy(numbers.begin(), numbers.end(), reinterpret_cast<double*>(std::data(points)));
+        return true;
+    }
     template<class Stored, class T> bool loadNumbers(const char* name, T& value) {
         std::vector<Stored> numbers;
         if (!element.get(name, numbers)) return false;
@@ -339,10 +358,11 @@ private:
     template<class T> bool loadItems(const char* name, T& values, const char* type) {
         const std::vector<Element> found = element.children(name);
         if (found.empty()) return false;
+        const Deeper here;
         values.clear();
         for (const Element& item : found) {
             if constexpr (Fielded<typename T::value_type>) {
-                TextLoader inner{item, version};
+                TextLoader inner(item, this->version);
                 values.emplace_back().fields(inner);
             } else if constexpr (std::is_same_v<typename T::value_type, Variant>) {
                 values.push_back(textValue(item));
@@ -366,16 +386,18 @@ private:
 };
 
 // Turns a plain copy of a state into an independent one: its objects become copies, too, but for the shared ones.
-struct Separator {
-    static constexpr bool reading = false, stream = false, text = false;
-    int version = 0;
+struct Separator : FormFacts<false, 0> {
+    bool option(const char*) const { return false; }
 
-    template<class T> void operator()(const char*, T&& value, FieldOptions options = {}) {
+    template<class T> bool operator()(const char*, T&& value, FieldOptions options = {}) {
         if (!options.shared) separate(value);
+        return true;
     }
     template<class T> void separate(T& value) {
         if constexpr (Fielded<T>) {
             value.fields(*this);
+        } else if constexpr (isCounted<T>) {
+            separate(value.list);
         } else if constexpr (isRef<T>) {
             value = copyOf(value);
         } else if constexpr (std::is_same_v<T, Variant>) {
@@ -386,36 +408,6 @@ struct Separator {
                 for (auto& item : value) separate(item);
         }
     }
-};
-
-// The versions of a class, by the version of the document: Versions{-1, -1, 1, 2} can't be stored in documents 0 and 1,
-// is at version 1 in document 2 and at version 2 in all that follow. Versions::from(320) starts with that document.
-class Versions {
-public:
-    constexpr Versions(std::initializer_list<int> table) : count_(table.size()) {
-        std::copy(table.begin(), table.end(), table_.begin());
-    }
-    static constexpr Versions from(vexaQuorinVersion first, int version = 1) {
-        Versions all{version};
-        all.first_ = first;
-        return all;
-    }
-    constexpr int at(vexaQuorinVersion document) const {
-        if (document < first_) return -1;
-        return table_[std::min<size_t>(static_cast<size_t>(document - first_), count_ - 1)];
-    }
-    constexpr bool supports(vexaQuorinVersion document) const { return at(document) >= 1; }
-    constexpr int newest() const { return table_[count_ - 1]; }
-    constexpr vexaQuorinVersion firstDocument() const {
-        vexaQuorinVersion document = first_;
-        while (!supports(document)) ++document;
-        return document;
-    }
-
-private:
-    std::array<int, 24> table_{};
-    size_t count_;
-    vexaQuorinVersion first_ = 0;
 };
 
 }  // namespace vexa

@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/containers.h"
 #include "platform/core/depth.h"
 #include "platform/com/numbers.h"
 
@@ -171,7 +172,7 @@ public:
     HRESULT WriteObject(IJSONObject* target, BSTR name, IUnknown* object) override {
         return guarded([&] {
             Json json = Json::object();
-            JsonElement(json).setObject(object);
+            JsonElement(json, options_.get()).setObject(object);
             jsonOf(target)[bstrToUtf8(name)] = std::move(json);
         });
     }
@@ -181,19 +182,27 @@ public:
             Json& json = jsonOf(source);
             const auto member = json.find(bstrToUtf8(name));
             if (member == json.end() || member->is_null()) return S_FALSE;
-            return give(object, JsonElement(*member).object(bstrToUtf8(defaultType)));
+            return give(object, JsonElement(*member, options_.get()).object(bstrToUtf8(defaultType)));
         });
     }
     HRESULT ToJSONObject(IUnknown* object, IJSONObject** json) override {
         return guarded([&] {
             Json value = Json::object();
-            JsonElement(value).setObject(object);
+            JsonElement(value, options_.get()).setObject(object);
             return give(json, newJsonObject(std::move(value)));
         });
     }
     HRESULT FromJSONObject(IJSONObject* json, BSTR defaultType, IUnknown** object) override {
-        return guarded([&] { return give(object, JsonElement(jsonOf(json)).object(bstrToUtf8(defaultType))); });
+        return guarded(
+            [&] { return give(object, JsonElement(jsonOf(json), options_.get()).object(bstrToUtf8(defaultType))); });
     }
+    HRESULT putref_Options(IPropertySet* options) override {
+        options_ = Ref(options);
+        return S_OK;
+    }
+
+private:
+    Ref<IPropertySet> options_;
 };
 REGISTER_CLASS(JSONObjectConverter);
 
@@ -330,6 +339,8 @@ Json& jsonOf(IJSONArray* array) { return behind(array); }
 Ref<IJSONObject> newJsonObject(Json value) { return make<JSONObject>(std::move(value)); }
 Ref<IJSONArray> newJsonArray(Json value) { return make<JSONArray>(std::move(value)); }
 
+bool JsonElement::option(std::string_view name) const { return vexa::option(options_, name); }
+
 std::string JsonElement::typeName() const {
     std::string type;
     getPlain(*json_, "type", type);
@@ -347,12 +358,12 @@ void JsonElement::set(std::string_view name, std::span<const std::string> texts)
 void JsonElement::set(std::string_view name, IUnknown* object) {
     if (!object) return;
     Json json = Json::object();
-    JsonElement(json).setObject(object);
+    JsonElement(json, options_).setObject(object);
     (*json_)[asJsonName(name)] = std::move(json);
 }
 JsonElement JsonElement::add(std::string_view name) {
     Json& list = (*json_)[asJsonName(name)];
-    return JsonElement(list.emplace_back(Json::object()));
+    return JsonElement(list.emplace_back(Json::object()), options_);
 }
 
 bool JsonElement::get(std::string_view name, bool& value) const { return getPlain(*json_, name, value); }
@@ -382,13 +393,13 @@ bool JsonElement::get(std::string_view name, std::vector<std::string>& texts) co
 }
 bool JsonElement::get(std::string_view name, Ref<IUnknown>& object, std::string_view defaultType) const {
     const Json* found = member(*json_, name);
-    if (found) object = JsonElement(const_cast<Json&>(*found)).object(defaultType);
+    if (found) object = JsonElement(const_cast<Json&>(*found), options_).object(defaultType);
     return found != nullptr;
 }
 std::vector<JsonElement> JsonElement::children(std::string_view name) const {
     std::vector<JsonElement> all;
     if (const Json* list = member(*json_, name); list && list->is_array())
-        for (const Json& item : *list) all.emplace_back(const_cast<Json&>(item));
+        for (const Json& item : *list) all.emplace_back(const_cast<Json&>(item), options_);
     return all;
 }
 
@@ -396,7 +407,7 @@ void JsonElement::setObject(IUnknown* object) {
     const Deeper here;
     if (const auto array = queryAs<IJSONArraySerialize>(object)) {
         const Ref<IJSONArray> made = newJsonArray(Json::array());
-        check(array->SerializeJSONArray(nullptr, made.get()));
+        check(array->SerializeJSONArray(options_, made.get()));
         *json_ = std::move(jsonOf(made.get()));
         return;
     }
@@ -408,7 +419,7 @@ void JsonElement::setObject(IUnknown* object) {
         check(typed->get_TypeName(type.out()));
         JsonElement(jsonOf(made.get())).setTypeName(type.str());
     }
-    check(form->SerializeJSONObject(nullptr, made.get()));
+    check(form->SerializeJSONObject(options_, made.get()));
     *json_ = std::move(jsonOf(made.get()));
 }
 
@@ -418,20 +429,20 @@ Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {
         const Ref<IUnknown> object = newOfType(defaultType);
         const auto array = object.query<IJSONArraySerialize>();
         if (!array) fail(E_FAIL, "The type " + std::string(defaultType) + " isn't written as a JSON array.");
-        check(array->DeserializeJSONArray(nullptr, newJsonArray(*json_).get()));
+        check(array->DeserializeJSONArray(options_, newJsonArray(*json_).get()));
         return object;
     }
     const std::string own = typeName();
     const Ref<IUnknown> object = newOfType(own.empty() ? defaultType : std::string_view(own));
     const auto form = object.query<IJSONObjectSerialize>();
     if (!form) fail(E_FAIL, "The type " + own + " has no JSON form.");
-    check(form->DeserializeJSONObject(nullptr, newJsonObject(*json_).get()));
+    check(form->DeserializeJSONObject(options_, newJsonObject(*json_).get()));
     return object;
 }
 
-std::string toJson(IUnknown* object) {
+std::string toJson(IUnknown* object, IPropertySet* options) {
     Json json = Json::object();
-    JsonElement(json).setObject(object);
+    JsonElement(json, options).setObject(object);
     return textOf(json);
 }
 

@@ -18,8 +18,10 @@ using Json = nlohmann::ordered_json;
 
 class JsonElement {
 public:
-    explicit JsonElement(Json& value) : json_(&value) {}
+    // The caller's options reach every object below.
+    explicit JsonElement(Json& value, IPropertySet* options = nullptr) : json_(&value), options_(options) {}
     vexaQuorinVersion version() const { return currentDocumentVersion; }
+    bool option(std::string_view name) const;
 
     std::string typeName() const;
     void setTypeName(std::string_view type);
@@ -49,6 +51,7 @@ public:
 
 private:
     Json* json_;
+    IPropertySet* options_;
 };
 
 // The values behind the objects that hosts hold; both are made by class id too.
@@ -57,7 +60,7 @@ Json& jsonOf(IJSONArray* array);
 Ref<IJSONObject> newJsonObject(Json value);
 Ref<IJSONArray> newJsonArray(Json value);
 
-std::string toJson(IUnknown* object);
+std::string toJson(IUnknown* object, IPropertySet* options = nullptr);
 Ref<IUnknown> fromJson(std::string_view text, std::string_view defaultType = {});
 Json parseJson(std::string_view text);  // refuses what nests too deeply
 std::string asJsonName(std::string_view name);

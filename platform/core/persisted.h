@@ -13,7 +13,9 @@
 //
 // Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes
 // nothing. What a class may add:
-//   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise)
+//   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise); `void`: there is none,
+//                                      the document's version tells the class's
+//   static constexpr Versions textVersions{...};    where XML and JSON began or ended at other documents than streams
 //   void State::check()                refuses (by `fail`) what was read but can't be
 //   void stateChanged()                drops what the class had derived from the old state
 //   bool changed = false;              the class says itself whether it has to be stored; otherwise it always has
@@ -26,34 +28,38 @@
 
 namespace vexa {
 
+template<class Self> constexpr Versions textVersionsOf() {
+    if constexpr (requires { Self::textVersions; }) return Self::textVersions;
+    else return Self::versions;
+}
+
 template<class Self> struct PersistedState {
     using State = typename Self::State;
 
     static void save(const State& state, IStream* stream, bool clearDirty) {
         StreamWriter out(stream, clearDirty);
-        const int version = Self::versions.at(documentVersionOf(stream));
-        if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
-        out.put(static_cast<VersionWord>(version));
-        StreamSaver saver{out, version};
+        const int version = written(Self::versions.at(documentVersionOf(stream)));
+        if constexpr (!std::is_void_v<VersionWord>) out.put(static_cast<VersionWord>(version));
+        StreamSaver saver(out, version);
         const_cast<State&>(state).fields(saver);  // one list for both ways; the saver only reads
     }
     static State load(IStream* stream, State fresh) {
         StreamReader in(stream);
-        const int version = in.get<VersionWord>();
+        int version = 0;
+        if constexpr (std::is_void_v<VersionWord>) version = written(Self::versions.at(documentVersionOf(stream)));
+        else version = in.get<VersionWord>();
         if (version > Self::versions.newest())
             fail(E_FAIL, std::string("The stored ") + Self::className + " is of a newer version than is known here.");
-        StreamLoader loader{in, version};
+        StreamLoader loader(in, version);
         fresh.fields(loader);
         return checked(std::move(fresh));
     }
     template<class Element> static void write(const State& state, Element element) {
-        const int version = Self::versions.at(element.version());
-        if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
-        TextSaver<Element> saver{element, version};
+        TextSaver<Element> saver(element, written(textVersionsOf<Self>().at(element.version())));
         const_cast<State&>(state).fields(saver);
     }
     template<class Element> static State read(Element element, State fresh) {
-        TextLoader<Element> loader{element, Self::versions.newest()};
+        TextLoader<Element> loader(element, textVersionsOf<Self>().newest());
         fresh.fields(loader);
         return checked(std::move(fresh));
     }
@@ -67,7 +73,7 @@ template<class Self> struct PersistedState {
         return {bytes, bytes + count};
     }
     static State separated(State copy) {
-        Separator separator;
+        Separator separator{{Self::versions.newest()}};
         copy.fields(separator);
         return copy;
     }
@@ -90,6 +96,10 @@ private:
     };
     using VersionWord = typename Word<Self>::type;
 
+    static int written(int version) {
+        if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
+        return version;
+    }
     static State checked(State state) {
         if constexpr (requires { state.check(); }) state.check();
         return state;
@@ -167,7 +177,7 @@ template<class Self> struct VersionForm : IDocumentVersionSupportGEN {
     using Interfaces = Answers<IDocumentVersionSupportGEN>;
 
     HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
-        return give(supported, Self::versions.supports(version));
+        return give(supported, Self::versions.supports(version) || textVersionsOf<Self>().supports(version));
     }
     HRESULT ConvertToSupportedObject(vexaQuorinVersion, IUnknown** object) override {
         return give(object, Ref<IUnknown>());
@@ -190,7 +200,7 @@ template<class Self> struct XmlForm : IXMLSerialize, IXMLVersionSupport {
             [&] { PersistedState<Self>::take(self(), PersistedState<Self>::read(data->element(), self().state)); });
     }
     HRESULT get_MinNamespaceSupported(BSTR* name) override {
-        return give(name, namespaceOf(Self::versions.firstDocument()));
+        return give(name, namespaceOf(textVersionsOf<Self>().firstDocument()));
     }
 
 private:
@@ -200,17 +210,19 @@ private:
 template<class Self> struct JsonForm : IJSONRasterSerialize {
     using Interfaces = Answers<IJSONRasterSerialize>;
 
-    HRESULT SerializeJSONObject(IPropertySet*, IJSONObject* object) override {
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
         if (!object) return E_INVALIDARG;
         return guarded([&] {
-            JsonElement(jsonOf(object)).setTypeName(factsOf<Self>().typeName);
-            PersistedState<Self>::write(self().state, JsonElement(jsonOf(object)));
+            JsonElement element(jsonOf(object), options);
+            element.setTypeName(factsOf<Self>().typeName);
+            PersistedState<Self>::write(self().state, element);
         });
     }
-    HRESULT DeserializeJSONObject(IPropertySet*, IJSONObject* object) override {
+    HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* object) override {
         if (!object) return E_INVALIDARG;
         return guarded([&] {
-            PersistedState<Self>::take(self(), PersistedState<Self>::read(JsonElement(jsonOf(object)), self().state));
+            PersistedState<Self>::take(self(),
+                                       PersistedState<Self>::read(JsonElement(jsonOf(object), options), self().state));
         });
     }
     HRESULT get_TypeName(BSTR* name) override { return give(name, factsOf<Self>().typeName); }

@@ -89,6 +89,49 @@ public:
 };
 REGISTER_CLASS(Holder);
 
+// All that a stored form can ask of a field list: layouts that begin and end, one of them without the word of its
+// version; lists whose length stands elsewhere; blocks under a flag; forms that differ; options of the caller.
+class Camera final : public Object<Camera, PersistedInText<Camera>> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000C3"};
+    static constexpr auto className = "Camera";
+    static constexpr Versions versions = Versions::since({{0, 1}, {205, 2}, {321, 3}, {361, Versions::none}});
+    static constexpr Versions textVersions = Versions::from(203, 3);
+    using VersionWord = void;
+    struct State {
+        std::vector<WKSPoint> image, ground;
+        std::vector<double> errors;
+        std::vector<std::string> names;
+        std::array<float, 5> few{};
+        double scale = 1;
+        Ref<IPersistStream> inner;
+        void fields(auto& a) {
+            int32_t document = a.document;
+            a("Document", document, {.until = 1, .forms = inStream});
+            auto count = static_cast<int32_t>(image.size());
+            auto nameCount = static_cast<int16_t>(names.size());
+            bool fitted = !errors.empty();
+            a("Count", count, {.forms = inStream});
+            a("NameCount", nameCount, {.forms = inStream});
+            a("Fitted", as<int32_t>(fitted), {.forms = inStream});
+            if (a.reading || !a.option("NoPoints")) {
+                a("Image", counted(image, count));
+                a("Ground", counted(ground, count));
+            }
+            if (fitted || a.text) a("Errors", counted(errors, int64_t{count} * 3));
+            a("Names", counted(names, nameCount));
+            a("Few", few, {.until = 2, .forms = inStream | inJson});
+            a(a.json ? "scale" : "Factor", scale, {.since = 2});
+            a("Inner", inner, {.since = 3});
+        }
+        void check() const {
+            if (image.size() != ground.size()) fail(E_FAIL, "points without their like");
+        }
+    };
+    State state;
+};
+REGISTER_CLASS(Camera);
+
 Ref<Transform> sample(const char* name) {
     Ref<Transform> made = make<Transform>();
     made->state.name = name;
@@ -142,6 +185,79 @@ TEST(Persisted, FollowsTheVersionOfTheDocument) {
         EXPECT_EQ(loaded->state.name, name);
         EXPECT_EQ(loaded->state.bands.size(), bands);
     }
+}
+
+Ref<Camera> camera() {
+    Ref<Camera> made = make<Camera>();
+    made->state.image = {{1, 2}, {3, 4}};
+    made->state.ground = {{10, 20}, {30, 40.5}};
+    made->state.errors = {1, 2, 3, 4, 5, 6};
+    made->state.names = {"a", "b", "c"};
+    made->state.scale = 2;
+    return made;
+}
+
+TEST(Persisted, TakesAwkwardForms) {
+    const Ref<Camera> outer = camera();
+    outer->state.inner = camera();
+    checkPersisted(Ref<IPersistStream>(outer));
+    outer->state.errors.clear();
+    checkPersisted(Ref<IPersistStream>(outer));
+    outer->state.errors = {1};
+    EXPECT_EQ(outer->Save(newMemoryStream().get(), 0), E_FAIL) << "not as many as announced";
+    outer->state.errors.clear();
+
+    struct {
+        vexaQuorinVersion document;
+        uint64_t bytes;
+        double scale;
+    } cases[] = {{204, 4 + 10 + 64 + 18 + 20, 1}, {205, 10 + 64 + 18 + 20 + 8, 2}, {360, 10 + 64 + 18 + 8 + 20, 2}};
+    outer->state.inner = nullptr;
+    for (const auto& [document, bytes, scale] : cases) {
+        const Ref<IBlobStream> memory = newMemoryStream(document);
+        uint64_t size = 0;
+        ASSERT_EQ(outer->Save(memory.get(), 0), S_OK);
+        check(memory->GetSize(&size));
+        EXPECT_EQ(size, bytes) << document;
+        check(memory->Seek(0, IStream::FromStart, nullptr));
+        const Ref<Camera> loaded = make<Camera>();
+        ASSERT_EQ(loaded->Load(memory.get()), S_OK);
+        EXPECT_EQ(loaded->state.ground[1].y, 40.5);
+        EXPECT_EQ(loaded->state.names, outer->state.names);
+        EXPECT_EQ(loaded->state.scale, scale);
+    }
+    EXPECT_EQ(outer->Save(newMemoryStream(361).get(), 0), E_FAIL) << "streams ended there";
+    EXPECT_NE(toXml(Ref<IPersistStream>(outer).get(), 361).find("<Factor>2</Factor>"), std::string::npos)
+        << "texts didn't";
+    EXPECT_THROW(toXml(Ref<IPersistStream>(outer).get(), 202), Failure);
+
+    const Ref<IBlobStream> hostile = newMemoryStream();
+    StreamWriter out(hostile.get());
+    out.put(INT32_MAX);
+    check(hostile->Seek(0, IStream::FromStart, nullptr));
+    EXPECT_EQ(outer->Load(hostile.get()), E_FAIL);
+    EXPECT_EQ(outer->state.image.size(), 2u);
+}
+
+TEST(Persisted, HandsOptionsToAllObjects) {
+    const Ref<Camera> outer = camera();
+    outer->state.inner = camera();
+    const auto count = [](const std::string& text, std::string_view word) {
+        size_t found = 0;
+        for (size_t at = text.find(word); at != std::string::npos; at = text.find(word, at + 1)) ++found;
+        return found;
+    };
+    const Ref<IPersistStream> object = outer;
+    const Ref<IPropertySet> options = newPropertySet();
+    EXPECT_EQ(count(toJson(object.get(), options.get()), "\"ground\""), 2u);
+    setProperty(options.get(), "NoPoints", true);
+    EXPECT_EQ(count(toJson(object.get(), options.get()), "\"ground\""), 0u);
+
+    const auto converter = create<IObjectJSONConverter>(classes::JSONObjectConverter);
+    check(converter->putref_Options(options.get()));
+    Ref<IJSONObject> json;
+    check(converter->ToJSONObject(object.get(), json.out()));
+    EXPECT_EQ(count(jsonOf(json.get()).dump(), "\"ground\""), 0u);
 }
 
 TEST(Persisted, KeepsItsStateWhenReadingFails) {

@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/core/containers.h"
 #include "platform/core/depth.h"
 #include "platform/com/numbers.h"
 #include "platform/core/xml_text.h"
@@ -61,6 +62,8 @@ std::string namespaceOf(vexaQuorinVersion version) {
     if (digits.size() < 4) digits.insert(0, 4 - digits.size(), '0');
     return namespaceStart + digits;
 }
+
+bool XmlElement::option(std::string_view name) const { return threadOption(name); }
 
 std::string XmlElement::typeName() const {
     const std::string_view type = node(node_).attribute("xsi:type").value();

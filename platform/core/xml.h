@@ -22,6 +22,7 @@ class XmlElement {
 public:
     XmlElement(pugi::xml_node_struct* node, vexaQuorinVersion version) : node_(node), version_(version) {}
     vexaQuorinVersion version() const { return version_; }
+    bool option(std::string_view name) const;  // a switch of the calling thread's raster environment
 
     std::string typeName() const;
     void setTypeName(std::string_view type);
