@@ -1,0 +1,186 @@
+#include "xform/rpc_model.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <Eigen/QR>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT E_TOO_FEW_POINTS = static_cast<HRESULT>(0x80048034);
+constexpr size_t terms = 20;
+
+// The published order; x is the longitude, y the latitude, z the height, all brought to about -1 to 1.
+inline void termsOf(double x, double y, double z, double* term) {
+    const double all[terms] = {1,         x,         y,         z,         x * y,     x * z,     y * z,
+                               x * x,     y * y,     z * z,     x * y * z, x * x * x, x * y * y, x * z * z,
+                               x * x * y, y * y * y, y * z * z, x * x * z, y * y * z, z * z * z};
+    for (size_t i = 0; i < terms; ++i) term[i] = all[i];
+}
+
+struct Normal {  // how a value is brought to about -1 to 1
+    double offset, scale;
+    double operator()(double value) const { return (value - offset) / scale; }
+};
+
+constexpr size_t atOnce = 64;  // points whose terms stay near the processor
+
+}  // namespace
+
+void RpcModel::toImage(std::span<WKSPointZ> points) const {
+    const double* const model = values.data();
+    vectorized([=, from = points.data(), count = points.size()] {
+        double x[atOnce], y[atOnce], z[atOnce], sum[4][atOnce];
+        for (size_t start = 0; start < count; start += atOnce) {
+            const size_t here = std::min(atOnce, count - start);
+            WKSPointZ* const part = from + start;
+            for (size_t i = 0; i < here; ++i) {
+                x[i] = (part[i].x - model[3]) / model[8];
+                y[i] = (part[i].y - model[2]) / model[7];
+                z[i] = (part[i].z - model[4]) / model[9];
+            }
+            for (size_t set = 0; set < 4; ++set) {
+                const double* const c = model + 10 + set * terms;
+                for (size_t i = 0; i < here; ++i) {
+                    const double a = x[i], b = y[i], h = z[i];
+                    // Powers of the height first: the same polynomial with half the products.
+                    const double flat = c[0] +
+                                        a * (c[1] + a * (c[7] + a * c[11] + b * c[14]) + b * (c[4] + b * c[12])) +
+                                        b * (c[2] + b * (c[8] + b * c[15]));
+                    const double rising = c[3] + a * (c[5] + a * c[17] + b * c[10]) + b * (c[6] + b * c[18]);
+                    sum[set][i] = flat + h * (rising + h * (c[9] + a * c[13] + b * c[16] + h * c[19]));
+                }
+            }
+            for (size_t i = 0; i < here; ++i) {
+                part[i].x = sum[2][i] / sum[3][i] * model[6] + model[1];
+                part[i].y = -(sum[0][i] / sum[1][i] * model[5] + model[0]);
+            }
+        }
+    });
+}
+
+void RpcModel::toMap(std::span<WKSPointZ> points) const {
+    constexpr size_t near = 512;  // rounds over more of them would wait for memory
+    if (points.size() > near) {
+        for (size_t start = 0; start < points.size(); start += near)
+            toMap(points.subspan(start, std::min(near, points.size() - start)));
+        return;
+    }
+    // Steps along the slope of the model, measured over a thousandth of its scene. Each round moves three points for each
+    // that isn't there yet.
+    const double stepX = values[8] / 1000, stepY = values[7] / 1000;
+    std::vector<WKSPointZ> places(points.size()), moved;
+    std::vector<size_t> open(points.size());
+    for (size_t i = 0; i < points.size(); ++i) places[i] = {values[3], values[2], points[i].z}, open[i] = i;
+    for (int round = 0; round < 20 && !open.empty(); ++round) {
+        moved.clear();
+        for (const size_t i : open) {
+            const WKSPointZ& at = places[i];
+            moved.insert(moved.end(), {at, {at.x + stepX, at.y, at.z}, {at.x, at.y + stepY, at.z}});
+        }
+        toImage(moved);
+        size_t left = 0;
+        for (size_t k = 0; k < open.size(); ++k) {
+            const size_t i = open[k];
+            const WKSPointZ &at = moved[3 * k], &right = moved[3 * k + 1], &up = moved[3 * k + 2];
+            const double offX = points[i].x - at.x, offY = points[i].y - at.y;
+            const double xx = (right.x - at.x) / stepX, xy = (up.x - at.x) / stepY, yx = (right.y - at.y) / stepX,
+                         yy = (up.y - at.y) / stepY, size = xx * yy - xy * yx;
+            const double byX = (offX * yy - offY * xy) / size, byY = (offY * xx - offX * yx) / size;
+            places[i].x += byX, places[i].y += byY;
+            const bool there = std::fabs(offX) < 1e-7 && std::fabs(offY) < 1e-7;
+            // Far outside of the scene the polynomials mean nothing.
+            const bool lost = !(std::fabs(places[i].x - values[3]) < 20 * std::fabs(values[8]) &&
+                                std::fabs(places[i].y - values[2]) < 20 * std::fabs(values[7]));
+            if (lost) places[i].x = places[i].y = NAN;
+            else if (!there) open[left++] = i;
+        }
+        open.resize(left);
+    }
+    for (const size_t i : open) places[i].x = places[i].y = NAN;
+    std::ranges::copy(places, points.begin());
+}
+
+RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord> image) {
+    if (ground.size() != image.size()) fail(E_INVALIDARG, "Each ground point needs an image point.");
+    std::vector<WKSPointZ> from;
+    std::vector<Coord> to;
+    for (size_t i = 0; i < ground.size(); ++i) {
+        const double sum = ground[i].x + ground[i].y + ground[i].z + image[i].x + image[i].y;
+        if (std::isfinite(sum)) from.push_back(ground[i]), to.push_back({image[i].x, -image[i].y});
+    }
+    const size_t count = from.size();
+    if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
+
+    // The mean, and how far the values reach from it. Those of the ground get room for points beyond the given ones.
+    const auto normalOf = [count](const auto& valueOf, double room, double least) {
+        double sum = 0, low = INFINITY, high = -INFINITY;
+        for (size_t i = 0; i < count; ++i) {
+            const double value = valueOf(i);
+            sum += value, low = std::min(low, value), high = std::max(high, value);
+        }
+        const double mean = sum / static_cast<double>(count), margin = room * (high - low);
+        return Normal{mean, std::max({high + margin - mean, mean - low + margin, least})};
+    };
+    const Normal longitude = normalOf([&](size_t i) { return from[i].x; }, 0.5, 0),
+                 latitude = normalOf([&](size_t i) { return from[i].y; }, 0.5, 0),
+                 height = normalOf([&](size_t i) { return from[i].z; }, 0.5, 1);
+    if (!(longitude.scale >= 0.001 && latitude.scale >= 0.001))
+        fail(E_INVALIDARG, "The control points lie too close together.");
+    Normal line = normalOf([&](size_t i) { return to[i].y; }, 0, 1),
+           sample = normalOf([&](size_t i) { return to[i].x; }, 0, 1);
+    // Half the image, where its first pixel is at 0: the size of a scene is read from these scales.
+    if (line.offset > 1) line.scale = line.offset;
+    if (sample.offset > 1) sample.scale = sample.offset;
+
+    RpcModel model;
+    const double head[10] = {line.offset, sample.offset, latitude.offset, longitude.offset, height.offset,
+                             line.scale,  sample.scale,  latitude.scale,  longitude.scale,  height.scale};
+    std::ranges::copy(head, model.values.begin());
+
+    // numerator = ratio * denominator is linear in the coefficients. Dividing both sides by the denominator of the round
+    // before makes what is left over the error in the image.
+    const auto used = static_cast<Eigen::Index>(count < 19 ? 4 : count < 39 ? 10 : terms);
+    const auto rows = static_cast<Eigen::Index>(count);
+    Eigen::MatrixXd all(rows, used), system(rows, 2 * used - 1);
+    for (size_t i = 0; i < count; ++i) {
+        double term[terms];
+        termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
+        for (Eigen::Index k = 0; k < used; ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
+    }
+    const auto solve = [&](const Normal& normal, double Coord::*part, double* coefficients) {
+        Eigen::VectorXd ratio(rows), weight = Eigen::VectorXd::Ones(rows);
+        for (size_t i = 0; i < count; ++i) ratio[static_cast<Eigen::Index>(i)] = normal(to[i].*part);
+        Eigen::VectorXd solved;
+        for (int round = 0; round < 4; ++round) {
+            system << weight.asDiagonal() * all, (-weight.cwiseProduct(ratio)).asDiagonal() * all.rightCols(used - 1);
+            // Terms that the points don't tell apart, as those of the height over flat ground, share what there is.
+            Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> decomposed;
+            decomposed.setThreshold(1e-9);
+            decomposed.compute(system);
+            solved = decomposed.solve(weight.cwiseProduct(ratio));
+            weight = (all.rightCols(used - 1) * solved.tail(used - 1)).array() + 1;
+            weight = weight.cwiseInverse();
+        }
+        std::copy_n(solved.data(), used, coefficients);
+        coefficients[terms] = 1;
+        std::copy_n(solved.data() + used, used - 1, coefficients + terms + 1);
+    };
+    solve(line, &Coord::y, model.values.data() + 10);
+    solve(sample, &Coord::x, model.values.data() + 50);
+
+    std::vector<WKSPointZ> moved = from;
+    model.toImage(moved);
+    double squares = 0;
+    for (size_t i = 0; i < count; ++i) squares += std::pow(moved[i].x - to[i].x, 2) + std::pow(moved[i].y + to[i].y, 2);
+    if (!(std::sqrt(squares / static_cast<double>(count)) <= 5))
+        fail(E_FAIL, "No rational polynomial model comes close to these control points.");
+    return model;
+}
+
+}  // namespace vexa
