@@ -10,8 +10,12 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace vexa {
+
+class SpatialReference;
+struct Box2;
 
 PJ_CONTEXT* projContext();
 std::string projError();  // of the last call
@@ -20,6 +24,11 @@ struct DestroyPj {
     void operator()(PJ* object) const { proj_destroy(object); }
 };
 using PjPtr = std::unique_ptr<PJ, DestroyPj>;
+
+// All known ways between two systems, the best one first. `area` in degrees; guesses pass over the difference of two
+// datums.
+std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to,
+                                     PROJ_GRID_AVAILABILITY_USE grids, const Box2& area, bool withGuesses = false);
 
 // PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least
 // until some hundred others were asked for.

@@ -12,12 +12,18 @@
 namespace vexa {
 namespace {
 
+PjPtr operationBetween(const SpatialReference& from, const SpatialReference& to, const char* option) {
+    const char* const options[] = {option, nullptr};
+    const PjPtr plain(proj_create_crs_to_crs_from_pj(projContext(), from.handle(), to.handle(), nullptr, options));
+    return PjPtr(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
+}
+
 PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
     static thread_local PjCache<std::pair<uint64_t, uint64_t>> known;
     return known.get({from.id(), to.id()}, [&] {
-        const char* const options[] = {"ALLOW_BALLPARK=NO", nullptr};
-        const PjPtr plain(proj_create_crs_to_crs_from_pj(projContext(), from.handle(), to.handle(), nullptr, options));
-        PjPtr found(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
+        PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
+        if (!found && goesWithoutShift(from, to))
+            found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
         if (!found)
             fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                              " with the grids that are installed.");
@@ -41,6 +47,12 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
         identity_ = from_.sameAs(to_);
     }
     if (!identity_) operationOf(from_, to_);
+}
+
+bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to) {
+    const int heights = from.verticalCode();
+    return heights == to.verticalCode() && heights >= 0 && heights != SpatialReference::ellipsoidalHeights &&
+           operationsBetween(from.withVertical(0), to.withVertical(0), PROJ_GRID_AVAILABILITY_IGNORED, {}).empty();
 }
 
 void transformPoints(PJ* operation, vexaTransformDirection direction, double* x, double* y, double* z, size_t step,

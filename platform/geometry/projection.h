@@ -1,7 +1,9 @@
 // Coordinates from one reference to another and back.
 //
-// Between datums the best transformation is taken whose grids are installed; a guess that passes over the difference of
-// two datums is refused instead of used in silence. What can't be projected becomes not-a-number.
+// Between datums the best transformation is taken whose grids are installed. Where none is known at all (a sphere, an
+// ellipsoid without a datum, some old surveys) longitudes and latitudes are taken over as they are; where one is known
+// but can't be carried out here, nothing is done in its place. Heights are never guessed. What can't be projected
+// becomes not-a-number.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -31,6 +33,9 @@ private:
     SpatialReference from_, to_;
     bool identity_;
 };
+
+// Whether nobody knows how two datums lie to each other, and only places are asked for.
+bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to);
 
 // As moved_shape.h says.
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);

@@ -2,6 +2,7 @@
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/proj_context.h"
 #include "platform/geometry/projection.h"
+#include "platform/geometry/transformation.h"
 
 #include <gtest/gtest.h>
 
@@ -164,9 +165,27 @@ TEST(Projection, AgreesWithPlainPipelinesBothWays) {
     }
 }
 
+TEST(Projection, GoesOnWithoutAShiftWhereNobodyKnowsOne) {
+    const SpatialReference world = SpatialReference::fromCode(4326);
+    // An ellipsoid without a datum, China's system, the sphere of weather models.
+    for (const char* text : {"EPSG:4001", "EPSG:4555", "+proj=longlat +R=6371229 +no_defs +type=crs"}) {
+        const Coord place = Projection(SpatialReference::fromText(text), world).apply({110, 35});
+        EXPECT_NEAR(place.x, 110, 1e-9) << text;
+        EXPECT_NEAR(place.y, 35, 1e-9) << text;
+        EXPECT_TRUE(DatumTransformation::best(SpatialReference::fromText(text), world).from().isKnown()) << text;
+    }
+    const SpatialReference modis = SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs");
+    const Coord place = Projection(modis, world).apply({1111950.52, 5559752.598});  // the corner of a tile
+    EXPECT_NEAR(place.x, 15.557238, 1e-6);
+    EXPECT_NEAR(place.y, 50, 1e-6);
+    // Its grid is known, but not installed.
+    EXPECT_THROW(Projection(SpatialReference::fromCode(4122), world), Failure);
+    EXPECT_THROW(Projection(SpatialReference::fromCode(4001, egm96), SpatialReference::fromCode(4326, heights)),
+                 Failure)
+        << "heights aren't guessed";
+}
+
 TEST(Projection, NeverPassesOverADatumInSilence) {
-    // Nothing but a guess leads out of this system: an ellipsoid without a datum.
-    EXPECT_THROW(Projection(SpatialReference::fromCode(4001), SpatialReference::fromCode(4326)), Failure);
     EXPECT_THROW(Projection(SpatialReference(), SpatialReference::fromCode(4326)), Failure);
     // The grid of this geoid isn't installed.
     EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)),
@@ -283,6 +302,18 @@ TEST(SpatialReference, TellsWhatItIs) {
         EXPECT_EQ(three.verticalCode(), heights);
     }
     EXPECT_NEAR(utm.areaOfUse()->xMin, 12, 1e-6);
+    // Through the text of .prj files and back: axes that are told in another order, a meridian in a system of grads.
+    for (const int code : {31286, 2122, 3031, 27572, 4807})
+        EXPECT_TRUE(SpatialReference::fromText(SpatialReference::fromCode(code).prjText())
+                        .sameAs(SpatialReference::fromCode(code)))
+            << code;
+    const SpatialReference own = SpatialReference::fromText(
+        R"(GEOGCS["GCS_Own",DATUM["D_Own",SPHEROID["S",6378249.2,293.4660212936]],PRIMEM["Town",2.5],UNIT["Grad",0.015707963267949]])");
+    EXPECT_NEAR(own.primeMeridian(), 2.5, 1e-9);
+    EXPECT_NEAR(SpatialReference::fromText(own.prjText()).primeMeridian(), 2.5, 1e-9);
+    for (const char* unit : {"0", "-1", "1e999"})
+        EXPECT_THROW(SpatialReference::fromText(std::string(R"(LOCAL_CS["x",UNIT["y",)") + unit + "]]"), Failure)
+            << unit;
     EXPECT_THROW(SpatialReference::fromCode(1), Failure);
     EXPECT_THROW(SpatialReference::fromText("nonsense"), Failure);
     EXPECT_EQ(wrappedLongitude(190), -170);

@@ -1,5 +1,6 @@
 #include "platform/geometry/spatial_reference.h"
 
+#include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/geometry/proj_context.h"
@@ -59,11 +60,42 @@ PjPtr horizontalOf(PJ* object) {
     }
 }
 
-PjPtr create(const std::string& text) {
+// In .prj files the prime meridian is told in degrees whatever the system counts in, and PROJ takes it for the system's
+// unit.
+std::string withMeridianInItsUnit(std::string text) {
+    const size_t meridian = text.find("PRIMEM["), number = text.find(',', meridian) + 1, end = text.find(']', number),
+                 unit = text.find("UNIT[", end), factor = text.find(',', unit) + 1;
+    double degrees = 0, radians = 0;
+    if (meridian == std::string::npos || unit == std::string::npos || text.find("DATUM[\"D_") == std::string::npos ||
+        !readNumber(std::string_view(text).substr(number, end - number), degrees) || degrees == 0 ||
+        !readNumber(std::string_view(text).substr(factor, text.find(']', factor) - factor), radians) || !(radians > 0))
+        return text;
+    const double perUnit = radians * 180 / std::numbers::pi;
+    return std::fabs(perUnit - 1) < 1e-9 ? text : text.replace(number, end - number, numberText(degrees / perUnit));
+}
+
+PjPtr create(const std::string& given) {
+    const std::string text = withMeridianInItsUnit(given);
     PjPtr object(proj_create(context().handle, text.c_str()));
     if (!object || !proj_is_crs(object.get()))
         fail(E_INVALIDARG, "This is no coordinate system: " + text.substr(0, 200));
     return object;
+}
+
+// The same projected system, its axes in the order in which all coordinates come here; other texts don't tell it. Null
+// for other kinds.
+PjPtr eastingFirst(const PJ* object) {
+    PJ_CONTEXT* proj = context().handle;
+    if (proj_get_type(object) != PJ_TYPE_PROJECTED_CRS) return nullptr;
+    const PjPtr base(proj_crs_get_geodetic_crs(proj, object)), projection(proj_crs_get_coordoperation(proj, object)),
+        axes(proj_crs_get_coordinate_system(proj, object));
+    const char* unit = nullptr;
+    double factor = 0;
+    if (!base || !projection || !axes ||
+        !proj_cs_get_axis_info(proj, axes.get(), 0, nullptr, nullptr, nullptr, &factor, &unit, nullptr, nullptr))
+        return nullptr;
+    const PjPtr plain(proj_create_cartesian_2D_cs(proj, PJ_CART2D_EASTING_NORTHING, unit, factor));
+    return PjPtr(proj_create_projected_crs(proj, proj_get_name(object), base.get(), projection.get(), plain.get()));
 }
 
 PjPtr fromAuthority(int code) {
@@ -127,6 +159,10 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
                                       &inverse);
         definition->ellipsoid.flattening = inverse > 0 ? 1 / inverse : 0;
     }
+    for (const double factor :
+         {definition->unitFactor, definition->verticalUnitFactor, definition->ellipsoid.semiMajorAxis})
+        if (!(factor > 0) || !std::isfinite(factor))
+            fail(E_INVALIDARG, definition->name + " counts in an impossible unit, or on an ellipsoid without a size.");
     // Equal texts share one definition, or every file that is read would bring a new one.
     static std::mutex lock;
     static std::map<std::pair<std::string, int>, std::shared_ptr<const Definition>> known;
@@ -239,9 +275,14 @@ bool SpatialReference::sameAs(const SpatialReference& other, Compare how) const 
     if (!definition_ || !other.definition_) return false;
     if (how == exceptHeights) return withVertical(0).sameAs(other.withVertical(0));
     if (definition_->text == other.definition_->text) return true;
-    return verticalCode() == other.verticalCode() &&
-           proj_is_equivalent_to_with_ctx(context().handle, handle(), other.handle(),
-                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+    if (verticalCode() != other.verticalCode()) return false;
+    const auto isSame = [](const PJ* a, const PJ* b) {
+        return a && b &&
+               proj_is_equivalent_to_with_ctx(context().handle, a, b, PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+    };
+    if (isSame(handle(), other.handle())) return true;
+    return code() != 0 && code() == other.code() &&
+           isSame(eastingFirst(handle()).get(), eastingFirst(other.handle()).get());
 }
 
 bool SpatialReference::sameDatum(const SpatialReference& other) const {

@@ -28,12 +28,33 @@ std::string pipelineOf(const PJ* operation) {
 
 std::string turned(const std::string& step) { return step.starts_with('-') ? step.substr(1) : "-" + step; }
 
-struct DestroyList {
-    void operator()(PJ_OBJ_LIST* list) const { proj_list_destroy(list); }
-    void operator()(PJ_OPERATION_FACTORY_CONTEXT* factory) const { proj_operation_factory_context_destroy(factory); }
-};
-
 }  // namespace
+
+std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to,
+                                     PROJ_GRID_AVAILABILITY_USE grids, const Box2& area, bool withGuesses) {
+    struct Destroy {
+        void operator()(PJ_OBJ_LIST* list) const { proj_list_destroy(list); }
+        void operator()(PJ_OPERATION_FACTORY_CONTEXT* factory) const {
+            proj_operation_factory_context_destroy(factory);
+        }
+    };
+    PJ_CONTEXT* proj = projContext();
+    const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, Destroy> factory(
+        proj_create_operation_factory_context(proj, nullptr));
+    proj_operation_factory_context_set_allow_ballpark_transformations(proj, factory.get(), withGuesses);
+    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(), grids);
+    proj_operation_factory_context_set_spatial_criterion(proj, factory.get(),
+                                                         PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
+    if (!area.isEmpty())
+        proj_operation_factory_context_set_area_of_interest(proj, factory.get(), area.xMin, area.yMin, area.xMax,
+                                                            area.yMax);
+    const std::unique_ptr<PJ_OBJ_LIST, Destroy> found(
+        proj_create_operations(proj, from.handle(), to.handle(), factory.get()));
+    std::vector<PjPtr> all;
+    for (int i = 0; found && i < proj_list_get_count(found.get()); ++i)
+        all.emplace_back(proj_list_get(proj, found.get(), i));
+    return all;
+}
 
 DatumTransformation::DatumTransformation(std::string name, SpatialReference from, SpatialReference to,
                                          std::vector<std::string> steps)
@@ -43,24 +64,14 @@ DatumTransformation::DatumTransformation(std::string name, SpatialReference from
 
 DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
                                               const Box2& area) {
-    PJ_CONTEXT* proj = projContext();
-    const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, DestroyList> factory(
-        proj_create_operation_factory_context(proj, nullptr));
-    proj_operation_factory_context_set_allow_ballpark_transformations(proj, factory.get(), 0);
-    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(),
-                                                             PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
-    proj_operation_factory_context_set_spatial_criterion(proj, factory.get(),
-                                                         PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
-    if (!area.isEmpty())
-        proj_operation_factory_context_set_area_of_interest(proj, factory.get(), area.xMin, area.yMin, area.xMax,
-                                                            area.yMax);
-    const std::unique_ptr<PJ_OBJ_LIST, DestroyList> found(
-        proj_create_operations(proj, from.handle(), to.handle(), factory.get()));
-    if (!found || proj_list_get_count(found.get()) == 0)
+    std::vector<PjPtr> found =
+        operationsBetween(from, to, PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID, area);
+    if (found.empty() && goesWithoutShift(from, to))
+        found = operationsBetween(from.withVertical(0), to.withVertical(0), PROJ_GRID_AVAILABILITY_IGNORED, area, true);
+    if (found.empty())
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                          " with the grids that are installed.");
-    const PjPtr first(proj_list_get(proj, found.get(), 0));
-    return {proj_get_name(first.get()), from, to, {pipelineOf(first.get())}};
+    return {proj_get_name(found[0].get()), from, to, {pipelineOf(found[0].get())}};
 }
 
 DatumTransformation DatumTransformation::fromCode(int code) {
