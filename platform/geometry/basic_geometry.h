@@ -171,7 +171,8 @@ struct BasicGeometry : Lead,
 
     HRESULT Intersect(IGeometry* other, IGeometry** result) override { return combine(&intersectionOf, other, result); }
     HRESULT Union(IGeometry* other, IGeometry** result) override {
-        return combine([](const Shape& a, const Shape& b) { return unionOf(a, b); }, other, result);
+        if (!other || !result) return E_POINTER;
+        return guarded([&] { return give(result, newUnion(shape(), brought(other), reference())); });
     }
     HRESULT Difference(IGeometry* other, IGeometry** result) override { return combine(&differenceOf, other, result); }
     HRESULT SymmetricDifference(IGeometry* other, IGeometry** result) override {

@@ -30,6 +30,8 @@ Shape shapeOf(IGeometry* geometry);  // an envelope gives its rectangle, a bag t
 Shape shapeIn(IGeometry* geometry, ISpatialReference* reference);
 Shape shapeIn(IGeometry* geometry, const SpatialReference& system);
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference = nullptr);
+// Both in one shape, or in a bag when they are of different kinds: an area, and what of a line lies outside of it.
+Ref<IGeometry> newUnion(const Shape& a, const Shape& b, ISpatialReference* reference);
 
 Box2 boxOf(IEnvelope* envelope);  // null is empty
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);

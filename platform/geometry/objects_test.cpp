@@ -98,7 +98,7 @@ TEST(GeometryObjects, TellTheirKind) {
     EXPECT_TRUE(reference.query<IUnknownCoordinateSystem>());
     EXPECT_EQ(factory->CreateFromCode(-5, reference.out()), E_INVALIDARG);
     Ref<ISpatialReference> old, degrees;
-    factory->CreateFromCode(4001, old.out());
+    factory->CreateFromCode(4122, old.out());
     factory->CreateFromCode(4326, degrees.out());
     EXPECT_EQ(factory->ValidateTransformation(old.get(), degrees.get()), E_FAIL);
 
@@ -167,9 +167,24 @@ TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
     const auto bag = create<IGeometryCollection>(classes::GeometryBag);
     const Ref<IGeometry> geometry = bag.query<IGeometry>();
     geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
-    bag->AddGeometry(newPoint({1, 2}, newReference(SpatialReference::fromCode(4001)).get()).get());
+    bag->AddGeometry(newPoint({1, 2}, newReference(SpatialReference::fromCode(4122)).get()).get());
     VARIANT_BOOL empty = 0;
     EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
+}
+
+TEST(GeometryObjects, KeepALineBesideAnArea) {
+    const Ref<IGeometry> area = newGeometry(polygonOf({0, 0, 10, 10})),
+                         line = newGeometry({.kind = ShapeKind::line, .points = {{5, 5}, {20, 5}}, .parts = {0}});
+    for (const auto& [one, other] : {std::pair(area, line), std::pair(line, area)}) {
+        Ref<IGeometry> both, part;
+        ASSERT_EQ(one.query<ITopologicalOperator>()->Union(other.get(), both.out()), S_OK);
+        const auto parts = both.query<IGeometryCollection>();
+        ASSERT_TRUE(parts);
+        parts->get_Geometry(0, part.out());
+        EXPECT_EQ(areaOf(shapeOf(part.get())), 100);
+        parts->get_Geometry(1, part.out());
+        EXPECT_EQ(lengthOf(shapeOf(part.get())), 10);
+    }
 }
 
 TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
@@ -328,7 +343,7 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
     ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()),
               S_OK);
     EXPECT_FALSE(found);
-    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4001)).get(), degrees.get(), nullptr,
+    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4122)).get(), degrees.get(), nullptr,
                                           found.out()),
               E_FAIL);
 }

@@ -5,7 +5,9 @@
 #include <geos_c.h>
 
 #include <algorithm>
+#include <cmath>
 #include <string>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -77,7 +79,31 @@ Geometry areaOfRings(const Shape& shape) {
     return polygon;
 }
 
+bool isFinite(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }
+
+// Without the points that lie nowhere or endlessly far away.
+Shape finitePart(const Shape& shape) {
+    Shape kept{.kind = shape.kind};
+    const auto keep = [&](size_t i) {
+        kept.points.push_back(shape.points[i]);
+        if (shape.hasZ()) kept.z.push_back(shape.z[i]);
+    };
+    for (size_t i = 0, part = 0, first = 0; i < shape.points.size(); ++i) {
+        if (part < shape.partCount() && static_cast<size_t>(shape.parts[part]) == i)
+            kept.parts.push_back(static_cast<int32_t>(first = kept.points.size())), ++part;
+        if (isFinite(shape.points[i])) keep(i);
+        const bool isEnd = i + 1 == shape.points.size() ||
+                           (part < shape.partCount() && static_cast<size_t>(shape.parts[part]) == i + 1);
+        if (shape.kind != ShapeKind::polygon || !isEnd || kept.points.size() == first) continue;
+        if (kept.points.back() == kept.points[first]) continue;
+        kept.points.push_back(kept.points[first]);  // its first or last point has gone
+        if (shape.hasZ()) kept.z.push_back(kept.z[first]);
+    }
+    return kept;
+}
+
 Geometry toGeos(const Shape& shape) {
+    if (!std::all_of(shape.points.begin(), shape.points.end(), isFinite)) return toGeos(finitePart(shape));
     GEOSContextHandle_t geos = context().handle;
     if (shape.kind == ShapeKind::polygon) return areaOfRings(shape);
     std::vector<Geometry> parts;
@@ -209,6 +235,7 @@ Shape madeSimple(const Shape& shape) {
 }
 
 bool isSimple(const Shape& shape) {
+    if (!std::all_of(shape.points.begin(), shape.points.end(), isFinite)) return false;
     GEOSContextHandle_t geos = context().handle;
     if (shape.kind != ShapeKind::polygon) return answer(GEOSisSimple_r(geos, toGeos(shape).get()));
     double area = 0;
@@ -223,7 +250,43 @@ bool isSimple(const Shape& shape) {
     return area >= 0 && std::fabs(area - areaOf(madeSimple(shape))) <= 1e-9 * std::fabs(area);
 }
 
+namespace {
+
+// Many shapes in a row are asked about the same one: it is put right once, and made ready when it comes again.
+struct Remembered {
+    Shape shape;
+    Geometry geometry;
+    const GEOSPreparedGeometry* prepared = nullptr;
+
+    Remembered() { context(); }  // ends after this
+    ~Remembered() { forget(); }
+    void forget() {
+        if (prepared) GEOSPreparedGeom_destroy_r(context().handle, std::exchange(prepared, nullptr));
+    }
+    const GEOSPreparedGeometry* readyFor(const Shape& asked) {
+        if (geometry && shape == asked) {
+            if (!prepared) prepared = GEOSPrepare_r(context().handle, geometry.get());
+            return prepared;
+        }
+        forget();
+        geometry = toGeos(asked);
+        shape = asked;
+        return nullptr;
+    }
+};
+
+}  // namespace
+
 bool related(const Shape& a, Relation relation, const Shape& b) {
+    if (a.kind == ShapeKind::polygon && relation != Relation::equals) {
+        using Question = char (*)(GEOSContextHandle_t, const GEOSPreparedGeometry*, const GEOSGeometry*);
+        constexpr Question questions[] = {
+            &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
+            &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
+        static thread_local Remembered last;
+        if (const GEOSPreparedGeometry* ready = last.readyFor(a))
+            return answer(questions[static_cast<int>(relation)](context().handle, ready, toGeos(b).get()));
+    }
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
     constexpr Predicate predicates[] = {&GEOSContains_r, &GEOSWithin_r,   &GEOSCrosses_r, &GEOSDisjoint_r,
                                         &GEOSEquals_r,   &GEOSOverlaps_r, &GEOSTouches_r, &GEOSIntersects_r};

@@ -1,5 +1,5 @@
 // What two shapes have to do with each other, and what comes of putting them together or cutting them. GEOS does the
-// hard part; shapes that cross themselves are put right first.
+// hard part; shapes that cross themselves are put right first, and points that aren't finite are left out.
 #pragma once
 
 #include "platform/geometry/shape.h"

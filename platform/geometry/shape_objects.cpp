@@ -388,4 +388,17 @@ Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference) {
     return nullptr;
 }
 
+Ref<IGeometry> newUnion(const Shape& a, const Shape& b, ISpatialReference* reference) {
+    const auto dimension = [](const Shape& shape) { return std::max(shape.kind, ShapeKind::multipoint); };
+    if (a.isEmpty() || b.isEmpty() || dimension(a) == dimension(b)) return newGeometry(unionOf(a, b), reference);
+    const Shape &greater = dimension(a) > dimension(b) ? a : b, &lesser = &greater == &a ? b : a;
+    const Shape outside = differenceOf(lesser, greater);
+    if (outside.isEmpty()) return newGeometry(madeSimple(greater), reference);
+    const auto bag = create<IGeometry>(classes::GeometryBag);
+    check(bag->putref_SpatialReference(reference));
+    for (const Shape& part : {madeSimple(greater), outside})
+        check(bag.query<IGeometryCollection>()->AddGeometry(newGeometry(part, reference).get()));
+    return bag;
+}
+
 }  // namespace vexa

@@ -64,6 +64,9 @@ TEST(Shape, RelatesAndCombinesAsGeosDoes) {
             EXPECT_DOUBLE_EQ(areaOf(differenceOf(a.shape, b.shape)), areaOfGeos(GEOSDifference_r(geos, first, second)));
             EXPECT_EQ(related(a.shape, Relation::contains, b.shape), GEOSContains_r(geos, first, second) == 1);
             EXPECT_EQ(related(a.shape, Relation::touches, b.shape), GEOSTouches_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, Relation::within, b.shape), GEOSWithin_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, Relation::crosses, b.shape), GEOSCrosses_r(geos, first, second) == 1);
+            EXPECT_EQ(related(a.shape, Relation::overlaps, b.shape), GEOSOverlaps_r(geos, first, second) == 1);
             EXPECT_EQ(related(a.shape, Relation::disjoint, b.shape), GEOSDisjoint_r(geos, first, second) == 1);
             EXPECT_EQ(related(a.shape, "T*T***T**", b.shape),
                       GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
@@ -118,6 +121,19 @@ TEST(Shape, RefusesStoredPartsOfAnotherKind) {
     EXPECT_EQ(fromWkb(bytes).points.size(), 1u);
     bytes[1] = 6;  // areas, it says now
     EXPECT_THROW(fromWkb(bytes), Failure);
+}
+
+TEST(Shape, LeavesEndlessPointsOut) {
+    const double endless = std::numeric_limits<double>::infinity(), nan = std::nan("");
+    const Shape box = polygonOf({2, 2, 5, 5});
+    for (const double wrong : {endless, -endless, nan}) {
+        const Shape ring = polygon({{{wrong, 0}, {0, 0}, {0, 10}, {10, 10}, {10, wrong}, {10, 0}}});
+        EXPECT_DOUBLE_EQ(areaOf(intersectionOf(ring, box)), 9);
+        EXPECT_TRUE(related(ring, Relation::contains, box));
+        EXPECT_EQ(intersectionOf({.kind = ShapeKind::multipoint, .points = {{3, 3}, {wrong, 3}}}, box).points,
+                  (std::vector<Coord>{{3, 3}}));
+        EXPECT_TRUE(isSimple(polygonOf({0, 0, 1, 1})) && !isSimple(ring));
+    }
 }
 
 TEST(Shape, GetsMoreOrFewerPoints) {
