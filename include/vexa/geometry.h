@@ -191,11 +191,26 @@ struct ITopologicalOperator : IUnknown {
     virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;
 };
 
-// What moves points of a plane: fitted transformations, and the transforms of rasters.
+// What moves points of a plane: fitted transformations, and the transforms of rasters. `from` and `to` may be the same.
+// F stands for floating-point numbers, I for whole ones; whole points are pairs of x and y. Measures are lengths.
 struct ITransformation : IUnknown {
     static constexpr Guid iid{"6F2CF924-7E00-11D0-82F4-0000F8034032"};
+    virtual HRESULT TransformMeasuresFF(vexaTransformDirection direction, int32_t count, const double* from,
+                                        double* to) = 0;
+    virtual HRESULT TransformMeasuresFI(vexaTransformDirection direction, int32_t count, const double* from,
+                                        int32_t* to) = 0;
+    virtual HRESULT TransformMeasuresIF(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                        double* to) = 0;
+    virtual HRESULT TransformMeasuresII(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                        int32_t* to) = 0;
     virtual HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                                       WKSPoint* to) = 0;
+    virtual HRESULT TransformPointsFI(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                                      int32_t* to) = 0;
+    virtual HRESULT TransformPointsIF(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                      WKSPoint* to) = 0;
+    virtual HRESULT TransformPointsII(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                      int32_t* to) = 0;
 };
 struct ITransformation3D : IUnknown {
     static constexpr Guid iid{"C06E0427-90D2-11D3-9F5C-00C04F6BC5F4"};

@@ -1,4 +1,12 @@
-// Geodata transforms: the way from the pixels of an image to the map, and back.
+// Geodata transforms: the way from the pixels of an image to the map, and back. Every transform is an IGeodataXform;
+// what else it answers tells what can be asked of it. The transforms themselves stand in xforms.h.
+//
+// In the space of an image the centre of the first pixel lies at (0, 0), x goes right by columns and y goes up, so that
+// row 5 lies at y = -5. TransformForward leads to the map, any other direction back. Points that can't be moved become
+// not-a-number.
+//
+// Heights are those of the ground, -9999 where none is known. A transform is prepared once for an area, by one thread;
+// then many may move points through it.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -6,18 +14,113 @@
 
 namespace vexa {
 
+struct IRaster;
+
 struct IGeodataXform : IUnknown {
     static constexpr Guid iid{"5E6CF525-4E74-419B-946F-7DA9BFDF815D"};
-    // TransformForward leads to the map, any other value back.
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;  // of the map's side
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;  // where it is good; null: everywhere
+    // Nothing would move now. Also true of one that waits for something, such as heights.
     virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;
     virtual HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) = 0;
     virtual HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
-                                      IEnvelope* area) = 0;
+                                      IEnvelope* area) = 0;  // `area` is where the cells lie, or null
     virtual HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) = 0;
     virtual HRESULT TransformPoints(vexaTransformDirection direction, IPointCollection* points) = 0;
+};
+
+struct IGeodataXform2 : IUnknown {
+    static constexpr Guid iid{"A079EE4B-9E92-40CE-B83D-6BD811E33A1C"};
+    // With heights: a point without one takes that of the ground, and keeps it.
+    virtual HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
+    virtual HRESULT Transform3DPoints(vexaTransformDirection direction, IPointCollection* points) = 0;
+    // What `area` covers on the other side; its outline gets at least `density` points.
+    virtual HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry* area, int32_t density,
+                                     IGeometry** footprint) = 0;
+    virtual HRESULT GetZ(double x, double y, double* z) = 0;   // of the ground there; S_FALSE when it knows none
+    virtual HRESULT Simplify(IGeodataXform** simplified) = 0;  // does the same with fewer steps; may be itself
+};
+
+struct IRasterXform : IUnknown {
+    static constexpr Guid iid{"45B14F29-01B8-489A-9F55-CD21EA84FD7F"};
+    virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;  // all that will ever be asked for, in the map
+    virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;
+    // Before pixels of this size are read in this part of the map; `domain` counts those of get_Domains.
+    virtual HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) = 0;
+};
+struct IRasterXform2 : IRasterXform {
+    using Base = IRasterXform;
+    static constexpr Guid iid{"8B498CF9-34C7-4A68-BF7C-989CDBDC1AB9"};
+    virtual HRESULT Finish() = 0;  // frees what Prepare has made
+};
+struct IRasterXform3 : IRasterXform2 {
+    using Base = IRasterXform2;
+    static constexpr Guid iid{"74202935-A7D1-4884-B6E1-08C92A27303D"};
+    virtual HRESULT Prepared(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent,
+                             VARIANT_BOOL* prepared) = 0;
+    virtual HRESULT get_ApplyDEM(VARIANT_BOOL* apply) = 0;  // false: one height for all, though there is a DEM
+    virtual HRESULT put_ApplyDEM(VARIANT_BOOL apply) = 0;
+    virtual HRESULT get_Rigorious(VARIANT_BOOL* rigorous) = 0;  // always exact, however slow
+    virtual HRESULT put_Rigorious(VARIANT_BOOL rigorous) = 0;
+    virtual HRESULT QueryLongitudeExtent(double* minimum, double* maximum) = 0;  // the turn that the raster lies in
+    virtual HRESULT PutLongitudeExtent(double minimum, double maximum) = 0;
+};
+
+// Where the heights of the ground come from.
+struct ISensorXform : IUnknown {
+    static constexpr Guid iid{"4FC73B78-D994-457A-90EE-A6D0015B6548"};
+    virtual HRESULT get_ConstantZ(double* z) = 0;  // where there is no DEM
+    virtual HRESULT put_ConstantZ(double z) = 0;
+    virtual HRESULT get_ZFactor(double* factor) = 0;  // the DEM's values times this, plus the offset
+    virtual HRESULT put_ZFactor(double factor) = 0;
+    virtual HRESULT get_ZOffset(double* offset) = 0;
+    virtual HRESULT put_ZOffset(double offset) = 0;
+    virtual HRESULT get_DEM(IRaster** dem) = 0;
+    virtual HRESULT putref_DEM(IRaster* dem) = 0;
+    virtual HRESULT get_RequireDEM(VARIANT_BOOL* require) = 0;  // it does nothing until it has a DEM
+    virtual HRESULT put_RequireDEM(VARIANT_BOOL require) = 0;
+    virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  // the DEM counts from the sea's level
+    virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;
+};
+struct ISensorXform2 : ISensorXform {
+    using Base = ISensorXform;
+    static constexpr Guid iid{"1097E253-8B43-4EE7-AAA5-1925E40A5710"};
+    virtual HRESULT get_MinimumZ(double* z) = 0;  // of the ground in the image; -9999 before it is known
+    virtual HRESULT put_MinimumZ(double z) = 0;
+    virtual HRESULT get_MaximumZ(double* z) = 0;
+    virtual HRESULT put_MaximumZ(double z) = 0;
+    virtual HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) = 0;
+    virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;  // as Transform3D
+    virtual HRESULT MapToImage(int32_t count, WKSPointZ* points) = 0;
+    virtual HRESULT GetNearestZ(double x, double y, double* z) = 0;  // beyond the DEM that of its nearest cell
+    virtual HRESULT Resect(IPointCollection* image, IPointCollection* map) = 0;  // fits the sensor's place to points
+};
+
+struct IGeodataXformInfo : IUnknown {
+    static constexpr Guid iid{"6386EE5E-7835-4DB4-9C06-B81D44772C04"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+};
+
+// Fits a transform so that it leads from the first points to the second.
+struct IGeodataXformInit : IUnknown {
+    static constexpr Guid iid{"53973756-696B-4496-9F7D-31B42BF23D81"};
+    virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) = 0;
+    virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
+};
+
+// How exact a transform is that interpolates between the nodes of a grid.
+struct IGeodataXformApproximation : IUnknown {
+    static constexpr Guid iid{"3D0E5B7A-9C41-4F6E-8A27-51B6C3E9D084"};
+    virtual HRESULT get_Tolerance(double* tolerance) = 0;  // in the units of the image's side; 0: always exact
+    virtual HRESULT put_Tolerance(double tolerance) = 0;
+    virtual HRESULT get_GridSize(int32_t* cells) = 0;  // cells that are read between two nodes
+    virtual HRESULT put_GridSize(int32_t cells) = 0;
+    virtual HRESULT get_RecalculateTolerance(VARIANT_BOOL* recalculate) = 0;  // it follows the cells that are read
+    virtual HRESULT put_RecalculateTolerance(VARIANT_BOOL recalculate) = 0;
+    virtual HRESULT get_Approximation(VARIANT_BOOL* approximate) = 0;
+    virtual HRESULT put_Approximation(VARIANT_BOOL approximate) = 0;
 };
 
 }  // namespace vexa

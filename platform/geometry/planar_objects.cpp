@@ -1,4 +1,5 @@
 #include "platform/core/persisted.h"
+#include "platform/geometry/basic_transformation.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/planar.h"
 
@@ -20,7 +21,8 @@ HRESULT transformAll(const Transform& transform, int32_t count, const WKSPoint* 
     return S_OK;
 }
 
-class PlanarAffine final : public Object<PlanarAffine, IPlanarAffine, PersistedInText<PlanarAffine>> {
+class PlanarAffine final
+    : public Object<PlanarAffine, BasicTransformation<IPlanarAffine>, PersistedInText<PlanarAffine>> {
 public:
     static constexpr Guid clsid = classes::PlanarAffine;
     static constexpr auto className = "PlanarAffine";
@@ -75,7 +77,8 @@ private:
 };
 REGISTER_CLASS(PlanarAffine);
 
-class PlanarProjective final : public Object<PlanarProjective, IPlanarProjective, PersistedInText<PlanarProjective>> {
+class PlanarProjective final
+    : public Object<PlanarProjective, BasicTransformation<IPlanarProjective>, PersistedInText<PlanarProjective>> {
 public:
     static constexpr Guid clsid = classes::PlanarProjective;
     static constexpr auto className = "PlanarProjective";

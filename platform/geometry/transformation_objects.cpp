@@ -1,4 +1,5 @@
 #include "platform/core/persisted.h"
+#include "platform/geometry/basic_transformation.h"
 #include "platform/geometry/objects.h"
 
 #include <mutex>
@@ -7,8 +8,8 @@ namespace vexa {
 namespace {
 
 class DatumTransformationObject final
-    : public Object<DatumTransformationObject, IDatumTransformation, ITransformation3D, ICompositeDatumTransformation,
-                    PersistedInText<DatumTransformationObject>> {
+    : public Object<DatumTransformationObject, BasicTransformation<IDatumTransformation>, ITransformation3D,
+                    ICompositeDatumTransformation, PersistedInText<DatumTransformationObject>> {
 public:
     static constexpr Guid clsid = classes::DatumTransformation;
     static constexpr auto className = "DatumTransformation";

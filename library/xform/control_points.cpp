@@ -1,0 +1,82 @@
+#include "xform/control_points.h"
+
+#include "platform/com/activation.h"
+#include "platform/geometry/planar.h"
+
+namespace vexa {
+
+std::vector<Coord> pointsOf(IPointCollection* points) {
+    int32_t count = 0;
+    check(points->get_PointCount(&count));
+    std::vector<Coord> all(static_cast<size_t>(count));
+    if (count) check(points->QueryPoints(0, count, reinterpret_cast<WKSPoint*>(all.data())));
+    return all;
+}
+
+Ref<IPointCollection> newPoints(std::span<const Coord> points) {
+    const auto made = create<IPointCollection>(classes::Multipoint);
+    check(made->SetPoints(static_cast<int32_t>(points.size()), reinterpret_cast<const WKSPoint*>(points.data())));
+    return made;
+}
+
+ControlPoints ControlPoints::of(IPointCollection* from, IPointCollection* to) {
+    const std::vector<Coord> first = pointsOf(from), second = pointsOf(to);
+    if (first.size() != second.size())
+        fail(E_INVALIDARG, "Each control point needs a place in the image and in the map.");
+    ControlPoints kept;
+    for (size_t i = 0; i < first.size(); ++i) {
+        if (!std::isfinite(first[i].x + first[i].y + second[i].x + second[i].y)) continue;
+        kept.from.push_back(first[i]);
+        kept.to.push_back(second[i]);
+    }
+    return kept;
+}
+
+ControlPoints ControlPoints::of(const Box2& from, const Box2& to) {
+    const auto corners = [](const Box2& b) {
+        return std::vector<Coord>{{b.xMin, b.yMax}, {b.xMax, b.yMax}, {b.xMax, b.yMin}, {b.xMin, b.yMin}};
+    };
+    return {corners(from), corners(to)};
+}
+
+Residuals Residuals::between(std::span<const Coord> points, std::span<const Coord> targets) {
+    Residuals result;
+    for (size_t i = 0; i < points.size(); ++i) {
+        result.x.push_back(points[i].x - targets[i].x);
+        result.y.push_back(points[i].y - targets[i].y);
+        result.distance.push_back(std::hypot(result.x.back(), result.y.back()));
+    }
+    result.rms = rootMeanSquare(result.distance);
+    return result;
+}
+Variant Residuals::table() const { return tableOf({x, y, distance}); }
+
+Variant tableOf(std::initializer_list<std::span<const double>> columns) {
+    const SAFEARRAYBOUND bounds[]{{static_cast<uint32_t>(columns.begin()->size()), 0},
+                                  {static_cast<uint32_t>(columns.size()), 0}};
+    SafeArray array(SafeArrayCreate(VT_R8, 2, bounds));
+    if (!array) fail(E_OUTOFMEMORY);
+    auto* place = static_cast<double*>(array.get()->data);
+    for (const std::span<const double> column : columns) place = std::copy(column.begin(), column.end(), place);
+    return Variant(std::move(array));
+}
+
+std::vector<std::vector<double>> columnsOf(const VARIANT& table) {
+    const SAFEARRAY* array = arrayOf(table);
+    if (!array || array->dimensions != 2) return {};
+    const std::span<const double> all = elementsOf<double>(array);
+    const size_t rows = array->bounds[1].count;  // the first dimension stands last
+    std::vector<std::vector<double>> columns;
+    for (size_t first = 0; rows && first < all.size(); first += rows)
+        columns.emplace_back(all.begin() + static_cast<ptrdiff_t>(first),
+                             all.begin() + static_cast<ptrdiff_t>(first + rows));
+    return columns;
+}
+
+Ref<ISpatialReference> knownReferenceOf(IUnknown* geometry) {
+    Ref<ISpatialReference> reference;
+    if (const auto placed = queryAs<IGeometry>(geometry)) check(placed->get_SpatialReference(reference.out()));
+    return reference && !reference.query<IUnknownCoordinateSystem>() ? reference : nullptr;
+}
+
+}  // namespace vexa

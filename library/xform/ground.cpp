@@ -1,0 +1,169 @@
+#include "xform/ground.h"
+
+#include <vexa/persist.h>
+
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
+
+namespace vexa {
+namespace {
+
+constexpr int32_t mostAcross = 4096;  // cells of a ground; a larger area gets larger ones
+constexpr int32_t leastAcross = 64;   // whoever asks for one place will soon ask for its neighbours
+constexpr int seaLevel = 5773;        // heights above the EGM96 geoid
+
+CellSize cellOf(IRaster* dem, ISpatialReference* map) {
+    const auto props = queryAs<IRasterProps>(dem);
+    Ref<IPnt> size;
+    Ref<ISpatialReference> reference;
+    Ref<IEnvelope> extent;
+    check(props->MeanCellSize(size.out()));
+    check(props->get_SpatialReference(reference.out()));
+    check(props->get_Extent(extent.out()));
+    auto [width, height] = coordsOf(size.get());
+    ProjectCellSize(width, height, systemOf(reference.get()), systemOf(map), boxOf(extent.get()));
+    return {width, height};
+}
+
+// How far the sea's level lies above the ellipsoid: it changes so slowly that a few nodes tell it.
+class SeaLevel {
+public:
+    static constexpr int32_t steps = 16;
+    SeaLevel(const Box2& area, const SpatialReference& map) : area_(area), z_((steps + 1) * (steps + 1)) {
+        const SpatialReference flat = map.withVertical(0);
+        std::vector<Coord> nodes;
+        for (int32_t row = 0; row <= steps; ++row)
+            for (int32_t column = 0; column <= steps; ++column)
+                nodes.push_back({area.xMin + area.width() * column / steps, area.yMax - area.height() * row / steps});
+        Projection(flat.withVertical(seaLevel), flat.withVertical(SpatialReference::ellipsoidalHeights))
+            .apply(nodes, z_.data());
+        for (double& z : z_)
+            if (!std::isfinite(z)) z = 0;
+    }
+    double at(Coord p) const {
+        const double x = std::clamp((p.x - area_.xMin) / area_.width(), 0.0, 1.0) * steps,
+                     y = std::clamp((area_.yMax - p.y) / area_.height(), 0.0, 1.0) * steps;
+        const int32_t column = std::min(static_cast<int32_t>(x), steps - 1),
+                      row = std::min(static_cast<int32_t>(y), steps - 1);
+        const double fx = x - column, fy = y - row;
+        const double* node = &z_[static_cast<size_t>(row * (steps + 1) + column)];
+        return (node[0] * (1 - fx) + node[1] * fx) * (1 - fy) +
+               (node[steps + 1] * (1 - fx) + node[steps + 2] * fx) * fy;
+    }
+
+private:
+    Box2 area_;
+    std::vector<double> z_;
+};
+
+}  // namespace
+
+std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
+                                           const GroundScale& scale) {
+    // A raster of our own: the caller's keeps its grid and reference.
+    const auto cloning = queryAs<IClone>(dem);
+    Ref<IClone> copy;
+    if (!cloning) fail(E_INVALIDARG, "The elevation raster can't be copied.");
+    check(cloning->Clone(copy.out()));
+    const auto raster = copy.query<IRaster>();
+    const auto props = copy.query<IRasterProps>();
+
+    const CellSize own = cellOf(dem, map);
+    const double width = std::max(cell.width > 0 ? cell.width : own.width, area.width() / mostAcross),
+                 height = std::max(cell.height > 0 ? cell.height : own.height, area.height() / mostAcross);
+    const auto ground = std::make_shared<Ground>();
+    const Coord middle = area.centre();
+    const double halfWidth = std::max(area.width() / 2 + width, width * leastAcross / 2),
+                 halfHeight = std::max(area.height() / 2 + height, height * leastAcross / 2);
+    ground->grid_ =
+        GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
+                             width, height, CellCount::covering);
+    const GridGeometry& grid = ground->grid_;
+
+    if (map) check(props->put_SpatialReference(map));
+    check(props->put_Extent(newEnvelope(grid.extent(), map).get()));
+    check(props->put_Width(grid.columns));
+    check(props->put_Height(grid.rows));
+    check(raster->put_ResampleMethod(ResampleBilinear));
+    const Ref<IPixelBlock> block = newPixelBlock({1, grid.columns, grid.rows, PT_F32});
+    check(raster->Read(newPnt(0, 0).get(), block.get()));
+
+    ground->heights_.assign(static_cast<size_t>(grid.cellCount()), static_cast<float>(noHeight));
+    const SpatialReference reference = systemOf(map);
+    const std::optional<SeaLevel> sea = scale.aboveSea && reference.isKnown()
+                                            ? std::optional<SeaLevel>(std::in_place, grid.extent(), reference)
+                                            : std::nullopt;
+    const PlaneView<float> view = planeOf(block.get(), 0).as<float>();
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column) {
+            const double value = view.at(column, row);
+            if (!view.isValid(column, row) || !isHeight(value)) continue;
+            double height = value * scale.factor + scale.offset;
+            if (sea) height += sea->at(grid.centreOf(column, row));
+            ground->heights_[view.index(column, row)] = static_cast<float>(height);
+            if (ground->lowest_ == noHeight || height < ground->lowest_) ground->lowest_ = height;
+            ground->highest_ = std::max(ground->highest_, height);
+        }
+    return ground;
+}
+
+double Ground::at(Coord place) const {
+    const Coord cell = grid_.cellsAt(place);
+    if (!(cell.x >= 0 && cell.y >= 0 && cell.x < grid_.columns && cell.y < grid_.rows)) return noHeight;
+    return heights_[static_cast<size_t>(cell.y) * static_cast<size_t>(grid_.columns) + static_cast<size_t>(cell.x)];
+}
+
+double Ground::nearest(Coord place) const {
+    if (std::isnan(place.x) || std::isnan(place.y)) return noHeight;
+    const Coord cell = grid_.cellsAt(place);
+    return at(grid_.centreOf(static_cast<int64_t>(std::clamp(cell.x, 0.0, grid_.columns - 1.0)),
+                             static_cast<int64_t>(std::clamp(cell.y, 0.0, grid_.rows - 1.0))));
+}
+
+void Ground::lift(std::span<WKSPointZ> points) const {
+    constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
+    for (WKSPointZ& p : points) {
+        if (isHeight(p.z)) continue;
+        p.z = at({p.x, p.y});
+        if (p.z == noHeight) p = {nowhere, nowhere, nowhere};
+    }
+}
+
+// The height below the last guess is the next guess, which settles in a few rounds where the ground is less steep than
+// the ray; elsewhere the height is halved out between the lowest and the highest.
+Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
+                    const std::function<void(std::span<WKSPointZ>)>& toHeight) {
+    constexpr double exact = 0.001;
+    constexpr int guesses = 10, rounds = 60;
+    struct Search {
+        double low, high, z;
+    };
+    std::vector<Search> searches;
+    for (const WKSPointZ& p : points)
+        searches.push_back(isHeight(p.z)
+                               ? Search{p.z, p.z, p.z}
+                               : Search{ground.lowest(), ground.highest(), (ground.lowest() + ground.highest()) / 2});
+    std::vector<WKSPointZ> guess(points.size());
+    Box2 beyond;
+    for (int round = 0; round < rounds; ++round) {
+        for (size_t i = 0; i < guess.size(); ++i) guess[i] = {points[i].x, points[i].y, searches[i].z};
+        toHeight(guess);
+        bool settled = true;
+        for (size_t i = 0; i < guess.size(); ++i) {
+            Search& s = searches[i];
+            const Coord place{guess[i].x, guess[i].y};
+            if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray meets its face
+            if (std::isfinite(place.x + place.y) && !ground.grid().extent().contains(place)) beyond.add(place);
+            const double below = ground.nearest(place);
+            if (!isHeight(below) || std::fabs(below - s.z) <= exact) continue;
+            (below > s.z ? s.low : s.high) = s.z;
+            s.z = round < guesses && below > s.low && below < s.high ? below : (s.low + s.high) / 2;
+            settled = false;
+        }
+        if (settled) break;
+    }
+    std::copy(guess.begin(), guess.end(), points.begin());
+    return beyond;
+}
+
+}  // namespace vexa

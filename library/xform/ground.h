@@ -1,0 +1,49 @@
+// The heights of the ground under a part of the map, read from an elevation raster once and then asked by many threads.
+#pragma once
+
+#include <vexa/raster.h>
+
+#include "platform/raster_core/grid_geometry.h"
+#include "xform/through.h"
+
+#include <functional>
+#include <memory>
+
+namespace vexa {
+
+// What a raster's values stand for.
+struct GroundScale {
+    double factor = 1, offset = 0;
+    bool aboveSea = false;  // they count from the geoid, transforms from the ellipsoid
+    bool operator==(const GroundScale&) const = default;
+};
+
+class Ground {
+public:
+    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it (0: the
+    // raster's own); larger where the area is vast.
+    static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
+                                              const GroundScale& scale);
+
+    double at(Coord place) const;       // of the cell there; noHeight beyond the area and in holes
+    double nearest(Coord place) const;  // beyond the area that of the closest cell
+    // Gives points without a height that of the ground below them; where there is none they become not-a-number.
+    void lift(std::span<WKSPointZ> points) const;
+    double lowest() const { return lowest_; }  // noHeight when there are none at all
+    double highest() const { return highest_; }
+    const GridGeometry& grid() const { return grid_; }
+    bool covers(const Box2& area) const { return grid_.extent().holds(area); }
+
+private:
+    GridGeometry grid_;
+    std::vector<float> heights_;
+    double lowest_ = noHeight, highest_ = noHeight;
+};
+
+// Moves image points to where their rays meet the ground; those with a height to where the ray has that height, which is
+// what `toHeight` does for points that all have one. Answers where it had to look beyond the ground: then the points
+// have to be moved again, over more of it.
+Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
+                    const std::function<void(std::span<WKSPointZ>)>& toHeight);
+
+}  // namespace vexa

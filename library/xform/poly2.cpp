@@ -1,0 +1,163 @@
+#include "xform/poly2.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <Eigen/Dense>
+
+namespace vexa {
+namespace {
+
+template<int order> void applyAll(const Poly2& poly, std::span<Coord> points) {
+    double* data = &points.data()->x;
+    const size_t count = points.size();
+    const std::array<double, 10> a = poly.x, b = poly.y;
+    const double x0 = poly.origin.x, y0 = poly.origin.y;
+    vectorized([=] {
+        for (size_t i = 0; i < count; ++i) {
+            const double x = data[2 * i] - x0, y = data[2 * i + 1] - y0;
+            const auto value = [=](const std::array<double, 10>& c) {
+                if constexpr (order == 1) return c[0] + c[1] * x + c[2] * y;
+                else if constexpr (order == 2) return c[0] + x * (c[1] + c[3] * x + c[4] * y) + y * (c[2] + c[5] * y);
+                else
+                    return c[0] + x * (c[1] + x * (c[3] + c[6] * x + c[7] * y) + y * (c[4] + c[8] * y)) +
+                           y * (c[2] + y * (c[5] + c[9] * y));
+            };
+            data[2 * i] = value(a);
+            data[2 * i + 1] = value(b);
+        }
+    });
+}
+
+// Points near their middle and of a size near 1, as the solver wants them.
+struct Near {
+    Coord middle;
+    double scale = 1;
+    explicit Near(std::span<const Coord> points) {
+        Box2 box;
+        for (const Coord p : points) box.add(p);
+        middle = box.centre();
+        const double size = std::max(box.width(), box.height());
+        if (size > 0) scale = 2 / size;
+    }
+    Coord operator()(Coord p) const { return {(p.x - middle.x) * scale, (p.y - middle.y) * scale}; }
+};
+
+Eigen::MatrixXd solve(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values) {
+    Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
+    solver.setThreshold(1e-10);
+    if (solver.rank() < rows.cols()) fail(E_FAIL, "The points don't settle a transformation: they lie too much alike.");
+    return solver.solve(values);
+}
+
+Poly2 fitShift(std::span<const Coord> from, std::span<const Coord> to) {
+    Coord sum;
+    for (size_t i = 0; i < from.size(); ++i) sum.x += to[i].x - from[i].x, sum.y += to[i].y - from[i].y;
+    const auto count = static_cast<double>(from.size());
+    Poly2 result{.order = Poly2::shift};
+    result.x[0] = sum.x / count, result.y[0] = sum.y / count;
+    return result;
+}
+
+Poly2 fitSimilarity(std::span<const Coord> from, std::span<const Coord> to) {
+    const Near near(from);
+    const auto count = static_cast<Eigen::Index>(from.size());
+    Eigen::MatrixXd rows(2 * count, 4), values(2 * count, 1);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
+        rows.row(i) << 1, 0, p.x, -p.y;
+        rows.row(count + i) << 0, 1, p.y, p.x;
+        values(i, 0) = q.x, values(count + i, 0) = q.y;
+    }
+    const Eigen::MatrixXd s = solve(rows, values);
+    const double c = s(2, 0) * near.scale, d = s(3, 0) * near.scale;
+    return {Poly2::similarity, near.middle, {s(0, 0), c, -d}, {s(1, 0), d, c}};
+}
+
+}  // namespace
+
+void Poly2::apply(std::span<Coord> points) const {
+    if (order == shift)
+        for (Coord& p : points) p = {p.x + x[0], p.y + y[0]};
+    else if (order < 2) applyAll<1>(*this, points);
+    else if (order == 2) applyAll<2>(*this, points);
+    else applyAll<3>(*this, points);
+}
+
+Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> to) {
+    if (from.size() != to.size() || from.size() < leastPoints(order)) fail(E_FAIL, "There are too few points.");
+    if (order == shift) return fitShift(from, to);
+    if (order == similarity) return fitSimilarity(from, to);
+    const Near near(from);
+    const auto count = static_cast<Eigen::Index>(from.size()), columns = static_cast<Eigen::Index>(terms(order));
+    Eigen::MatrixXd rows(count, columns), values(count, 2);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
+        const double all[]{1,
+                           p.x,
+                           p.y,
+                           p.x * p.x,
+                           p.x * p.y,
+                           p.y * p.y,
+                           p.x * p.x * p.x,
+                           p.x * p.x * p.y,
+                           p.x * p.y * p.y,
+                           p.y * p.y * p.y};
+        for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = all[k];
+        values(i, 0) = q.x, values(i, 1) = q.y;
+    }
+    const Eigen::MatrixXd solved = solve(rows, values);
+    Poly2 result{order, near.middle, {}, {}};
+    constexpr int power[]{0, 1, 1, 2, 2, 2, 3, 3, 3, 3};
+    for (Eigen::Index k = 0; k < columns; ++k) {
+        const auto term = static_cast<size_t>(k);
+        const double scale = std::pow(near.scale, power[term]);
+        result.x[term] = solved(k, 0) * scale;
+        result.y[term] = solved(k, 1) * scale;
+    }
+    return result;
+}
+
+Poly2 Poly2::of(const Affine& t) { return {1, {}, {t.c, t.a, t.b}, {t.f, t.d, t.e}}; }
+
+Affine Poly2::affine() const {
+    if (order > 1) fail(E_FAIL, "Only a polynomial of the first order is an affine transformation.");
+    if (order == shift) return {1, 0, x[0], 0, 1, y[0]};
+    return {x[1], x[2], x[0] - x[1] * origin.x - x[2] * origin.y, y[1], y[2], y[0] - y[1] * origin.x - y[2] * origin.y};
+}
+
+Poly2 Poly2::inverse() const {
+    if (order > 1) fail(E_FAIL, "Only a polynomial of the first order has one for its inverse.");
+    if (order == shift) return {shift, {}, {-x[0], 1, 0}, {-y[0], 0, 1}};
+    // Counted from where the origin lands, the inverse leads back to the origin.
+    const Affine back = Affine{x[1], x[2], 0, y[1], y[2], 0}.inverse();
+    return {order, {x[0], y[0]}, {origin.x, back.a, back.b}, {origin.y, back.d, back.e}};
+}
+
+Poly2 Poly2::fromZero() const {
+    const auto expanded = [this](const std::array<double, 10>& c) {
+        const long double u = -origin.x, v = -origin.y;  // x - origin is x + u
+        std::array<long double, 10> r{};
+        r[0] = c[0] + u * (c[1] + u * (c[3] + c[6] * u + c[7] * v) + v * (c[4] + c[8] * v)) +
+               v * (c[2] + v * (c[5] + c[9] * v));
+        r[1] = c[1] + 2 * c[3] * u + c[4] * v + 3 * c[6] * u * u + 2 * c[7] * u * v + c[8] * v * v;
+        r[2] = c[2] + c[4] * u + 2 * c[5] * v + c[7] * u * u + 2 * c[8] * u * v + 3 * c[9] * v * v;
+        r[3] = c[3] + 3 * c[6] * u + c[7] * v;
+        r[4] = c[4] + 2 * c[7] * u + 2 * c[8] * v;
+        r[5] = c[5] + c[8] * u + 3 * c[9] * v;
+        for (size_t k = 6; k < 10; ++k) r[k] = c[k];
+        std::array<double, 10> result{};
+        for (size_t k = 0; k < 10; ++k) result[k] = static_cast<double>(r[k]);
+        return result;
+    };
+    return order == shift ? *this : Poly2{order, {}, expanded(x), expanded(y)};
+}
+
+bool Poly2::isFinite() const {
+    const auto all = [](const auto& values) {
+        return std::all_of(values.begin(), values.end(), [](double v) { return std::isfinite(v); });
+    };
+    return all(x) && all(y) && std::isfinite(origin.x) && std::isfinite(origin.y);
+}
+
+}  // namespace vexa

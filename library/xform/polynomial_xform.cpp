@@ -1,0 +1,307 @@
+// The usual transform of a georeferenced image: polynomials to the map and back, fitted to control points or given.
+#include <vexa/xforms.h>
+
+#include "xform/control_points.h"
+#include "xform/poly2.h"
+#include "xform/xform_class.h"
+
+namespace vexa {
+namespace {
+
+// A list in a stream whose length is told by an earlier field; in texts it tells its own.
+template<class T> struct Sized {
+    std::vector<T>& values;
+    size_t count;
+    ~Sized() {}  // no plain value
+};
+template<class T> void storeValue(StreamWriter& out, const Sized<T>& list) {
+    out.bytes(list.values.data(), list.values.size() * sizeof(T));
+}
+template<class T> void loadValue(StreamReader& in, const Sized<T>& list) {
+    list.values = in.list<T>(static_cast<int64_t>(list.count));
+}
+
+// One way, as it is stored: in plain x and y.
+struct Coefficients {
+    std::vector<double> x, y;
+    Coefficients() = default;
+    explicit Coefficients(const std::optional<Poly2>& poly) {
+        if (!poly) return;
+        const Poly2 plain = poly->fromZero();
+        const auto terms = static_cast<ptrdiff_t>(Poly2::terms(plain.order));
+        x.assign(plain.x.begin(), plain.x.begin() + terms);
+        y.assign(plain.y.begin(), plain.y.begin() + terms);
+    }
+    std::optional<Poly2> poly(int order) const {
+        if (x.size() != Poly2::terms(order) || y.size() != x.size()) return {};
+        Poly2 result{order, {}, {}, {}};
+        std::copy(x.begin(), x.end(), result.x.begin());
+        std::copy(y.begin(), y.end(), result.y.begin());
+        return result.isFinite() ? std::optional(result) : std::nullopt;
+    }
+};
+
+struct PolynomialState : XformState {
+    int32_t order = 1;
+    std::optional<Poly2> forward = Poly2(), reverse = Poly2();
+    ControlPoints points;
+
+    const std::optional<Poly2>& way(vexaTransformDirection direction) const {
+        return direction == TransformForward ? forward : reverse;
+    }
+    std::optional<Poly2>& way(vexaTransformDirection direction) {
+        return direction == TransformForward ? forward : reverse;
+    }
+
+    // From the second order on each way is fitted by itself, and one of them is enough.
+    void fit() {
+        const auto fitted = [this](const ControlPoints& pairs) -> std::optional<Poly2> {
+            try {
+                return Poly2::fit(order, pairs.from, pairs.to);
+            } catch (const Failure&) {
+                return {};
+            }
+        };
+        if (order <= 1) {
+            forward = Poly2::fit(order, points.from, points.to);
+            reverse = forward->inverse();
+            return;
+        }
+        forward = fitted(points);
+        reverse = fitted(points.swapped());
+        if (!forward && !reverse)
+            fail(E_FAIL, "The control points don't settle a polynomial: they lie too much alike.");
+    }
+    Residuals residuals(vexaTransformDirection direction) const {
+        const auto& from = direction == TransformForward ? points.from : points.to;
+        const auto& to = direction == TransformForward ? points.to : points.from;
+        std::vector<Coord> moved = from;
+        if (const auto& poly = way(direction)) poly->apply(moved);
+        else moved.assign(moved.size(), {NAN, NAN});
+        return Residuals::between(moved, to);
+    }
+
+    void fields(auto& a) {
+        using Form = std::remove_cvref_t<decltype(a)>;
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("PolynomialOrder", order);
+        if constexpr (Form::stream) streamFields(a);
+        else if constexpr (Form::text) textFields(a);
+        a("Name", name, {.since = 2});
+    }
+
+private:
+    void streamFields(auto& a) {
+        constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
+        Coefficients there(forward), back(reverse);
+        Residuals missed[2];
+        if (!reading && points.size()) missed[0] = residuals(TransformForward), missed[1] = residuals(TransformReverse);
+        auto terms = static_cast<int32_t>(Poly2::terms(order)), count = static_cast<int32_t>(points.size());
+        int32_t hasForward = forward.has_value(), hasReverse = reverse.has_value(), hasPoints = count > 0;
+        a("", terms);
+        a("", count);
+        for (Residuals& way : missed) a("", way.rms);
+        a("", hasForward);
+        a("", hasReverse);
+        a("", hasPoints);
+        if (!Poly2::isOrder(order) || terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
+            fail(E_FAIL, "The stored polynomials are damaged.");
+        const auto listed = [&](auto& values, int32_t length) {
+            a("", Sized<std::remove_reference_t<decltype(values[0])>>{values, static_cast<size_t>(length)});
+        };
+        if (hasPoints) listed(points.from, count), listed(points.to, count);
+        if (hasForward) listed(there.x, terms), listed(there.y, terms);
+        if (hasReverse) listed(back.x, terms), listed(back.y, terms);
+        if (hasPoints)
+            for (Residuals& way : missed) listed(way.x, count), listed(way.y, count), listed(way.distance, count);
+        if constexpr (reading) settle(there, back);
+    }
+    void textFields(auto& a) {
+        constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
+        Coefficients there, back;
+        std::vector<double> from, to;
+        if (!reading && points.size()) {
+            for (const Coord p : points.from) from.insert(from.end(), {p.x, p.y});
+            for (const Coord p : points.to) to.insert(to.end(), {p.x, p.y});
+        } else if (!reading) {
+            there = Coefficients(forward), back = Coefficients(reverse);
+        }
+        const auto listed = [&](const char* name, std::vector<double>& values) {
+            if (reading || !values.empty()) a(name, values);
+        };
+        listed("SourceGCPs", from);
+        listed("TargetGCPs", to);
+        listed("CoeffX", there.x);
+        listed("CoeffY", there.y);
+        listed("InverseCoeffX", back.x);
+        listed("InverseCoeffY", back.y);
+        if constexpr (reading) {
+            if (from.size() != to.size() || from.size() % 2) fail(E_FAIL, "The stored control points are damaged.");
+            points = {};
+            for (size_t i = 0; i < from.size(); i += 2) {
+                points.from.push_back({from[i], from[i + 1]});
+                points.to.push_back({to[i], to[i + 1]});
+            }
+            settle(there, back);
+        }
+    }
+    // Coefficients in plain x and y have lost digits that the control points still give.
+    void settle(const Coefficients& there, const Coefficients& back) {
+        if (!Poly2::isOrder(order)) fail(E_FAIL, "There are no polynomials of this order.");
+        if (points.size() >= Poly2::leastPoints(order)) return fit();
+        forward = there.poly(order), reverse = back.poly(order);
+        complete();
+    }
+
+public:
+    // Up to the first order one way settles the other.
+    void complete() {
+        if (order <= 1 && forward && !reverse) reverse = forward->inverse();
+        if (order <= 1 && reverse && !forward) forward = reverse->inverse();
+        if (!forward && !reverse) fail(E_FAIL, "The polynomials have no coefficients.");
+    }
+};
+
+class PolynomialXform final
+    : public XformClass<PolynomialXform, IPolynomialXform, NamedXform<PolynomialXform>, IGeodataXformInit> {
+public:
+    static constexpr Guid clsid = classes::PolynomialXform;
+    static constexpr auto className = "PolynomialXform";
+    static constexpr Versions versions{-1, -1, 1, 1, 1, 2};
+    using VersionWord = int32_t;
+    using State = PolynomialState;
+    State state;
+
+    HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to, int32_t order) override {
+        if (!from || !to) return E_POINTER;
+        return guarded([&] {
+            if (!Poly2::isOrder(order)) fail(E_INVALIDARG, "There are no polynomials of this order.");
+            define(ControlPoints::of(from, to), order, to);
+        });
+    }
+    HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
+        return DefineFromControlPoints(from, to, 1);
+    }
+    HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) override {
+        if (!from || !to) return E_INVALIDARG;
+        return guarded([&] { define(ControlPoints::of(boxOf(from), boxOf(to)), 1, to); });
+    }
+    HRESULT DefineFromCoefficients(const VARIANT* forward, const VARIANT* reverse, int32_t order) override {
+        if (!forward && !reverse) return E_POINTER;
+        return guarded([&] {
+            if (!Poly2::isOrder(order)) fail(E_INVALIDARG, "There are no polynomials of this order.");
+            const auto given = [order](const VARIANT* table) -> std::optional<Poly2> {
+                if (!table || !arrayOf(*table)) return {};
+                const auto columns = columnsOf(*table);
+                if (columns.size() != 2 || columns[0].size() != Poly2::terms(order))
+                    fail(E_INVALIDARG, "Coefficients need a row for each term and the columns x and y.");
+                Coefficients all;
+                all.x = columns[0], all.y = columns[1];
+                return all.poly(order);
+            };
+            State fresh = state;
+            fresh.order = order, fresh.points = {};
+            fresh.forward = given(forward), fresh.reverse = given(reverse);
+            if (!fresh.forward && !fresh.reverse) fail(E_INVALIDARG, "There are no coefficients.");
+            if (order > 1 && !(fresh.forward && fresh.reverse))
+                fail(E_INVALIDARG, "From the second order on both ways need their coefficients.");
+            fresh.complete();
+            state = std::move(fresh);
+        });
+    }
+
+    HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
+        if (!from && !to) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] {
+            if (from) give(from, newPoints(state.points.from));
+            if (to) give(to, newPoints(state.points.to));
+        });
+    }
+    HRESULT get_Order(int32_t* order) override { return give(order, state.order); }
+    HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* coefficients) override {
+        if (!coefficients) return E_POINTER;
+        if (!state.way(direction)) return S_FALSE;
+        return guarded([&] {
+            const Coefficients all(state.way(direction));
+            *coefficients = tableOf({all.x, all.y}).detach();
+        });
+    }
+    HRESULT GetResiduals(vexaTransformDirection direction, VARIANT* residuals) override {
+        if (!residuals) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] { *residuals = state.residuals(direction).table().detach(); });
+    }
+    HRESULT GetRMSError(vexaTransformDirection direction, double* error) override {
+        if (!error) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] { return give(error, state.residuals(direction).rms); });
+    }
+    HRESULT ComputeResiduals(IPointCollection* a, IPointCollection* b, vexaTransformDirection direction,
+                             VARIANT* residuals, double* error) override {
+        if (!a || !b || !residuals || !error) return E_POINTER;
+        return guarded([&] {
+            const ControlPoints pairs = ControlPoints::of(a, b);
+            const Residuals between = direction == TransformForward ? Residuals::between(pairs.from, pairs.to)
+                                                                    : Residuals::between(pairs.to, pairs.from);
+            *error = between.rms;
+            *residuals = between.table().detach();
+        });
+    }
+
+    HRESULT Rotate(vexaTransformDirection direction, IPoint* pivot, double degrees) override {
+        return guarded([&] {
+            Coord centre;
+            if (pivot) check(pivot->QueryCoords(&centre.x, &centre.y));
+            return edit(direction, Affine::turn(centre, degrees));
+        });
+    }
+    HRESULT Move(vexaTransformDirection direction, double dx, double dy) override {
+        return guarded([&] { return edit(direction, {1, 0, dx, 0, 1, dy}); });
+    }
+    HRESULT Scale(vexaTransformDirection direction, double x, double y) override {
+        return guarded([&] { return edit(direction, {x, 0, 0, 0, y, 0}); });
+    }
+
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        if (extent && !state.way(direction)) return S_FALSE;
+        return BasicXform::TransformExtent(direction, extent);
+    }
+
+private:
+    void define(ControlPoints points, int32_t order, IUnknown* target) {
+        if (points.size() < Poly2::leastPoints(order))
+            fail(E_TOO_FEW_POINTS,
+                 "This order needs at least " + std::to_string(Poly2::leastPoints(order)) + " control points.");
+        State fresh = state;
+        fresh.order = order;
+        fresh.points = std::move(points);
+        fresh.fit();
+        if (const auto reference = knownReferenceOf(target)) fresh.reference = reference;
+        state = std::move(fresh);
+    }
+    // A shift that is turned or scaled is no shift any longer.
+    HRESULT edit(vexaTransformDirection direction, const Affine& change) {
+        std::optional<Poly2>& way = state.way(direction);
+        if (!way || state.order > 1) return S_FALSE;
+        const Affine now = way->affine();
+        way = Poly2::of(direction == TransformForward ? change.after(now) : now.after(change));
+        if (state.order == Poly2::shift) {
+            state.order = 1;
+            if (auto& other = state.way(against(direction))) other = Poly2::of(other->affine());
+        }
+        way->order = state.order;
+        return S_OK;
+    }
+    bool keepsLines() override { return state.order <= 1; }
+    HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
+        const std::optional<Poly2>& way = state.way(direction);
+        if (!way) return S_FALSE;
+        way->apply(points);
+        return S_OK;
+    }
+};
+REGISTER_CLASS(PolynomialXform);
+
+}  // namespace
+}  // namespace vexa

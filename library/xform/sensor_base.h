@@ -1,0 +1,200 @@
+// The part that the models of sensors share: transforms whose way depends on how high the ground lies. Such a model
+// writes its maths for points with heights:
+//
+//     class FrameXform final : public SensorXformClass<FrameXform, IFrameXform> {
+//         struct State : SensorState { ... };
+//         State state;
+//         // Into the image: z is the height of the ground at the point. To the map: the point's ray is followed to the
+//         // height z. In both ways z stays.
+//         void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const;
+//
+// and never asks where the heights come from. They come from here: those that the caller gave, else one height for all,
+// or those of an elevation raster, which `Prepare` reads for an area at once. A model that is exact only on its way into
+// the image finds the other one by `solvedForward` (forward_refine.h).
+#pragma once
+
+#include "platform/com/give.h"
+#include "xform/ground.h"
+#include "xform/transform_base.h"
+
+#include <atomic>
+
+namespace vexa {
+
+struct SensorState : XformState {
+    double constantZ = 0, zFactor = 1, zOffset = 0;
+    double minimumZ = noHeight, maximumZ = noHeight;
+    bool requireDem = false, correctGeoid = false;
+    bool applyDem = true, rigorous = false;
+    Ref<IRaster> dem;
+    double leftLongitude = -180, rightLongitude = 180;
+};
+
+template<class Self, class Lead>
+struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2 {
+    using Interfaces = Answers<BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2>;
+
+    HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
+        if (!points) return E_POINTER;
+        if (this->isIdentity()) return S_OK;
+        return guarded([&] { moveWithHeights(direction, coordsOf(count, points)); });
+    }
+    HRESULT Transform3DPoints(vexaTransformDirection direction, IPointCollection* points) override {
+        if (!points) return E_POINTER;
+        if (this->isIdentity()) return S_OK;
+        return guarded([&] { shapeThrough3D(*this, direction, points); });
+    }
+    HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry* area, int32_t density,
+                             IGeometry** footprint) override {
+        if (!footprint) return E_POINTER;
+        if (!area) return E_INVALIDARG;
+        *footprint = nullptr;
+        return guarded([&] { return give(footprint, footprintThrough(*this, direction, area, density)); });
+    }
+    HRESULT GetZ(double x, double y, double* z) override { return tellZ({x, y}, z, &Ground::at); }
+    HRESULT Simplify(IGeodataXform** simplified) override {
+        return give(simplified, Ref<IGeodataXform>(static_cast<IGeodataXform*>(static_cast<Lead*>(this))));
+    }
+
+    HRESULT get_FullExtent(IEnvelope** extent) override { return give(extent, fullExtent_); }
+    HRESULT put_FullExtent(IEnvelope* extent) override {
+        return guarded([&] { fullExtent_ = extent ? newEnvelope(boxOf(extent), state().reference.get()) : nullptr; });
+    }
+    HRESULT Prepare(int32_t, double cellWidth, double cellHeight, IEnvelope* extent) override {
+        return guarded([&] {
+            if (const Box2 area = boxOf(extent); usesDem() && !area.isEmpty()) groundOf(area, {cellWidth, cellHeight});
+        });
+    }
+    HRESULT Finish() override { return S_OK; }  // the ground stays: the next block will want it
+    HRESULT Prepared(int32_t, double, double, IEnvelope* extent, VARIANT_BOOL* prepared) override {
+        const auto ground = ground_.load();
+        return guarded([&] { return give(prepared, !usesDem() || (ground && ground->covers(boxOf(extent)))); });
+    }
+    HRESULT get_ApplyDEM(VARIANT_BOOL* apply) override { return give(apply, state().applyDem); }
+    HRESULT put_ApplyDEM(VARIANT_BOOL apply) override { return state().applyDem = apply != VARIANT_FALSE, S_OK; }
+    HRESULT get_Rigorious(VARIANT_BOOL* rigorous) override { return give(rigorous, state().rigorous); }
+    HRESULT put_Rigorious(VARIANT_BOOL rigorous) override { return state().rigorous = rigorous != VARIANT_FALSE, S_OK; }
+    HRESULT QueryLongitudeExtent(double* minimum, double* maximum) override {
+        if (!minimum || !maximum) return E_POINTER;
+        *minimum = state().leftLongitude, *maximum = state().rightLongitude;
+        return S_OK;
+    }
+    HRESULT PutLongitudeExtent(double minimum, double maximum) override {
+        state().leftLongitude = minimum, state().rightLongitude = maximum;
+        return S_OK;
+    }
+
+    HRESULT get_ConstantZ(double* z) override { return give(z, state().constantZ); }
+    HRESULT put_ConstantZ(double z) override { return state().constantZ = z, S_OK; }
+    HRESULT get_ZFactor(double* factor) override { return give(factor, state().zFactor); }
+    HRESULT put_ZFactor(double factor) override { return state().zFactor = factor, forgetGround(); }
+    HRESULT get_ZOffset(double* offset) override { return give(offset, state().zOffset); }
+    HRESULT put_ZOffset(double offset) override { return state().zOffset = offset, forgetGround(); }
+    HRESULT get_DEM(IRaster** dem) override { return give(dem, state().dem); }
+    HRESULT putref_DEM(IRaster* dem) override { return state().dem = Ref(dem), forgetGround(); }
+    HRESULT get_RequireDEM(VARIANT_BOOL* require) override { return give(require, state().requireDem); }
+    HRESULT put_RequireDEM(VARIANT_BOOL require) override {
+        return state().requireDem = require != VARIANT_FALSE, S_OK;
+    }
+    HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return give(correct, state().correctGeoid); }
+    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override {
+        return state().correctGeoid = correct != VARIANT_FALSE, forgetGround();
+    }
+    HRESULT get_MinimumZ(double* z) override { return give(z, state().minimumZ); }
+    HRESULT put_MinimumZ(double z) override { return state().minimumZ = z, S_OK; }
+    HRESULT get_MaximumZ(double* z) override { return give(z, state().maximumZ); }
+    HRESULT put_MaximumZ(double z) override { return state().maximumZ = z, S_OK; }
+    HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) override {
+        if (!area) return E_INVALIDARG;
+        return guarded([&] {
+            state().minimumZ = state().maximumZ = state().constantZ;
+            if (!usesDem()) return;
+            const auto ground = readGround(boxOf(area), {cellWidth, cellHeight});
+            if (ground->lowest() != noHeight) state().minimumZ = ground->lowest(), state().maximumZ = ground->highest();
+        });
+    }
+    HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
+        return Transform3D(TransformForward, count, points);
+    }
+    HRESULT MapToImage(int32_t count, WKSPointZ* points) override {
+        return Transform3D(TransformReverse, count, points);
+    }
+    HRESULT GetNearestZ(double x, double y, double* z) override { return tellZ({x, y}, z, &Ground::nearest); }
+    HRESULT Resect(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
+
+protected:
+    auto& state() { return this->self().state; }
+    bool isIdentity() override { return state().requireDem && !state().dem; }
+    bool usesDem() { return state().dem && state().applyDem; }
+    HRESULT forgetGround() { return ground_.store(nullptr), S_OK; }
+
+    // The ground under an area: what was read last, or read now.
+    std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
+        std::shared_ptr<const Ground> ground = ground_.load();
+        if (ground && ground->covers(area)) return ground;
+        ground = readGround(area, cell);
+        ground_.store(ground);
+        return ground;
+    }
+    // Of all the points that lie somewhere.
+    std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points) {
+        Box2 area;
+        for (const WKSPointZ& p : points)
+            if (std::isfinite(p.x) && std::isfinite(p.y)) area.add(Coord{p.x, p.y});
+        return area.isEmpty() ? nullptr : groundOf(area);
+    }
+
+    HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
+        std::vector<WKSPointZ> high;
+        high.reserve(points.size());
+        for (const Coord p : points) high.push_back({p.x, p.y, noHeight});
+        moveWithHeights(direction, high);
+        for (size_t i = 0; i < points.size(); ++i) points[i] = {high[i].x, high[i].y};
+        return S_OK;
+    }
+
+    // Points with heights keep them, the others stand on the ground.
+    virtual void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) {
+        const Self& model = this->self();
+        if (!usesDem()) {
+            for (WKSPointZ& p : points)
+                if (!isHeight(p.z)) p.z = state().constantZ;
+            model.move(direction, points);
+        } else if (direction == TransformForward) {
+            const auto toHeight = [&](std::span<WKSPointZ> rays) { model.move(direction, rays); };
+            std::vector<WKSPointZ> moved(points.begin(), points.end());
+            for (WKSPointZ& p : moved)
+                if (!isHeight(p.z)) p.z = state().constantZ;
+            toHeight(moved);
+            auto ground = groundUnder(moved);
+            for (int reads = 0; ground && reads < 8; ++reads) {
+                moved.assign(points.begin(), points.end());
+                Box2 area = followToGround(moved, *ground, toHeight);
+                if (area.isEmpty()) break;
+                area.add(ground->grid().extent());
+                ground = groundOf(area);
+            }
+            std::copy(moved.begin(), moved.end(), points.begin());
+        } else {
+            if (const auto ground = groundUnder(points)) ground->lift(points);
+            model.move(direction, points);
+        }
+    }
+
+private:
+    std::shared_ptr<const Ground> readGround(const Box2& area, CellSize cell) {
+        return Ground::read(state().dem.get(), area, cell, state().reference.get(),
+                            {state().zFactor, state().zOffset, state().correctGeoid});
+    }
+    HRESULT tellZ(Coord place, double* z, double (Ground::*height)(Coord) const) {
+        if (!z) return E_POINTER;
+        return guarded([&] {
+            *z = usesDem() ? (groundOf({place.x, place.y, place.x, place.y}).get()->*height)(place) : state().constantZ;
+            return *z == noHeight ? S_FALSE : S_OK;
+        });
+    }
+    std::atomic<std::shared_ptr<const Ground>> ground_;
+    Ref<IEnvelope> fullExtent_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,111 @@
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/clone.h"
+#include "platform/raster_core/block_planes.h"
+#include "xform/xform_class.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+// Ground that rises to the east by a fifth, with a step of 100 m at x = 500.
+double groundAt(double x) { return 100 + 0.2 * x + (x > 500 ? 100 : 0); }
+
+class Hillside final : public Object<Hillside, IRaster, IRasterProps, ClonedByAsking<Hillside>> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A1"};
+    Box2 extent{0, 0, 1000, 1000};
+    int32_t width = 1000, height = 1000;
+
+    void takeFrom(IUnknown& other) {
+        const auto same = implementation<Hillside>(&other);
+        extent = same->extent, width = same->width, height = same->height;
+    }
+    HRESULT Read(IPnt*, IPixelBlock* block) override {
+        return guarded([&] {
+            const GridGeometry grid = GridGeometry::divided(extent, width, height);
+            const PlaneView<float> view = planeOf(block, 0).as<float>();
+            for (int32_t row = 0; row < view.height; ++row)
+                for (int32_t column = 0; column < view.width; ++column)
+                    view.at(column, row) = static_cast<float>(groundAt(grid.centreOf(column, row).x));
+        });
+    }
+    HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
+    HRESULT CreateCursor(IRasterCursor**) override { return E_NOTIMPL; }
+    HRESULT get_ResampleMethod(rstResamplingTypes*) override { return E_NOTIMPL; }
+    HRESULT put_ResampleMethod(rstResamplingTypes) override { return S_OK; }
+    HRESULT get_Width(int32_t* value) override { return give(value, width); }
+    HRESULT put_Width(int32_t value) override { return width = value, S_OK; }
+    HRESULT get_Height(int32_t* value) override { return give(value, height); }
+    HRESULT put_Height(int32_t value) override { return height = value, S_OK; }
+    HRESULT get_PixelType(rstPixelType* type) override { return give(type, PT_F32); }
+    HRESULT put_PixelType(rstPixelType) override { return S_OK; }
+    HRESULT get_MapModel(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_NoDataValue(VARIANT*) override { return S_OK; }
+    HRESULT put_NoDataValue(VARIANT) override { return S_OK; }
+    HRESULT MeanCellSize(IPnt** size) override {
+        return give(size, newPnt(extent.width() / width, extent.height() / height));
+    }
+    HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer, false); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, Ref<ISpatialReference>());
+    }
+    HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
+    HRESULT get_Extent(IEnvelope** box) override { return give(box, newEnvelope(extent)); }
+    HRESULT put_Extent(IEnvelope* box) override { return extent = boxOf(box), S_OK; }
+};
+
+// Looks down from far away, leaning to the east: what is higher by 1 m lies half a metre farther in the image.
+class LeaningXform final : public SensorXformClass<LeaningXform, IIdentityXform> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A2"};
+    static constexpr auto className = "LeaningXform";
+    static constexpr Versions versions{1};
+    struct State : SensorState {
+        void fields(auto& a) { a("ConstantZ", constantZ); }
+    };
+    State state;
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        for (WKSPointZ& p : points) p.x += (direction == TransformForward ? -0.5 : 0.5) * p.z;
+    }
+};
+
+TEST(SensorXform, TakesHeightsFromTheGround) {
+    const Ref<LeaningXform> xform = make<LeaningXform>();
+    const auto moved = [&](vexaTransformDirection direction, WKSPointZ p) {
+        EXPECT_EQ(xform->Transform3D(direction, 1, &p), S_OK);
+        return p;
+    };
+    ASSERT_EQ(xform->put_ConstantZ(40), S_OK);
+    EXPECT_EQ(moved(TransformReverse, {100, 0, noHeight}).x, 120);
+    EXPECT_EQ(moved(TransformReverse, {100, 0, 10}).x, 105) << "a given height counts";
+
+    const Ref<Hillside> dem = make<Hillside>();
+    ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
+    for (const double x : {30.5, 200.5, 499.5, 501.5, 900.5}) {
+        const WKSPointZ image = moved(TransformReverse, {x, 50, noHeight});
+        EXPECT_NEAR(image.x, x + 0.5 * groundAt(x), 0.1) << "heights are those of whole cells";
+        const WKSPointZ map = moved(TransformForward, {image.x, 50, noHeight});
+        EXPECT_NEAR(map.x, x, 0.1);
+        EXPECT_NEAR(map.z, groundAt(x), 0.2);
+    }
+    // Behind the step: the ray meets its face.
+    const double face = moved(TransformForward, {500 + 0.5 * 250, 50, noHeight}).x;
+    EXPECT_NEAR(face, 500, 1.5);
+    EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
+
+    ASSERT_EQ(xform->put_ZFactor(2), S_OK);
+    EXPECT_NEAR(moved(TransformReverse, {30.5, 50, noHeight}).x, 30.5 + groundAt(30.5), 0.2);
+    ASSERT_EQ(xform->put_ApplyDEM(VARIANT_FALSE), S_OK);
+    EXPECT_EQ(moved(TransformReverse, {100, 0, noHeight}).x, 120);
+
+    ASSERT_EQ(xform->putref_DEM(nullptr), S_OK);
+    ASSERT_EQ(xform->put_RequireDEM(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(moved(TransformReverse, {100, 0, 10}).x, 100) << "it waits for its heights";
+}
+
+}  // namespace
+}  // namespace vexa

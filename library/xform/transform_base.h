@@ -1,0 +1,136 @@
+// The part that all geodata transforms share. A transform writes its fields and its maths and nothing around them:
+//
+//     class ShiftXform final : public XformClass<ShiftXform, IShiftXform, NamedXform<ShiftXform>> {   // xform_class.h
+//     public:
+//         static constexpr Guid clsid{"..."};
+//         static constexpr auto className = "ShiftXform";
+//         static constexpr Versions versions = Versions::from(3);
+//         struct State : XformState {
+//             double dx = 0, dy = 0;
+//             void fields(auto& a) { a("SpatialReference", reference); a("DX", dx); a("DY", dy); }
+//         };
+//         State state;
+//         void move(vexaTransformDirection direction, std::span<Coord> points) const {
+//             const double sign = direction == TransformForward ? 1 : -1;
+//             for (Coord& p : points) p = {p.x + sign * dx, p.y + sign * dy};
+//         }
+//     };
+//     REGISTER_CLASS(ShiftXform);
+//
+// `move` changes nothing of the object: many threads may be in it. A point that can't be moved becomes not-a-number.
+// Boxes, cell sizes, shapes and measures follow from it; override the operation where the class does otherwise. One
+// whose way depends on the ground's height stands on SensorXform instead (sensor_base.h).
+#pragma once
+
+#include "platform/com/give.h"
+#include "platform/geometry/basic_transformation.h"
+#include "xform/through.h"
+
+namespace vexa {
+
+// What every transform keeps beside its maths.
+struct XformState {
+    Ref<ISpatialReference> reference;  // of the map's side
+    Ref<IGeometryCollection> domains;
+    std::string name;
+};
+
+template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<ITransformation> {
+    using Interfaces = Answers<Lead, BasicTransformation<ITransformation>>;
+
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, self().state.reference);
+    }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        self().state.reference = Ref(reference);
+        return S_OK;
+    }
+    HRESULT get_Domains(IGeometryCollection** domains) override { return give(domains, self().state.domains); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return give(identity, isIdentity()); }
+    HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
+        if (!points) return E_POINTER;
+        if (isIdentity()) return S_OK;
+        return guarded([&] { return movePoints(direction, coordsOf(count, points)); });
+    }
+    HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
+                              IEnvelope* area) override {
+        if (!width || !height) return E_POINTER;
+        if (isIdentity()) return S_OK;
+        return guarded([&] {
+            const CellSize size = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area));
+            *width = size.width, *height = size.height;
+        });
+    }
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        if (!extent) return E_POINTER;
+        return guarded([&] {
+            if (!isIdentity()) {
+                const Box2 box = boxThrough(*this, direction, boxOf(extent), keepsLines());
+                if (!box.isEmpty()) check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
+            }
+            setReference(extent, referenceBehind(*this, direction).get());
+        });
+    }
+    HRESULT TransformPoints(vexaTransformDirection direction, IPointCollection* points) override {
+        if (!points) return E_POINTER;
+        if (isIdentity()) return S_OK;
+        return guarded([&] { shapeThrough(*this, direction, points); });
+    }
+    HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                              WKSPoint* to) override {
+        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (from != to) std::copy_n(from, count, to);
+        return count ? Transform(direction, count, to) : S_OK;
+    }
+
+protected:
+    Self& self() { return static_cast<Self&>(*this); }
+    virtual bool isIdentity() { return false; }
+    virtual bool keepsLines() { return false; }  // a straight line stays one
+    virtual HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) {
+        if constexpr (requires(const Self& one) { one.move(direction, points); })
+            std::as_const(self()).move(direction, points);
+        return S_OK;
+    }
+};
+
+// For those that have a name of their own, as the steps of a chain may.
+template<class Self> struct NamedXform : IGeodataXformInfo {
+    using Interfaces = Answers<IGeodataXformInfo>;
+    HRESULT get_Name(BSTR* name) override { return give(name, static_cast<Self&>(*this).state.name); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { static_cast<Self&>(*this).state.name = bstrToUtf8(name); });
+    }
+};
+
+// For those that interpolate.
+struct ApproximationState {
+    double tolerance = 0.125;  // an eighth of a pixel can't be seen
+    int32_t gridSize = 16;
+    bool recalculate = true, approximate = true;
+};
+template<class Self> struct ApproximatedXform : IGeodataXformApproximation {
+    using Interfaces = Answers<IGeodataXformApproximation>;
+    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, settings().tolerance); }
+    HRESULT put_Tolerance(double tolerance) override { return settings().tolerance = tolerance, S_OK; }
+    HRESULT get_GridSize(int32_t* cells) override { return give(cells, settings().gridSize); }
+    HRESULT put_GridSize(int32_t cells) override {
+        if (cells < 1) return E_INVALIDARG;
+        return settings().gridSize = cells, S_OK;
+    }
+    HRESULT get_RecalculateTolerance(VARIANT_BOOL* recalculate) override {
+        return give(recalculate, settings().recalculate);
+    }
+    HRESULT put_RecalculateTolerance(VARIANT_BOOL recalculate) override {
+        return settings().recalculate = recalculate != VARIANT_FALSE, S_OK;
+    }
+    HRESULT get_Approximation(VARIANT_BOOL* approximate) override { return give(approximate, settings().approximate); }
+    HRESULT put_Approximation(VARIANT_BOOL approximate) override {
+        return settings().approximate = approximate != VARIANT_FALSE, S_OK;
+    }
+
+private:
+    ApproximationState& settings() { return static_cast<Self&>(*this).state.approximation; }
+};
+
+}  // namespace vexa

@@ -1,0 +1,91 @@
+// The part that all transformations of a plane share: a class moves points of floating-point numbers, the rest follows.
+//
+//     class PlanarAffine final : public Object<PlanarAffine, BasicTransformation<IPlanarAffine>> {
+//         HRESULT TransformPointsFF(...) override { ... }
+#pragma once
+
+#include <vexa/geometry.h>
+
+#include "platform/com/error.h"
+#include "platform/com/object.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+namespace vexa {
+
+template<class Lead> struct BasicTransformation : Lead {
+    using Interfaces = Answers<Lead>;
+
+    HRESULT TransformMeasuresFF(vexaTransformDirection direction, int32_t count, const double* from,
+                                double* to) override {
+        return measures(direction, count, from, to);
+    }
+    HRESULT TransformMeasuresFI(vexaTransformDirection direction, int32_t count, const double* from,
+                                int32_t* to) override {
+        return measures(direction, count, from, to);
+    }
+    HRESULT TransformMeasuresIF(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                double* to) override {
+        return measures(direction, count, from, to);
+    }
+    HRESULT TransformMeasuresII(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                                int32_t* to) override {
+        return measures(direction, count, from, to);
+    }
+    HRESULT TransformPointsFI(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
+                              int32_t* to) override {
+        return points(direction, count, from ? &from->x : nullptr, to);
+    }
+    HRESULT TransformPointsIF(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                              WKSPoint* to) override {
+        return points(direction, count, from, to ? &to->x : nullptr);
+    }
+    HRESULT TransformPointsII(vexaTransformDirection direction, int32_t count, const int32_t* from,
+                              int32_t* to) override {
+        return points(direction, count, from, to);
+    }
+
+private:
+    template<class From, class To>
+    HRESULT measures(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
+        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        return guarded([&] {
+            const double forward = lengthened();
+            const double factor = direction == TransformForward ? forward : 1 / forward;
+            for (int32_t i = 0; i < count; ++i) to[i] = number<To>(from[i] * factor);
+        });
+    }
+    template<class From, class To>
+    HRESULT points(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
+        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        return guarded([&] {
+            std::vector<WKSPoint> moved(static_cast<size_t>(count));
+            for (size_t i = 0; i < moved.size(); ++i)
+                moved[i] = {static_cast<double>(from[2 * i]), static_cast<double>(from[2 * i + 1])};
+            const HRESULT result = this->TransformPointsFF(direction, count, moved.data(), moved.data());
+            if (failed(result)) return result;
+            for (size_t i = 0; i < moved.size(); ++i) {
+                to[2 * i] = number<To>(moved[i].x);
+                to[2 * i + 1] = number<To>(moved[i].y);
+            }
+            return result;
+        });
+    }
+    // How much longer a line becomes on its way forward, where the source plane has its origin.
+    double lengthened() {
+        WKSPoint p[3]{{0, 0}, {1, 0}, {0, 1}};
+        check(this->TransformPointsFF(TransformForward, 3, p, p));
+        return std::sqrt(std::fabs((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[1].y - p[0].y) * (p[2].x - p[0].x)));
+    }
+    template<class To> static To number(double value) {
+        if constexpr (std::is_floating_point_v<To>) return value;
+        using Limits = std::numeric_limits<To>;
+        return std::isnan(value) ? Limits::min()
+                                 : static_cast<To>(std::clamp<double>(std::round(value), Limits::min(), Limits::max()));
+    }
+};
+
+}  // namespace vexa
