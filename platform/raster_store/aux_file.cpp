@@ -59,6 +59,24 @@ void setAuxElement(const std::string& path, const std::string& name, const std::
     else removeFile(path + ".aux.xml");
 }
 
+bool dropAuxStatistics(const std::string& path) {
+    pugi::xml_document document;
+    if (!load(path, document)) return false;
+    bool any = false;
+    for (pugi::xml_node band : document.document_element().children("PAMRasterBand")) {
+        any |= band.remove_child("Histograms");
+        for (pugi::xml_node items : band.children("Metadata"))
+            for (pugi::xml_node item = items.first_child(); item;) {
+                const pugi::xml_node next = item.next_sibling();
+                if (std::string_view(item.attribute("key").value()).starts_with("STATISTICS_"))
+                    any |= items.remove_child(item);
+                item = next;
+            }
+    }
+    if (any) replaceFile(path + ".aux.xml", textOf(document));
+    return any;
+}
+
 std::vector<std::string> foreignAuxElements(const std::string& path) {
     std::vector<std::string> elements;
     pugi::xml_document document;

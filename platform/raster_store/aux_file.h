@@ -14,6 +14,8 @@ std::optional<std::string> auxElement(const std::string& path, const std::string
 void setAuxElement(const std::string& path, const std::string& name,
                    const std::optional<std::string>& element);  // none: removes
 
+bool dropAuxStatistics(const std::string& path);  // and histograms, of all bands; false when there are none
+
 std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
 void restoreAuxElements(
     const std::string& path,

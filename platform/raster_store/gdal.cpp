@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <mutex>
+#include <pthread.h>
 
 namespace vexa {
 namespace {
@@ -25,11 +26,16 @@ void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
     textElsewhere = text;
 }
 
+std::atomic<int> forks = 0;
+
 }  // namespace
+
+int processNumber() { return forks; }
 
 void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
+        ::pthread_atfork(nullptr, nullptr, [] { ++forks; });
         const auto suggest = [](const char* name, const char* value) {
             if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
         };
@@ -40,6 +46,9 @@ void setUpGdal() {
         if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);
     });
+    // GDAL would wait for its threads, which stayed with the parent.
+    static std::atomic<int> ready = 0;
+    if (const int now = forks; ready.exchange(now) != now) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }
 
 GdalErrors::GdalErrors(std::string_view name) : name_(name) {

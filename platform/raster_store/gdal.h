@@ -44,8 +44,16 @@ private:
     State state_;
 };
 
+// 0, and one more in a process forked off from one that uses GDAL already.
+int processNumber();
+
+// What a forked process got from its parent stays the parent's: closing it would write the parent's pixels, or wait for
+// threads that only the parent has.
 struct CloseDataset {
-    void operator()(GDALDataset* dataset) const { GDALClose(dataset); }
+    int process = processNumber();
+    void operator()(GDALDataset* dataset) const {
+        if (process == processNumber()) GDALClose(dataset);
+    }
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
 // Closes and raises what went wrong when the last bytes were written, which a destructor would hide.

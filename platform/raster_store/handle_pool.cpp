@@ -1,7 +1,9 @@
 #include "platform/raster_store/handle_pool.h"
 
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/write_claim.h"
 
 #include <algorithm>
 #include <atomic>
@@ -28,15 +30,15 @@ int64_t idleLimit() {
     return limit;
 }
 
-std::pair<uint64_t, uint64_t> fileAt(const std::string& path) {
-    struct stat info;
-    return ::stat(path.c_str(), &info) == 0 ? std::pair<uint64_t, uint64_t>(info.st_dev, info.st_ino)
-                                            : std::pair<uint64_t, uint64_t>();
-}
-
 }  // namespace
 
-HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(fileAt(path_)) {
+FileStamp stampOf(const std::string& path) {
+    struct stat info;
+    if (isWholeName(path) || ::stat(path.c_str(), &info) != 0) return {};
+    return {info.st_dev, info.st_ino, static_cast<uint64_t>(info.st_size), info.st_mtim.tv_sec, info.st_mtim.tv_nsec};
+}
+
+HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(stampOf(path_)) {
     const std::lock_guard lock(poolsMutex);
     pools.insert(this);
 }
@@ -57,22 +59,28 @@ HandlePool::Use HandlePool::take() {
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
-        if (!idle_.empty()) {
+        ++inUse_;
+        while (!idle_.empty()) {
             DatasetHandle handle = std::move(idle_.back());
             idle_.pop_back();
             --idleCount;
-            return {*this, std::move(handle), generation};
+            if (handle.get_deleter().process == processNumber()) return {*this, std::move(handle), generation};
         }
-        if (fileAt(path_) != file_)
-            fail(STG_E_FILENOTFOUND, path_ + " has been removed or replaced since it was opened.");
     }
-    return {*this, openRasterFile(path_, false), generation};
+    try {
+        awaitWriter(path_);
+        return {*this, openRasterFile(path_, false), generation};
+    } catch (...) {
+        giveBack({}, generation);
+        throw;
+    }
 }
 
 void HandlePool::giveBack(DatasetHandle handle, uint64_t generation) {
     {
         const std::lock_guard lock(mutex_);
-        if (generation == generation_) {
+        if (--inUse_ == 0) resting_.notify_all();
+        if (handle && generation == generation_) {
             idle_.push_back(std::move(handle));
             ++idleCount;
         }
@@ -91,10 +99,21 @@ void HandlePool::forget() {
         ++generation_;
         old.swap(idle_);
         idleCount -= static_cast<int64_t>(old.size());
-        file_ = fileAt(path_);
+        file_ = stampOf(path_);
     }
     const GdalErrors errors(path_);
     old.clear();
+}
+
+bool HandlePool::isOutdated() const {
+    const FileStamp now = stampOf(path_);
+    const std::lock_guard lock(mutex_);
+    return now != file_;
+}
+
+void HandlePool::waitForReaders() {
+    std::unique_lock lock(mutex_);
+    resting_.wait_for(lock, std::chrono::seconds(5), [this] { return inUse_ == 0; });
 }
 
 std::vector<DatasetHandle> HandlePool::takeIdle(uint64_t olderThan) {
@@ -149,9 +168,10 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     const GdalErrors errors(path);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (forUpdate ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     DatasetHandle dataset = openWithThreads(path, flags, "1");
-    // Threads pay only where there is something to unpack or to pack.
-    if (dataset && GDALGetDriverByName("GTiff") == dataset->GetDriver() &&
-        dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) {
+    // Threads pay only where there is something to unpack or to pack. With JPEG they pay little, and a damaged file
+    // would end the process.
+    const char* packing = dataset ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
+    if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         dataset = openWithThreads(path, flags, nullptr);
     }

@@ -1,14 +1,26 @@
 // The handles through which one raster file is read. Each is used by one thread at a time and kept open for the next; a
 // process with many rasters keeps only as many files open as the system lets it.
+//
+// A handle knows the file as it was when it was opened. Who finds the pool outdated looks at the file again and then
+// lets the old handles be forgotten.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
 
+#include <condition_variable>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 namespace vexa {
+
+// Tells whether a file is still the one that it was.
+struct FileStamp {
+    uint64_t device = 0, number = 0, size = 0;
+    int64_t seconds = 0, nanoseconds = 0;  // of its last change
+    bool operator==(const FileStamp&) const = default;
+};
+FileStamp stampOf(const std::string& path);  // all 0 for what isn't on the disk
 
 class HandlePool {
 public:
@@ -31,7 +43,9 @@ public:
         uint64_t generation_;
     };
     Use take();
-    void forget();  // the file has changed: handles from before aren't used again
+    void forget();            // the file has changed: handles from before aren't used again
+    bool isOutdated() const;  // it has, and nobody told
+    void waitForReaders();    // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }
 
@@ -41,11 +55,13 @@ private:
     static void closeOldest();
 
     const std::string path_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
+    std::condition_variable resting_;
     std::vector<DatasetHandle> idle_;
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
-    std::pair<uint64_t, uint64_t> file_{};  // device and number: another file under this name isn't ours
+    size_t inUse_ = 0;
+    FileStamp file_;
 };
 
 // Opens what counts as a raster here; raises the reason when it doesn't.

@@ -1,12 +1,20 @@
 #include "platform/raster_store/raster_source.h"
 
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
+#include "platform/raster_store/write_claim.h"
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
 
 namespace vexa {
 
@@ -18,43 +26,146 @@ SourceShape shapeOf(const RasterInfo& info) {
     return shape;
 }
 
+// One name for a file, whichever way it is named.
+std::string identityOf(const std::string& path) {
+    std::error_code none;
+    const std::string real = isWholeName(path) ? path : std::filesystem::canonical(path, none).string();
+    return none ? path : real;
+}
+
+// The sources that live, by the identity of their files. Never destroyed: sources may outlive the end of main.
+std::mutex& livingMutex = *new std::mutex;
+auto& living = *new std::map<std::string, std::weak_ptr<RasterSource>>;
+
+std::vector<FileStamp> companionsOf(const std::string& path) {
+    std::vector<FileStamp> stamps;
+    if (isWholeName(path) || !fileExists(path)) return stamps;
+    for (const std::string& file : datasetFiles(path)) stamps.push_back(stampOf(file));
+    stamps.push_back(stampOf(withExtension(path, "hdr")));
+    return stamps;
+}
+
+bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
+    return a.columns == b.columns && a.rows == b.rows &&
+           std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
+}
+
 }  // namespace
 
 struct RasterSource::State {
-    explicit State(const std::string& path) : handles(path) {}
+    explicit State(const std::string& path) : identity(identityOf(path)), handles(path) {}
 
+    const std::string identity;
     mutable HandlePool handles;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
+    std::vector<FileStamp> companions;  // as they were when the raster was described; belongs to `writerMutex`
 
     // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
     std::atomic<bool> isWriting = false;
     mutable std::mutex writerMutex;
+    std::optional<WriteClaim> claim;  // goes after the writer
     DatasetHandle writer;
     std::atomic<uint64_t> revision = newRevision();
 
     void describe(GDALDataset& dataset) {
+        companions = companionsOf(handles.path());
         auto described = std::make_shared<const RasterInfo>(describeRaster(handles.path(), dataset));
         auto shown = std::make_shared<const SourceShape>(shapeOf(*described));
         const std::lock_guard lock(infoMutex);
         info = std::move(described);
         shape = std::move(shown);
     }
+
+    // After a change by somebody else. False when it is another raster by now.
+    bool lookAgain() {
+        if (!isWholeName(handles.path()) && !IsSubDataset(handles.path()) && !fileExists(handles.path())) return false;
+        awaitWriter(handles.path());
+        const std::shared_ptr<const RasterInfo> before = info;
+        {
+            const DatasetHandle fresh = openRasterFile(handles.path(), false);
+            if (!haveSameCells(*before, describeRaster(handles.path(), *fresh))) return false;
+        }
+        renew();
+        return true;
+    }
+    void renew() {
+        handles.forget();
+        revision = newRevision();
+        describe(*handles.take());
+    }
+
+    // From here on others wait until it is flushed.
+    void beginWriting() {
+        isWriting = true;
+        try {
+            handles.waitForReaders();
+            for (claim.emplace(handles.path()); handles.isOutdated(); claim.emplace(handles.path())) {
+                claim.reset();  // or we would wait for ourselves
+                if (!lookAgain())
+                    fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
+            }
+            bool dropped = dropDerivedCompanions(handles.path());
+            writer = openRasterFile(handles.path(), true);
+            if (dropDerivedData(*writer)) {
+                const GdalErrors errors(handles.path());
+                closeChecked(std::move(writer), errors);
+                writer = openRasterFile(handles.path(), true);
+                dropped = true;
+            }
+            if (dropped) describe(*writer);
+        } catch (...) {
+            endWriting();
+            throw;
+        }
+    }
+    void endWriting() {
+        writer.reset();
+        handles.forget();
+        claim.reset();
+        isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels
+    }
 };
 
 RasterSource::RasterSource(std::unique_ptr<State> state) : state_(std::move(state)) {}
 
 RasterSource::~RasterSource() {
-    if (!state_->writer) return;
     const GdalErrors errors(path());
-    state_->writer.reset();
+    if (state_->writer) state_->endWriting();
+    const std::lock_guard lock(livingMutex);
+    if (const auto entry = living.find(state_->identity); entry != living.end() && entry->second.expired())
+        living.erase(entry);
 }
 
 std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) {
-    std::shared_ptr<RasterSource> source(new RasterSource(std::make_unique<State>(path)));
-    source->use([&](GDALDataset& dataset) { source->state_->describe(dataset); });
+    const auto find = [](const std::string& identity) {
+        const std::lock_guard lock(livingMutex);
+        const auto entry = living.find(identity);
+        return entry == living.end() ? nullptr : entry->second.lock();
+    };
+    auto state = std::make_unique<State>(path);
+    if (const auto open = find(state->identity); open && open->isStillTrue()) return open;
+
+    std::shared_ptr<RasterSource> source(new RasterSource(std::move(state)));
+    source->state_->describe(*source->state_->handles.take());
+    const auto sooner = find(source->state_->identity);  // by another thread
+    if (sooner && !sooner->state_->handles.isOutdated()) return sooner;
+    const std::lock_guard lock(livingMutex);
+    living[source->state_->identity] = source;
     return source;
+}
+
+bool RasterSource::isStillTrue() {
+    const std::lock_guard lock(state_->writerMutex);
+    if (state_->writer) return true;
+    const bool same = !state_->handles.isOutdated() && state_->companions == companionsOf(path());
+    if (same && state_->info->driver != "VRT") return true;  // which shows files that we know nothing of
+    try {
+        return state_->lookAgain();
+    } catch (const Failure&) {
+        return false;  // who opens it anew will tell why
+    }
 }
 
 const std::string& RasterSource::path() const { return state_->handles.path(); }
@@ -70,12 +181,21 @@ std::shared_ptr<const SourceShape> RasterSource::shape() const {
 }
 
 void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
-    if (state_->isWriting) {
-        const std::lock_guard lock(state_->writerMutex);
-        if (state_->writer) return work(*state_->writer);
+    State& state = *state_;
+    for (;;) {
+        if (state.isWriting) {
+            const std::lock_guard lock(state.writerMutex);
+            if (state.writer) return work(*state.writer);
+        }
+        if (state.handles.isOutdated()) {
+            const std::lock_guard lock(state.writerMutex);
+            if (!state.writer && state.handles.isOutdated() && !state.lookAgain())
+                fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
+            continue;
+        }
+        const HandlePool::Use handle = state.handles.take();
+        if (!state.isWriting) return work(*handle);  // else the writer waits for this handle
     }
-    const HandlePool::Use handle = state_->handles.take();
-    work(*handle);
 }
 
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -97,8 +217,7 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
         }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
     const std::lock_guard lock(state_->writerMutex);
-    if (!state_->writer) state_->writer = openRasterFile(path(), true);
-    state_->isWriting = true;
+    if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
     if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
@@ -109,9 +228,7 @@ void RasterSource::flush() {
     const std::lock_guard lock(state_->writerMutex);
     const GdalErrors errors(path());
     if (state_->writer) state_->writer->FlushCache(true);
-    state_->writer.reset();
-    state_->handles.forget();
-    state_->isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels
+    state_->endWriting();
     errors.check("can't be written");
 }
 
@@ -141,11 +258,6 @@ uint64_t RasterSource::revision() const {
     return state_->revision;
 }
 
-void RasterSource::refresh() {
-    state_->handles.forget();
-    state_->revision = newRevision();
-    const HandlePool::Use handle = state_->handles.take();
-    state_->describe(*handle);
-}
+void RasterSource::refresh() { state_->renew(); }
 
 }  // namespace vexa

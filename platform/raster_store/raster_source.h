@@ -4,7 +4,9 @@
 //     const auto source = RasterSource::open("dem.tif");
 //     source->read(1, {0, 0, 1000, 1000}, plane);   // 1000 x 1000 cells, at the size of the plane
 //
-// Changes go through the source, too: readers see them at once, and the file is whole again after `flush`.
+// Changes go through the source, too: readers see them at once, and the file is whole again after `flush`. Who opens a
+// file that is open already, by whatever name, gets the same source. Other processes wait while pixels are written and
+// not yet flushed, and see what has changed.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -70,6 +72,7 @@ private:
 
     struct State;
     explicit RasterSource(std::unique_ptr<State> state);
+    bool isStillTrue();  // after a look at the files; false when another raster has their place
     std::unique_ptr<State> state_;
 };
 

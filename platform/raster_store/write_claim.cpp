@@ -1,0 +1,91 @@
+#include "platform/raster_store/write_claim.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+constexpr auto patience = std::chrono::seconds(5);
+
+// A byte far behind the end of any file: formats lock their own. It belongs to the open file, not to the process, so
+// that two writers in one process keep off each other, too.
+struct flock claimedByte(short type) {
+    struct flock byte = {};
+    byte.l_type = type;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = off_t{0x7661'0000'0000'0000};
+    byte.l_len = 1;
+    return byte;
+}
+
+bool isPlainFile(const std::string& path) {
+    struct stat facts;
+    return !isWholeName(path) && ::stat(path.c_str(), &facts) == 0 && S_ISREG(facts.st_mode);
+}
+
+bool isStillAt(const std::string& path, int handle) {
+    struct stat held, there;
+    return ::fstat(handle, &held) == 0 && ::stat(path.c_str(), &there) == 0 && held.st_dev == there.st_dev &&
+           held.st_ino == there.st_ino;
+}
+
+// Asks again and again until `free` says yes.
+template<class Ask> void await(const std::string& path, Ask free) {
+    const auto end = std::chrono::steady_clock::now() + patience;
+    for (auto pause = std::chrono::microseconds(200); !free();
+         pause = std::min(pause * 2, std::chrono::microseconds(20000))) {
+        if (std::chrono::steady_clock::now() > end)
+            fail(STG_E_ACCESSDENIED, path + " is being written by somebody else.");
+        std::this_thread::sleep_for(pause);
+    }
+}
+
+}  // namespace
+
+WriteClaim::WriteClaim(const std::string& path) {
+    if (!isPlainFile(path)) return;
+    try {
+        await(path, [&] {
+            if (handle_ < 0) handle_ = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
+            if (handle_ < 0) failWithErrno(path, "can't be written");
+            struct flock byte = claimedByte(F_WRLCK);
+            if (::fcntl(handle_, F_OFD_SETLK, &byte) != 0) {
+                if (errno == EAGAIN || errno == EACCES) return false;
+                if (errno != EINVAL && errno != ENOLCK && errno != EOPNOTSUPP) failWithErrno(path, "can't be claimed");
+            }
+            if (isStillAt(path, handle_)) return true;
+            ::close(std::exchange(handle_, -1));  // another file took its place
+            return false;
+        });
+    } catch (...) {
+        if (handle_ >= 0) ::close(handle_);
+        throw;
+    }
+}
+
+WriteClaim::~WriteClaim() {
+    if (handle_ >= 0) ::close(handle_);
+}
+
+void awaitWriter(const std::string& path) {
+    if (!isPlainFile(path)) return;
+    await(path, [&] {
+        const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+        if (handle < 0) return true;  // who opens it will tell why
+        struct flock byte = claimedByte(F_RDLCK);
+        const bool free = ::fcntl(handle, F_OFD_GETLK, &byte) != 0 || byte.l_type == F_UNLCK;
+        ::close(handle);
+        return free;
+    });
+}
+
+}  // namespace vexa
