@@ -12,6 +12,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -128,6 +129,24 @@ bool renameIfFree(const std::string& from, const std::string& to) {
     }
     if (errno == EEXIST) return false;
     failWithErrno(from, "can't be renamed");
+}
+
+void copyFile(const std::string& from, const std::string& to) {
+    const Handle source(from, O_RDONLY);
+    struct stat facts;
+    if (!source || ::fstat(source.get(), &facts) != 0) failWithErrno(from, "can't be read");
+    Handle target(to, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    if (!target || ::fchmod(target.get(), facts.st_mode & 0777) != 0) failWithErrno(to, "can't be written");
+    // File systems that can let both share their blocks do so, however large they are.
+    ssize_t put = 1;
+    while (put > 0) put = ::copy_file_range(source.get(), nullptr, target.get(), nullptr, size_t{1} << 30, 0);
+    const bool unable = put < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP);
+    if (put < 0 && !unable) failWithErrno(to, "can't be written");
+    std::vector<char> piece(unable ? size_t{1} << 20 : 0);
+    while (const ssize_t got = unable ? ::read(source.get(), piece.data(), piece.size()) : 0) {
+        if (got < 0 && errno != EINTR) failWithErrno(from, "can't be read");
+        if (got > 0) target.write({piece.data(), static_cast<size_t>(got)});
+    }
 }
 
 void removeFile(const std::string& path) {

@@ -19,6 +19,7 @@ void replaceFile(const std::string& path, std::string_view content, uint32_t mod
 
 void renameFile(const std::string& from, const std::string& to);    // takes the place of `to`
 bool renameIfFree(const std::string& from, const std::string& to);  // false when `to` exists: neither is touched
+void copyFile(const std::string& from, const std::string& to);      // with its mode; a killed process leaves a part
 void removeFile(const std::string& path);                           // no failure when there is none
 void makeFolders(const std::string& path, uint32_t mode = 0755);
 

@@ -90,7 +90,11 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
 
 void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
     pugi::xml_document written;
-    load(path, written);  // GDAL doesn't tell when it could write only a part
+    try {
+        load(path, written);  // GDAL doesn't tell when it could write only a part
+    } catch (const Failure&) {
+        fail(STG_E_MEDIUMFULL, path + ".aux.xml can't be written whole: the disk is full.");
+    }
     for (const std::string& element : elements) {
         pugi::xml_document document;
         const std::string name = parse(element, document).name();

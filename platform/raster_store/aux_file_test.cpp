@@ -16,8 +16,8 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_EQ(auxElement(name, "GeodataXform"), std::nullopt);
     for (int turn = 0; turn < 2; ++turn) {
         setAuxElement(name, "GeodataXform", element);
-        source->setStatistics(1, {1, 2, 3, static_cast<double>(turn)});
         source->setNoData(1, turn);
+        source->setStatistics(1, {1, 2, 3, static_cast<double>(turn)});
         EXPECT_EQ(auxElement(name, "GeodataXform"), element);
     }
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.aux.xml"}));

@@ -11,13 +11,13 @@ namespace vexa {
 namespace fs = std::filesystem;
 
 CompanionDraft::CompanionDraft(const std::string& raster, const std::string& ending, bool keep)
-    : raster_(raster), save_(raster + ending) {
+    : raster_(raster), save_(raster + ending, SaveFolder::Others::wait) {
     const std::string folder = splitPath(save_.path()).folder;
     linked_ = joinPath(folder, splitPath(raster).name);
     for (const std::string& file : filesOfRaster(raster)) {
         const std::string there = joinPath(folder, splitPath(file).name);
         if (file != save_.target()) fs::create_symlink(fs::absolute(file), there);
-        else if (keep) fs::copy_file(file, there);
+        else if (keep) copyFile(file, there);
     }
 }
 

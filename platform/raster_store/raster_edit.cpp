@@ -2,12 +2,15 @@
 #include "platform/core/file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/file_change.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -18,8 +21,26 @@ GDALRasterBand& bandOf(GDALDataset& dataset, int32_t band) {
     return *dataset.GetRasterBand(band);
 }
 
-void expect(CPLErr result, const std::string& path) {
-    if (result != CE_None) fail(STG_E_WRITEFAULT, path + " can't keep this.");
+// Texts and narrower types keep a little less of a number.
+bool closeTo(double a, double b) {
+    return a == b || (std::isnan(a) && std::isnan(b)) || std::abs(a - b) <= 1e-7 * std::max(std::abs(a), std::abs(b));
+}
+
+std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
+    BandHistogram found;
+    int bins = 0;
+    GUIntBig* counts = nullptr;
+    const bool any =
+        band.GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
+    if (any) found.counts.assign(counts, counts + bins);
+    CPLFree(counts);
+    return any ? std::optional(std::move(found)) : std::nullopt;
+}
+
+std::optional<double> noDataOf(GDALRasterBand& band) {
+    int has = FALSE;
+    const double value = band.GetNoDataValue(&has);
+    return has ? std::optional(value) : std::nullopt;
 }
 
 }  // namespace
@@ -55,83 +76,108 @@ std::optional<BandHistogram> RasterSource::histogram(int32_t band) const {
     std::optional<BandHistogram> histogram;
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
-        BandHistogram found;
-        int bins = 0;
-        GUIntBig* counts = nullptr;
-        if (bandOf(dataset, band)
-                .GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) ==
-            CE_None) {
-            found.counts.assign(counts, counts + bins);
-            histogram = std::move(found);
-        }
-        CPLFree(counts);
+        histogram = histogramOf(bandOf(dataset, band));
     });
     return histogram;
 }
 
 void RasterSource::setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band) {
-    change(
-        [&](GDALDataset& dataset) {
-            GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
-            expect(object.SetMetadataItem(name.c_str(), value ? value->c_str() : nullptr), path());
-        },
-        false);
+    const auto object = [band](GDALDataset& dataset) -> GDALMajorObject& {
+        if (band == 0) return dataset;
+        return bandOf(dataset, band);
+    };
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    return object(dataset).SetMetadataItem(name.c_str(), value ? value->c_str() : nullptr);
+                },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    const char* found = object(dataset).GetMetadataItem(name.c_str());
+                    return value ? found && *value == found : !found;
+                }});
 }
 
 void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
-    change(
-        [&](GDALDataset& dataset) {
-            GDALRasterBand& target = bandOf(dataset, band);
-            target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);
-            expect(target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation), path());
-        },
-        false);
-    // A companion file that can't be written is only worth a warning to GDAL.
-    if (!info()->bands[static_cast<size_t>(band - 1)].statistics)
-        fail(STG_E_ACCESSDENIED, "The statistics of " + path() + " can't be stored.");
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);
+                    return target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
+                },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+                    const CPLErr found =
+                        bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
+                    return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
+                           closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
+                }});
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
-    change(
-        [&](GDALDataset& dataset) {
-            std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
-            expect(bandOf(dataset, band)
-                       .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
-                                            counts.data()),
-                   path());
-        },
-        false);
-    if (!info()->bands[static_cast<size_t>(band - 1)].hasHistogram)
-        fail(STG_E_ACCESSDENIED, "The histogram of " + path() + " can't be stored.");
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
+                    return bandOf(dataset, band)
+                        .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
+                                             counts.data());
+                },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    const auto found = histogramOf(bandOf(dataset, band));
+                    return found && found->counts == histogram.counts;
+                }});
 }
 
 void RasterSource::setColors(int32_t band, const Colors& colors) {
     GDALColorTable table = gdalColorsOf(colors);
-    change(
-        [&](GDALDataset& dataset) {
-            expect(bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table), path());
-        },
-        true);
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    return bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table);
+                },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    const Colors found = colorsOf(bandOf(dataset, band).GetColorTable());
+                    return found.size() >= colors.size() && std::equal(colors.begin(), colors.end(), found.begin()) &&
+                           found.empty() == colors.empty();
+                }});
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
-    change(
-        [&](GDALDataset& dataset) {
-            GDALRasterBand& target = bandOf(dataset, band);
-            expect(value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue(), path());
-        },
-        true);
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    return value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+                },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    const std::optional<double> found = noDataOf(target);
+                    const bool same = value ? found && closeTo(*found, *value) : !found;
+                    return same && target.GetOverviewCount() == 0 && !target.GetMetadataItem("STATISTICS_MEAN");
+                },
+            .dropsDerivedData = true});
 }
 
 void RasterSource::setReference(const SpatialReference& reference) {
     const OGRSpatialReference text = gdalReferenceOf(reference);
-    change([&](GDALDataset& dataset) { expect(dataset.SetSpatialRef(&text), path()); }, true);
+    change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    const SpatialReference found = referenceOf(dataset.GetSpatialRef());
+                    return reference.isKnown() ? found.sameAs(reference) : !found.isKnown();
+                }});
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
     change(
-        [&](GDALDataset& dataset) { expect(dataset.SetGeoTransform(const_cast<double*>(transform.data())), path()); },
-        true);
+        {.make = [&](GDALDataset& dataset) { return dataset.SetGeoTransform(const_cast<double*>(transform.data())); },
+         .isThere =
+             [&](GDALDataset& dataset) {
+                 std::array<double, 6> found;
+                 return dataset.GetGeoTransform(found.data()) == CE_None &&
+                        std::equal(found.begin(), found.end(), transform.begin(), closeTo);
+             }});
 }
 
 // Half of the levels would be read as if they were whole, so they are made aside.
@@ -144,23 +190,41 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
                     : factor <= 1 << std::min(levels, 29) && factor / 2 < std::max(info->columns, info->rows);
          factor *= 2)
         factors.push_back(factor);
-    if (factors.empty()) {
-        if (levels == 0) removeFile(path() + ".ovr");
-        return refresh();
-    }
+    const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty();
+    if (levels == 0 || (inside && !factors.empty())) dropPyramids();
+    if (factors.empty()) return refresh();
     const auto build = [&](GDALDataset& dataset) {
         const char* how = resampling == Resampling::nearest    ? "NEAREST"
                           : resampling == Resampling::majority ? "MODE"
                           : resampling == Resampling::cubic    ? "CUBIC"
                                                                : "AVERAGE";
         const auto count = static_cast<int>(factors.size());
-        expect(dataset.BuildOverviews(how, count, factors.data(), 0, nullptr, nullptr, nullptr), path());
+        const GdalErrors errors(path());
+        if (dataset.BuildOverviews(how, count, factors.data(), 0, nullptr, nullptr, nullptr) != CE_None)
+            errors.raise("can't get pyramids");
     };
-    if (showsOtherFiles(path())) return change(build, false);
-    CompanionDraft pyramids(path(), ".ovr");
-    pyramids.write(build);
-    pyramids.publish();
+    if (showsOtherFiles(path())) {
+        DatasetHandle dataset = openRasterFile(path(), false);
+        const GdalErrors errors(path());
+        build(*dataset);
+        closeChecked(std::move(dataset), errors);
+    } else {
+        CompanionDraft pyramids(path(), ".ovr");
+        pyramids.write(build);
+        pyramids.publish();
+    }
     refresh();
+}
+
+void RasterSource::dropPyramids() {
+    for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path() + end);
+    refresh();
+    if (info()->bands[0].pyramids.empty()) return;
+    change({.make =
+                [](GDALDataset& dataset) {
+                    return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
+                },
+            .isThere = [](GDALDataset& dataset) { return dataset.GetRasterBand(1)->GetOverviewCount() == 0; }});
 }
 
 }  // namespace vexa

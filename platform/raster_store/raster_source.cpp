@@ -2,13 +2,13 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/aux_file.h"
-#include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/file_change.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
 
@@ -144,6 +144,7 @@ std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) {
         const auto entry = living.find(identity);
         return entry == living.end() ? nullptr : entry->second.lock();
     };
+    SaveFolder::finishFor(path);
     auto state = std::make_unique<State>(path);
     if (const auto open = find(state->identity); open && open->isStillTrue()) return open;
 
@@ -232,25 +233,11 @@ void RasterSource::flush() {
     errors.check("can't be written");
 }
 
-void RasterSource::change(const std::function<void(GDALDataset&)>& work, bool inPlace) {
+void RasterSource::change(const FileChange& change) {
     flush();
     const std::lock_guard lock(state_->writerMutex);
-    const std::vector<std::string> foreign = foreignAuxElements(path());
-    inPlace = inPlace || info()->driver == "VRT";  // which has no companion
-    if (!inPlace && fileExists(path()) && !showsOtherFiles(path())) {
-        // What doesn't go into the raster's own file goes into its companion.
-        CompanionDraft aux(path(), ".aux.xml", true);
-        aux.write(work);
-        restoreAuxElements(aux.linked(), foreign);
-        aux.publish();
-    } else {
-        DatasetHandle dataset = openRasterFile(path(), inPlace);
-        const GdalErrors errors(path());
-        work(*dataset);
-        closeChecked(std::move(dataset), errors);
-        restoreAuxElements(path(), foreign);
-    }
-    refresh();
+    changeFile(path(), change);
+    state_->renew();
 }
 
 uint64_t RasterSource::revision() const {
@@ -258,6 +245,9 @@ uint64_t RasterSource::revision() const {
     return state_->revision;
 }
 
-void RasterSource::refresh() { state_->renew(); }
+void RasterSource::refresh() {
+    const std::lock_guard lock(state_->writerMutex);
+    if (!state_->writer) state_->renew();
+}
 
 }  // namespace vexa

@@ -20,6 +20,8 @@ class GDALDataset;
 
 namespace vexa {
 
+struct FileChange;
+
 class RasterSource final : public PixelSource {
 public:
     // Raises STG_E_FILENOTFOUND when there is nothing, E_FAIL when it is no raster.
@@ -57,14 +59,14 @@ public:
     // Levels of half the size each, until one side is below 256 cells; no levels takes them away. Those asked for end
     // with a single cell.
     void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1);
+    void dropPyramids();
 
     // The file was changed behind this object's back: looks at it again.
     void refresh();
     uint64_t revision() const override;  // none that another source has
 
-    // For this folder: work on a handle of its own. `change` is alone with the file, and closes it again.
+    // For this folder: work on a handle of its own.
     void use(const std::function<void(GDALDataset&)>& work) const;
-    void change(const std::function<void(GDALDataset&)>& work, bool inPlace);
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -72,6 +74,7 @@ private:
 
     struct State;
     explicit RasterSource(std::unique_ptr<State> state);
+    void change(const FileChange& change);
     bool isStillTrue();  // after a look at the files; false when another raster has their place
     std::unique_ptr<State> state_;
 };

@@ -213,9 +213,9 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(source->colors(1)[1], (ColorEntry{255, 0, 0, 255}));
     EXPECT_EQ(source->metadata()["TIFFTAG_SOFTWARE"], "test");
 
+    source->setNoData(1, 8);
     source->setStatistics(1, {1, 99, 40, 5});
     source->setHistogram(1, {-0.5, 2.5, {3, 4, 5}});
-    source->setNoData(1, 8);
     const auto again = RasterSource::open(path("map.tif"));
     EXPECT_EQ(again->info()->bands[0].statistics, (StoredStatistics{1, 99, 40, 5}));
     EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));

@@ -5,6 +5,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
@@ -16,13 +17,28 @@
 namespace vexa {
 namespace fs = std::filesystem;
 
-SaveFolder::SaveFolder(std::string target) : target_(std::move(target)) {
+namespace {
+
+std::string folderFor(const std::string& target) {
+    const PathParts parts = splitPath(target);
+    return joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + ".saving");
+}
+
+uint64_t numberOf(const std::string& path) {
+    struct stat facts;
+    return ::stat(path.c_str(), &facts) == 0 ? facts.st_ino : 0;
+}
+
+}  // namespace
+
+SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(target)) {
     const PathParts parts = splitPath(target_);
     if (parts.name.empty() || parts.name == "." || parts.name == "..")
         fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
-    folder_ = joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + ".saving");
+    folder_ = folderFor(target_);
     path_ = joinPath(folder_, parts.name);
 
+    int turns = others == Others::wait ? 2000 : 0;  // of 5 milliseconds
     for (;;) {
         if (::mkdir(folder_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target_, "can't be written");
         lock_ = ::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -30,12 +46,15 @@ SaveFolder::SaveFolder(std::string target) : target_(std::move(target)) {
         if (lock_ < 0) failWithErrno(target_, "can't be written");
         if (::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
             ::close(lock_);
-            fail(STG_E_ACCESSDENIED, target_ + " is being written by somebody else.");
+            if (turns-- <= 0) fail(STG_E_ACCESSDENIED, target_ + " is being written by somebody else.");
+            ::usleep(5000);
+            continue;
         }
         struct stat held, there;
         if (::fstat(lock_, &held) == 0 && ::stat(folder_.c_str(), &there) == 0 && held.st_ino == there.st_ino) break;
         ::close(lock_);
     }
+    finishOld();
     std::error_code ignored;
     for (const fs::directory_entry& left : fs::directory_iterator(folder_, ignored))
         fs::remove_all(left.path(), ignored);
@@ -51,37 +70,58 @@ void SaveFolder::publish(bool replace) {
     if (!fileExists(path_)) fail(E_FAIL, target_ + " wasn't written.");
     const bool exists = fileExists(target_);
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
-    const std::vector<std::string> old = exists ? filesOfRaster(target_) : std::vector<std::string>();
-
-    std::vector<std::string> companions;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
-        if (entry.path() != path_) companions.push_back(entry.path().filename().string());
-    const std::string folder = splitPath(target_).folder;
-    const auto moveCompanions = [&] {
-        for (const std::string& name : companions)
-            if (::rename(joinPath(folder_, name).c_str(), joinPath(folder, name).c_str()) != 0)
-                failWithErrno(joinPath(folder, name), "can't be written");
-    };
-
     if (!exists) {  // a raster appears whole
         // What an earlier one of this name has left behind would be taken for what belongs to this one.
         for (const std::string& file : datasetFiles(target_))
             if (file.starts_with(target_ + ".")) removeFile(file);
-        moveCompanions();
+        takePlace({});
         if (!renameIfFree(path_, target_)) fail(E_FAIL, target_ + " exists.");
         return;
     }
+    std::vector<std::string> old = filesOfRaster(target_);  // companions that told of the old pixels
+    const std::vector<std::string> made = companions();
+    std::erase_if(old, [&](const std::string& file) { return file == target_ || std::ranges::count(made, file) > 0; });
+    std::string note = std::to_string(numberOf(path_)) + "\n";
+    for (const std::string& file : old) note += file + "\n";
+    replaceFile(notePath(), note);
+
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
     else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
         failWithErrno(target_, "can't be replaced");
-    for (const std::string& file : old) {  // companions that told of the old pixels
-        bool renewed = file == target_;
-        for (const std::string& name : companions) renewed = renewed || joinPath(folder, name) == file;
-        if (!renewed) removeFile(file);
-    }
-    moveCompanions();
+    takePlace(old);
+    removeFile(notePath());
+}
+
+// Where they will stand.
+std::vector<std::string> SaveFolder::companions() const {
+    std::vector<std::string> files;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
+        if (entry.path() != path_ && entry.path() != notePath())
+            files.push_back(joinPath(splitPath(target_).folder, entry.path().filename().string()));
+    return files;
+}
+
+void SaveFolder::takePlace(const std::vector<std::string>& old) {
+    for (const std::string& file : old) removeFile(file);
+    for (const std::string& file : companions()) renameFile(joinPath(folder_, splitPath(file).name), file);
+}
+
+void SaveFolder::finishOld() {
+    std::string note;
+    if (!readFileIfThere(notePath(), note)) return;
+    std::vector<std::string> lines = splitList(note, "\n");
+    if (lines.empty() || lines[0] != std::to_string(numberOf(target_))) return;  // the old raster is still there
+    lines.erase(lines.begin());
+    takePlace(lines);
+}
+
+void SaveFolder::finishFor(const std::string& target) {
+    if (isWholeName(target) || !fileExists(folderFor(target) + "/.publishing")) return;
+    try {
+        SaveFolder(target, Others::wait);
+    } catch (const Failure&) {}  // who may only read has to take the raster as it is
 }
 
 }  // namespace vexa

@@ -1,17 +1,20 @@
 // A hidden folder beside a raster that is being made. All of its files are written there under their final names and
 // move to their place when it is finished, so a full disk, an error or a killed process never leaves half a raster, and
-// a raster can be saved over the very file that it is read from.
+// a raster can be saved over the very file that it is read from. A process that is killed while its raster takes the
+// place of an old one leaves a note of what is still to do, and the next who opens or saves the raster does it.
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace vexa {
 
 class SaveFolder {
 public:
+    enum class Others { refuse, wait };
     // Raises an error when the folder of the target can't be written, or while somebody else saves to the same name.
     // What a killed process left of an earlier try is removed.
-    explicit SaveFolder(std::string target);
+    explicit SaveFolder(std::string target, Others others = Others::refuse);
     ~SaveFolder();  // what wasn't published is gone
     SaveFolder(const SaveFolder&) = delete;
     SaveFolder& operator=(const SaveFolder&) = delete;
@@ -22,7 +25,15 @@ public:
     // `replace`: an existing raster of this name goes, with its companions; otherwise it stays and an error is raised.
     void publish(bool replace);
 
+    // Ends what a killed process has begun to put in place of this raster. Costs nothing when there is nothing.
+    static void finishFor(const std::string& target);
+
 private:
+    std::string notePath() const { return folder_ + "/.publishing"; }
+    std::vector<std::string> companions() const;
+    void takePlace(const std::vector<std::string>& old);  // the companions; the old ones go
+    void finishOld();
+
     std::string target_, folder_, path_;
     int lock_ = -1;
 };

@@ -1,0 +1,81 @@
+#include "platform/raster_store/file_change.h"
+
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/write_claim.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace fs = std::filesystem;
+namespace {
+
+[[noreturn]] void refuse(const std::string& path) { fail(E_NOTIMPL, "The format of " + path + " can't keep this."); }
+
+bool isThere(const std::string& path, const FileChange& change) {
+    const GdalErrors errors(path);
+    return change.isThere(*openRasterFile(path, false));
+}
+
+// False when the format doesn't listen to its companion.
+bool changeCompanion(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
+    CompanionDraft aux(path, ".aux.xml", true);
+    try {
+        bool made = false;
+        aux.write([&](GDALDataset& dataset) { made = change.make(dataset) == CE_None; });
+        if (!made) return false;
+    } catch (const Failure& failure) {
+        if (failure.code() == STG_E_MEDIUMFULL) throw;
+        return false;
+    }
+    restoreAuxElements(aux.linked(), foreign);
+    if (change.dropsDerivedData) dropDerivedCompanions(aux.linked());
+    if (!isThere(aux.linked(), change)) return false;
+    if (change.dropsDerivedData) dropDerivedCompanions(path);
+    aux.publish();
+    return true;
+}
+
+void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
+    const WriteClaim claim(path);
+    if (change.dropsDerivedData) dropDerivedCompanions(path);
+    DatasetHandle dataset = openRasterFile(path, true);
+    const GdalErrors errors(path);
+    if (change.make(*dataset) != CE_None) refuse(path);
+    closeChecked(std::move(dataset), errors);
+    restoreAuxElements(path, foreign);
+}
+
+void changeCopy(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
+    const WriteClaim claim(path);
+    SaveFolder save(path, SaveFolder::Others::wait);
+    for (const std::string& file : filesOfRaster(path))
+        copyFile(file, joinPath(splitPath(save.path()).folder, splitPath(file).name));
+    if (change.dropsDerivedData) dropDerivedCompanions(save.path());
+    const GdalErrors errors(path);
+    DatasetHandle dataset = openRasterFile(save.path(), true);
+    if (change.dropsDerivedData) dropDerivedData(*dataset);
+    if (change.make(*dataset) != CE_None) refuse(path);
+    closeChecked(std::move(dataset), errors);
+    restoreAuxElements(save.path(), foreign);
+    if (!isThere(save.path(), change)) refuse(path);
+    save.publish(true);
+}
+
+}  // namespace
+
+void changeFile(const std::string& path, const FileChange& change) {
+    const std::vector<std::string> foreign = foreignAuxElements(path);
+    const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
+    if (alone && changeCompanion(path, foreign, change)) return;
+    if (alone && !fs::is_directory(path)) return changeCopy(path, foreign, change);
+    changeInPlace(path, foreign, change);
+    if (!isThere(path, change)) refuse(path);
+}
+
+}  // namespace vexa

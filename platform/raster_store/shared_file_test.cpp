@@ -1,0 +1,241 @@
+// One raster in many hands: by several names, threads and processes, and in processes that end badly.
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <csignal>
+#include <functional>
+#include <numeric>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <thread>
+
+using namespace vexa;
+
+namespace {
+
+constexpr int32_t width = 300, height = 256;
+
+// Runs in a process of its own and gives its exit code; 142 when it hangs.
+int inAnotherProcess(const std::function<int()>& work) {
+    const pid_t child = ::fork();
+    if (!child) {
+        ::alarm(30);
+        try {
+            ::_exit(work());
+        } catch (const Failure& failure) {
+            if (failure.code() != STG_E_MEDIUMFULL) std::fprintf(stderr, "%s\n", failure.text().c_str());
+            ::_exit(failure.code() == STG_E_MEDIUMFULL ? 3 : 4);
+        } catch (...) {
+            ::_exit(5);
+        }
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+void allowFilesOf(rlim_t bytes) {
+    const rlimit little{bytes, bytes};
+    ::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &little);
+}
+
+void writeRow(RasterSource& source, int32_t row, uint16_t value) {
+    const OwnedPlane plane(width, 1, PT_U16);
+    std::fill_n(static_cast<uint16_t*>(plane.plane().pixels), width, value);
+    plane.plane().valid.setAll();
+    source.write(1, 0, row, plane.plane());
+}
+
+uint16_t valueIn(const RasterSource& source, int32_t row) {
+    const OwnedPlane plane(1, 1, PT_U16);
+    source.read(1, {7, static_cast<double>(row), 1, 1}, plane.plane());
+    return *static_cast<uint16_t*>(plane.plane().pixels);
+}
+
+}  // namespace
+
+class SharedFileTest : public TestFolder {
+protected:
+    // Blocks of many rows, packed: an edit of one row writes all of them anew.
+    std::shared_ptr<RasterSource> make(const std::string& name, const char* format = "TIFF",
+                                       std::vector<std::string> options = {"COMPRESS=DEFLATE"}, uint16_t value = 1) {
+        RasterWriter writer(path(name), formatNamed(format),
+                            {.columns = width,
+                             .rows = height,
+                             .type = PT_U16,
+                             .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
+                             .reference = SpatialReference::fromCode(32633),
+                             .hasHoles = false,
+                             .options = std::move(options)},
+                            true);
+        const OwnedPlane plane(width, height, PT_U16);
+        for (int32_t i = 0; i < width * height; ++i)
+            static_cast<uint16_t*>(plane.plane().pixels)[i] = static_cast<uint16_t>(value + i % 97);
+        plane.plane().valid.setAll();
+        writer.write(0, 0, {&plane.plane(), 1});
+        return writer.finish();
+    }
+};
+
+TEST_F(SharedFileTest, keepsTheEditsOfAllNames) {
+    make("a.tif");
+    std::filesystem::create_directory_symlink(path("."), path("link"));
+    std::filesystem::create_symlink("a.tif", path("b.tif"));
+    const std::string names[] = {path("a.tif"), path("./link/a.tif"), path("b.tif"), path("./a.tif")};
+    std::vector<std::shared_ptr<RasterSource>> sources;
+    for (const std::string& name : names) sources.push_back(RasterSource::open(name));
+    for (int32_t i = 0; i < 4; ++i) writeRow(*sources[static_cast<size_t>(i)], 10 + i, static_cast<uint16_t>(1000 + i));
+    sources.clear();
+    for (int32_t i = 0; i < 4; ++i) EXPECT_EQ(valueIn(*RasterSource::open(names[i]), 10 + i), 1000 + i);
+}
+
+TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
+    const auto source = make("a.tif");
+    std::vector<std::thread> processes;
+    for (int32_t p = 0; p < 4; ++p)
+        processes.emplace_back([&, p] {
+            const std::string command = "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path("a.tif") +
+                                        "' /proc/" + std::to_string(::getpid()) +
+                                        "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
+                                        "--gtest_filter=SharedFileTest.DISABLED_anotherProcess > /dev/null";
+            EXPECT_EQ(std::system(command.c_str()), 0);
+        });
+    for (std::thread& process : processes) process.join();
+    for (int32_t row = 0; row < 80; ++row) EXPECT_EQ(valueIn(*source, row), 2000 + row) << "an open source sees it";
+}
+// Every fourth row, each for itself.
+TEST_F(SharedFileTest, DISABLED_anotherProcess) {
+    const char *turn = std::getenv("VEXA_EDIT"), *file = std::getenv("VEXA_EDIT_FILE");
+    if (!turn || !file) return;
+    const auto source = RasterSource::open(file);
+    for (int32_t row = std::atoi(turn); row < 80; row += 4) {
+        writeRow(*source, row, static_cast<uint16_t>(2000 + row));
+        source->flush();
+    }
+}
+
+// Neither this process nor a new one, nor GDAL itself, is told of pixels that are no longer there.
+TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
+    for (const auto& [file, format] :
+         {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}, {"a.dat", "ENVI"}})
+        for (const bool noData : {false, true}) {
+            SCOPED_TRACE(std::string(file) + (noData ? ", NoData" : ", pixels"));
+            const auto source = make(file, format, {});
+            source->setStatistics(1, {1, 97, 40, 5});
+            source->setHistogram(1, {-0.5, 2.5, {3, 4, 5}});
+            source->setMetadata("kept", "yes");
+            source->buildPyramids(Resampling::bilinear, 2);
+            ASSERT_TRUE(source->info()->bands[0].statistics && source->info()->bands[0].hasHistogram);
+            ASSERT_EQ(source->info()->bands[0].pyramids.size(), 2u);
+            noData ? source->setNoData(1, 5) : writeRow(*source, 0, 9);
+            for (const bool flushed : {false, true}) {
+                if (flushed) source->flush();
+                const BandInfo& band = source->info()->bands[0];
+                EXPECT_FALSE(band.statistics || band.hasHistogram || !band.pyramids.empty());
+            }
+            EXPECT_EQ(source->metadata()["kept"], "yes");
+            const GdalErrors errors(file);
+            const DatasetHandle gdal(GDALDataset::Open(path(file).c_str()));
+            EXPECT_EQ(gdal->GetRasterBand(1)->GetOverviewCount(), 0);
+            EXPECT_EQ(gdal->GetRasterBand(1)->GetMetadataItem("STATISTICS_MEAN"), nullptr);
+            EXPECT_EQ(gdal->GetRasterBand(1)->GetNoDataValue() == 5, noData);
+        }
+}
+
+TEST_F(SharedFileTest, storesStatisticsOfManyThreadsAndProcesses) {
+    make("a.tif");
+    std::atomic<int> failures = 0;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 8; ++t)
+        threads.emplace_back([&, t] {
+            try {
+                RasterSource::open(path("a.tif"))->setMetadata("KEY" + std::to_string(t), "1");
+            } catch (const Failure&) {
+                ++failures;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(failures, 0);
+    const auto metadata = RasterSource::open(path("a.tif"))->metadata();
+    for (int t = 0; t < 8; ++t) EXPECT_TRUE(metadata.contains("KEY" + std::to_string(t)));
+}
+
+// GDAL's threads stay with the parent, and so do the places where it reads in its open files.
+TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
+    const auto source = make("a.tif", "TIFF", {"COMPRESS=DEFLATE", "TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16"});
+    const auto sum = [&] {
+        const OwnedPlane all(width, height, PT_U16);
+        source->read(1, {0, 0, width, height}, all.plane());
+        const auto* pixels = static_cast<uint16_t*>(all.plane().pixels);
+        return std::accumulate(pixels, pixels + width * height, 0L);
+    };
+    const long expected = sum();
+    EXPECT_EQ(inAnotherProcess([&] { return sum() == expected ? 0 : 1; }), 0);
+    EXPECT_EQ(sum(), expected);
+}
+
+// The whole raster with its pixels, whatever happened to the one who changed its reference or NoData.
+TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
+    for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.dat", "ENVI"}}) {
+        SCOPED_TRACE(file);
+        const auto source = make(file, format, {});
+        const auto unchanged = [&] {
+            const auto now = RasterSource::open(path(file));
+            return now->info()->reference.code() == 32633 && valueIn(*now, 255) == 1 + (255 * width + 7) % 97;
+        };
+        for (const rlim_t room : {0, 100, 1'000'000})
+            for (const bool noData : {false, true}) {
+                const int result = inAnotherProcess([&] {
+                    allowFilesOf(room);
+                    noData ? source->setNoData(1, 7) : source->setReference(SpatialReference::fromCode(32634));
+                    return 0;
+                });
+                EXPECT_EQ(result, room < 5000 ? 3 : 0) << room;
+                if (result) {
+                    EXPECT_TRUE(unchanged());
+                }
+                make(file, format, {});
+            }
+        source->setStatistics(1, {1, 2, 3, 4});
+        EXPECT_EQ(inAnotherProcess([&] { return allowFilesOf(0), source->setStatistics(1, {5, 6, 7, 8}), 0; }), 3);
+        EXPECT_EQ(RasterSource::open(path(file))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
+    }
+}
+
+// Killed at any moment while a raster takes the place of another: its companions tell of the pixels that are there.
+TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
+    const auto complete = [&](uint16_t value) {
+        const auto source = make("a.tif", "TIFF", {}, value);
+        source->setStatistics(1, {static_cast<double>(value), 2, 3, 4});
+        source->buildPyramids(Resampling::nearest, 1);
+    };
+    complete(1);
+    int replaced = 0;
+    for (int turn = 0; turn < 40; ++turn) {
+        const pid_t child = ::fork();
+        if (!child)
+            for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
+        ::usleep(5000 + 2111 * static_cast<unsigned>(turn));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const auto source = RasterSource::open(path("a.tif"));
+        const BandInfo& band = source->info()->bands[0];
+        const uint16_t first = [&] {
+            const OwnedPlane plane(1, 1, PT_U16);
+            source->read(1, {0, 0, 1, 1}, plane.plane());
+            return *static_cast<uint16_t*>(plane.plane().pixels);
+        }();
+        if (band.statistics) {
+            ASSERT_EQ(band.statistics->minimum, first);
+        }
+        replaced += !band.statistics;
+        complete(static_cast<uint16_t>(100 + turn));
+        EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.aux.xml", "a.tif.ovr"}));
+    }
+    EXPECT_GT(replaced, 0);
+}
