@@ -43,10 +43,10 @@ RasterDataset::RasterDataset() { AddConnectionPoint(IRasterDataManagementEvents:
 
 // ---- life
 
-void RasterDataset::bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace) {
+void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace) {
     leaveWorkspace();
     dropBands();
-    path_ = source->path();
+    path_ = path;  // others may have opened it by another name
     open_->exchange(std::move(source));
     name_ = splitPath(path_).name;
     workspace_ = Ref(workspace);
@@ -104,7 +104,7 @@ HRESULT RasterDataset::OpenFromFile(BSTR path) {
         if (!workspace || (!isWholeName(file) && nameIn(workspace.get(), file).empty()))
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
                       ->OpenFromFile(Bstr(splitPath(file).folder), 0, workspace.out()));
-        bind(std::move(source), workspace.get());
+        bind(std::move(source), isPart ? given : file, workspace.get());
     });
 }
 
@@ -113,7 +113,7 @@ HRESULT RasterDataset::Init(IRasterDataset* inner, IWorkspace* workspace) {
     return guarded([&] {
         const Ref<RasterDataset> other = implementation<RasterDataset>(inner);
         if (!other) fail(E_NOINTERFACE, "Only a raster dataset of this library can be taken over.");
-        bind(other->file(), workspace);
+        bind(other->file(), other->path_, workspace);
     });
 }
 

@@ -149,7 +149,7 @@ private:
     };
 
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
-    void bind(std::shared_ptr<RasterSource> source, IWorkspace* workspace);
+    void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
     Ref<IRasterBand> bandAt(size_t index);
     void makeBands();

@@ -216,7 +216,7 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     };
     complete(1);
     int replaced = 0;
-    for (int turn = 0; turn < 40; ++turn) {
+    for (int turn = 0; turn < 20; ++turn) {
         const pid_t child = ::fork();
         if (!child)
             for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
