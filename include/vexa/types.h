@@ -59,6 +59,8 @@ VEXA_RESULT(E_CANCELLED, 0x80048026u);        // the caller asked a long operati
 VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);     // the same, of a band that looks for its statistics
 VEXA_RESULT(E_TOO_MANY_VALUES, 0x8004801Fu);  // more different values than the limit allows
 VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
+VEXA_RESULT(E_INVALID_COMMAND, 0x80048031u);
+VEXA_RESULT(E_COMMANDS_IN_FLIGHT, 0x80048041u);  // the next one depends on results that are still to come
 VEXA_RESULT(E_BLOCK_TOO_LARGE, 0x80048044u);
 VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);  // a where clause that can't be read
 VEXA_RESULT(E_NO_SUCH_FIELD, 0x80040358u);

@@ -1,0 +1,65 @@
+// What a command was given, read by name and type:
+//
+//     const int32_t levels = args.number("Levels", -1);
+//     const auto area = args.object<IEnvelope>("Extent");     // null when absent
+//
+// A value that is there but of another kind raises E_INVALIDARG with the name; whether something must be there is for the
+// command to say (`args.required("Raster")`). Objects may come packed; they then belong to the command, all others to the
+// caller: copy what you change.
+#pragma once
+
+#include <vexa/commands.h>
+
+#include "platform/core/containers.h"
+
+namespace vexa {
+
+class Args {
+public:
+    explicit Args(const VARIANT& argument) : whole_(argument), set_(whole_.object<IPropertySet>()) {}
+
+    const Variant& whole() const { return whole_; }
+    IPropertySet* set() const { return set_.get(); }  // null when the argument is something else
+
+    Variant value(std::string_view name) const { return property(set_.get(), name); }
+    bool has(std::string_view name) const { return !value(name).empty(); }
+    const Args& required(std::string_view name) const {
+        if (!has(name)) fail(E_INVALIDARG, "The command needs \"" + std::string(name) + "\".");
+        return *this;
+    }
+
+    std::string text(std::string_view name, std::string_view otherwise = {}) const {
+        return read(name, std::string(otherwise), [](const Variant& value) { return value.text(); });
+    }
+    template<class T> T number(std::string_view name, T otherwise) const {
+        return read(name, otherwise, [](const Variant& value) { return value.as<T>(); });
+    }
+    bool flag(std::string_view name, bool otherwise = false) const { return number(name, otherwise); }
+
+    Ref<IUnknown> anyObject(std::string_view name) const;
+    template<class I> Ref<I> object(std::string_view name) const {
+        const Ref<IUnknown> found = anyObject(name);
+        Ref<I> wanted = found.query<I>();
+        if (found && !wanted) refuse(name);
+        return wanted;
+    }
+
+private:
+    template<class T, class Convert> T read(std::string_view name, T otherwise, Convert&& convert) const {
+        const Variant found = value(name);
+        if (found.empty()) return otherwise;
+        try {
+            return convert(found);
+        } catch (const Failure&) {
+            refuse(name);
+        }
+    }
+    [[noreturn]] static void refuse(std::string_view name) {
+        fail(E_INVALIDARG, "\"" + std::string(name) + "\" is of another kind than the command expects.");
+    }
+
+    Variant whole_;
+    Ref<IPropertySet> set_;
+};
+
+}  // namespace vexa

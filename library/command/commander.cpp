@@ -1,0 +1,100 @@
+#include "command/commander.h"
+
+#include <vexa/memoizer.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/server_site.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+using namespace std::chrono_literals;
+
+Ref<IMemoizer> openDatasets() { return create<IMemoizer>(classes::RasterDatasetMemoizer); }
+
+// The datasets that a thread keeps open for its next commands go with its last commander, not with each: a command may
+// run others.
+thread_local int commanders = 0;
+
+// Commands on mosaic datasets belong to the host that has such datasets.
+constexpr std::string_view ofMosaics[] = {"RefreshItemCache",      "BuildItemCache",     "BuildItemURI",
+                                          "GenerateOverviewImage", "ReplacePaths",       "BuildFootprintsByRadiometry",
+                                          "AnalyzeItems",          "ConstructUnion",     "BuildSeamlinesInParallel",
+                                          "ExportItems",           "GetSubdatasetNames", "RemoveMD"};
+
+class RasterCommander final : public Object<RasterCommander, IRasterCommander> {
+public:
+    static constexpr Guid clsid = classes::RasterCommander;
+    static constexpr auto className = "RasterCommander";
+    static constexpr bool raisesErrors = true;
+
+    RasterCommander() {
+        ++commanders;
+        check(openDatasets()->put_Capacity(20));
+    }
+    ~RasterCommander() override {
+        if (--commanders > 0) return;
+        try {
+            check(openDatasets()->Clear());
+        } catch (...) {}
+    }
+
+    HRESULT Execute(BSTR name, VARIANT argument, VARIANT* result) override {
+        if (!result) return E_POINTER;
+        return guarded([&] {
+            const Args args(argument);
+            takeOverSurroundings(args);
+            const std::string wanted = bstrToUtf8(name);
+            const CommandHandler::Work work = CommandHandler::find(wanted);
+            if (!work && std::ranges::find(ofMosaics, wanted) != std::end(ofMosaics))
+                fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
+            if (!work) fail(E_INVALID_COMMAND, messageText(625));
+            Variant value;
+            const HRESULT status = work(args, value);
+            if (!failed(status) && !value.empty()) {  // else the caller's stays as it is
+                VariantClear(result);
+                *result = value.detach();
+            }
+            return status;
+        });
+    }
+
+private:
+    // What travels with a command from the process that made it.
+    static void takeOverSurroundings(const Args& args) {
+        Ref<IPropertySet> site;
+        if (!args.set() || !RunningInServerEnvironment(&site)) return;
+        for (const char* key : {"OrgAndUserId", "requestProperties"})
+            if (const Variant value = args.value(key); value.type() == VT_BSTR) setProperty(site.get(), key, value);
+    }
+};
+REGISTER_CLASS(RasterCommander);
+
+HRESULT doNothing(const Args&, Variant&) { return S_OK; }
+CommandHandler noOp{"NoOp", &doNothing};
+
+// Answers a text after a while: for those who try out their workers.
+HRESULT test(const Args& args, Variant& result) {
+    std::string message = args.text("Message");
+    if (message.empty()) message = "Hello, World!";
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::milliseconds(static_cast<int64_t>(args.number("Duration", 10000.0)));
+    RasterStatusHelper status;
+    for (auto now = std::chrono::steady_clock::now(); now < end; now = std::chrono::steady_clock::now()) {
+        if (status.IsCancelled()) return E_ABORT;
+        std::this_thread::sleep_for(std::min<std::chrono::steady_clock::duration>(end - now, 50ms));
+    }
+    result = Variant(message);
+    return S_OK;
+}
+CommandHandler testing{"Test", &test};
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,222 @@
+// The executor with real commands: what crosses, how often, and how it stops.
+#include <vexa/commands.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/core/persisted_check.h"
+#include "command/commander.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <mutex>
+#include <set>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+std::mutex mutex;
+std::multiset<std::thread::id> ranOn;
+
+HRESULT whereAmI(const Args& args, Variant& result) {
+    const int32_t time = args.number("Duration", 0), status = args.number("Status", 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(time));
+    {
+        const std::lock_guard lock(mutex);
+        ranOn.insert(std::this_thread::get_id());
+    }
+    if (status) fail(status, "as wanted");
+    result = args.value("Number");
+    return S_OK;
+}
+CommandHandler where{"WhereAmI", &whereAmI};
+CommandHandler finish{"Finish", &whereAmI};
+
+Ref<IRasterCommand> command(const char* name, int32_t id,
+                            std::initializer_list<std::pair<const char*, Variant>> values) {
+    const Ref<IPropertySet> properties = newPropertySet();
+    for (const auto& [key, value] : values) setProperty(properties.get(), key, value);
+    const auto made = create<IRasterCommand>(classes::RasterCommand);
+    check(made->Init(Bstr(name), id, Variant(properties)));
+    return made;
+}
+
+class Commands final : public Object<Commands, IRasterCommands> {
+public:
+    explicit Commands(std::function<HRESULT(int32_t, Ref<IRasterCommand>&)> make) : make_(std::move(make)) {}
+    HRESULT Next(IRasterCommand** out) override {
+        EXPECT_EQ(std::this_thread::get_id(), thread_);
+        return guarded([&] {
+            Ref<IRasterCommand> made;
+            const HRESULT answer = make_(next_, made);
+            if (answer == S_OK) ++next_;
+            *out = made.detach();
+            return answer;
+        });
+    }
+
+private:
+    std::function<HRESULT(int32_t, Ref<IRasterCommand>&)> make_;
+    int32_t next_ = 0;
+    const std::thread::id thread_ = std::this_thread::get_id();
+};
+
+struct Outcome {
+    int32_t id, status;
+    Variant value;
+};
+Outcome read(const Ref<IUnknown>& object) {
+    const auto result = object.query<IRasterCommandResult>();
+    Ref<IRasterCommand> command;
+    Outcome outcome;
+    check(result->get_Command(command.out()));
+    check(command->get_ID(&outcome.id));
+    check(result->get_Status(&outcome.status));
+    check(result->get_Result(outcome.value.out()));
+    return outcome;
+}
+
+Ref<IRasterCommandResults> start(ICommandExecutor* executor, const Ref<Commands>& commands,
+                                 ITrackCancel* cancel = nullptr) {
+    Ref<IRasterCommandResults> results;
+    check(executor->Execute(commands.get(), cancel, results.out()));
+    return results;
+}
+Ref<ICommandExecutor> executorWith(int32_t workers) {
+    const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
+    check(executor->put_InstanceCount(workers));
+    return executor;
+}
+
+TEST(RasterCommand, IsStored) {
+    checkPersisted(command("GenerateRaster", 7, {{"Width", 256}, {"Names", std::vector<double>{1, 2}}}));
+}
+
+TEST(CommandExecutor, EachCommandHasOneResult) {
+    const auto executor = executorWith(4);
+    const auto results =
+        start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                  if (i == 1000) return S_FALSE;
+                  next = command("WhereAmI", i, {{"Number", i * 2}, {"Status", i % 100 == 99 ? E_ACCESSDENIED : 0}});
+                  return S_OK;
+              }));
+    std::set<int32_t> seen;
+    Ref<IUnknown> result;
+    while (check(results->Next(result.out())) == S_OK) {
+        const Outcome outcome = read(result);
+        EXPECT_TRUE(seen.insert(outcome.id).second);
+        if (outcome.id % 100 == 99) {
+            EXPECT_EQ(outcome.status, E_ACCESSDENIED);
+            EXPECT_TRUE(outcome.value.empty());
+        } else {
+            EXPECT_EQ(outcome.value.as<int32_t>(), outcome.id * 2);
+        }
+    }
+    EXPECT_EQ(seen.size(), 1000u);
+    EXPECT_EQ(executor->Wait(1000), S_FALSE);
+    EXPECT_EQ(results->Next(result.out()), S_FALSE);
+    EXPECT_FALSE(result);
+}
+
+TEST(CommandExecutor, FinishReachesEveryWorkerAndRecycledOnesAreNew) {
+    ranOn.clear();
+    const auto executor = executorWith(3);
+    const auto runFinish = [&] {
+        const auto results =
+            start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                      if (i == 2) return S_FALSE;
+                      next = command(i ? "Finish" : "WhereAmI", i, {{"Number", i}, {"Duration", i ? 0 : 20}});
+                      return S_OK;
+                  }));
+        int count = 0;
+        Ref<IUnknown> result;
+        for (; check(results->Next(result.out())) == S_OK; ++count) EXPECT_EQ(read(result).status, S_OK);
+        EXPECT_EQ(count, 2);
+    };
+    runFinish();
+    EXPECT_EQ(ranOn.size(), 4u);
+    runFinish();  // the same threads
+    EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 3u);
+    const std::multiset<std::thread::id> before = std::exchange(ranOn, {});
+    check(executor->Recycle(static_cast<HRESULT>(0x8004805A)));
+    runFinish();
+    EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 3u);
+}
+
+// A generator whose second half needs the results of the first, as operations have it that go on until nothing changes.
+TEST(CommandExecutor, GeneratorsMayWaitForResults) {
+    const auto executor = executorWith(4);
+    int handled = 0, asked = 0;
+    const auto results = start(executor.get(), make<Commands>([&](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                   if (i == 20 && executor->Wait(100) != S_FALSE) return ++asked, E_COMMANDS_IN_FLIGHT;
+                                   EXPECT_TRUE(i != 20 || handled == 20);
+                                   if (i == 40) return S_FALSE;
+                                   next = command("WhereAmI", i, {{"Duration", i % 7}});
+                                   return S_OK;
+                               }));
+    Ref<IUnknown> result;
+    while (check(results->Next(result.out())) == S_OK) ++handled;
+    EXPECT_EQ(handled, 40);
+    EXPECT_GT(asked, 0);
+}
+
+TEST(CommandExecutor, StopsWithinASecond) {
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    const auto executor = executorWith(4);
+    const auto results = start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                   next = command("Test", i, {{"Duration", 60000}});
+                                   return S_OK;
+                               }),
+                               cancel.get());
+    std::jthread later([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        cancel->Cancel();
+    });
+    const auto began = Clock::now();
+    Ref<IUnknown> result;
+    EXPECT_EQ(results->Next(result.out()), E_ABORT);
+    EXPECT_LT(Clock::now() - began, std::chrono::seconds(1));
+    const auto ended = Clock::now();
+    check(executor->Stop());
+    EXPECT_LT(Clock::now() - ended, std::chrono::milliseconds(500));
+}
+
+TEST(CommandExecutor, AnAbandonedRunEndsItself) {
+    const int32_t before = thisModule.live;
+    {
+        Ref<IRasterCommandResults> results;
+        results = start(executorWith(2).get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                            next = command("Test", i, {{"Duration", 60000}});
+                            return S_OK;
+                        }));
+    }
+    EXPECT_EQ(thisModule.live, before);
+}
+
+TEST(RasterCommander, KnowsItsCommandsByTheirWholeNames) {
+    const auto commander = create<IRasterCommander>(classes::RasterCommander);
+    Variant result(42);
+    const auto run = [&](const char* name, const Variant& argument = {}) {
+        VARIANT value = result.detach();
+        const HRESULT answer = commander->Execute(Bstr(name), argument, &value);
+        result = Variant(value);
+        return answer;
+    };
+    EXPECT_EQ(run("NoOp"), S_OK);
+    EXPECT_EQ(result.as<int32_t>(), 42);
+    for (const char* wrong : {"noOp", "NoOp ", "", "Hello"}) EXPECT_EQ(run(wrong), E_INVALID_COMMAND) << wrong;
+    EXPECT_EQ(run("AnalyzeItems"), E_NOTIMPL);
+    const Ref<IPropertySet> properties = newPropertySet();
+    setProperty(properties.get(), "Message", 42);
+    setProperty(properties.get(), "Duration", 0);
+    EXPECT_EQ(run("Test", Variant(properties)), S_OK);
+    EXPECT_EQ(result.type(), VT_BSTR);
+    EXPECT_EQ(result.text(), "42");
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,200 @@
+// The executor that hosts and operations see: it gives a generator's commands to the workers and hands their results
+// over, both on the caller's thread.
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/commands/worker_pool.h"
+#include "platform/core/containers.h"
+#include "platform/core/progress.h"
+#include "platform/core/record.h"
+
+namespace vexa {
+namespace {
+
+using namespace std::chrono_literals;
+constexpr auto pause = 50ms;  // between two questions whether to go on
+
+class CommandResults final : public Object<CommandResults, IRasterCommandResults3> {
+public:
+    CommandResults(std::shared_ptr<WorkerPool> pool, IRasterCommands* commands, ITrackCancel* cancel)
+        : pool_(std::move(pool)), commands_(commands), status_(cancel) {}
+    ~CommandResults() override {
+        *self = nullptr;
+        pool_->end(run_);
+    }
+
+    // How the executor finds this run. It doesn't hold it: generators often hold their executor.
+    const std::shared_ptr<CommandResults*> self = std::make_shared<CommandResults*>(this);
+
+    HRESULT Next(IUnknown** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] { return next(-1ms, [&](const auto& found) { return give(result, found); }); });
+    }
+    HRESULT Reserved() override { return E_NOTIMPL; }
+    HRESULT NextResult(int32_t wait, IRasterCommandResult** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            return next(std::chrono::milliseconds(std::max(wait, 0)),
+                        [&](const auto& found) { return give(result, found); });
+        });
+    }
+
+    HRESULT wait(std::chrono::milliseconds time) {
+        if (given_ == 0) return S_FALSE;
+        pool_->isThere(run_, time);
+        return S_OK;
+    }
+    Ref<IArray> takeAll() {
+        const auto all = create<IArray>(classes::Array);
+        while (const auto job = pool_->take(run_, 0ms)) check(all->Add(resultOf(*job).get()));
+        return all;
+    }
+    void cancel() {
+        pool_->end(run_);
+        commands_ = nullptr;
+        given_ = run_.done.size();
+    }
+
+    // Keeps the workers busy, and no more: what is done but not yet taken may hold large blocks of pixels.
+    void pull() {
+        const size_t ahead = pool_->size() * (quick_ ? 64 : 2);
+        while (commands_ && given_ < ahead) {
+            Ref<IRasterCommand> command;
+            const HRESULT answer = commands_->Next(command.out());
+            if (answer == E_COMMANDS_IN_FLIGHT) return;
+            if (answer != S_OK || !command) commands_ = nullptr;
+            check(answer);
+            if (!commands_) return;
+            auto job = std::make_unique<CommandJob>();
+            Bstr name;
+            check(command->get_Name(name.out()));
+            job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
+            job->stored = newMemoryStream();
+            SaveObject(command.get(), job->stored.get());
+            job->command = std::move(command);
+            pool_->give(run_, std::move(job));
+            ++given_;
+        }
+    }
+
+private:
+    // Below zero: without limit.
+    template<class Hand> HRESULT next(std::chrono::milliseconds wait, Hand&& hand) {
+        const auto start = std::chrono::steady_clock::now();
+        for (;;) {
+            if (run_.cancelled || pool_->stopped()) return E_ABORT;
+            pull();
+            if (given_ == 0 && !commands_) return S_FALSE;
+            const auto passed =
+                std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+            const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - passed, 0ms, pause);
+            const auto job = pool_->take(run_, left);
+            if (std::chrono::steady_clock::now() - asked_ >= pause) {
+                asked_ = std::chrono::steady_clock::now();
+                if (status_.IsCancelled()) {
+                    cancel();
+                    return E_ABORT;
+                }
+            }
+            if (job) return hand(resultOf(*job));
+            if (wait >= 0ms && passed >= wait) return E_PENDING;
+        }
+    }
+
+    Ref<IRasterCommandResult> resultOf(const CommandJob& job) {
+        --given_;
+        quick_ = job.took < 1ms;
+        const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
+        check(result->Init(job.command.get(), job.value, job.status));
+        // Whoever checks the status next finds the text that the worker left.
+        setErrorText(job.status, job.error);
+        return result;
+    }
+
+    const std::shared_ptr<WorkerPool> pool_;
+    CommandRun run_;
+    Ref<IRasterCommands> commands_;  // null when there are no more
+    RasterStatusHelper status_;
+    std::chrono::steady_clock::time_point asked_{};
+    size_t given_ = 0;  // commands whose results weren't handed over
+    bool quick_ = false;
+};
+
+class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor> {
+public:
+    static constexpr Guid clsid = classes::CommandExecutor;
+    static constexpr auto className = "CommandExecutor";
+
+    HRESULT Execute(IRasterCommands* commands, ITrackCancel* cancel, IRasterCommandResults** results) override {
+        if (!results) return E_POINTER;
+        *results = nullptr;
+        if (!commands) return E_INVALIDARG;
+        return guarded([&] {
+            const size_t wanted = WorkerPool::workersFor(count_);
+            if (!pool_ || pool_->stopped() || pool_->size() != wanted) pool_ = std::make_shared<WorkerPool>(wanted);
+            const Ref<CommandResults> run = make<CommandResults>(pool_, commands, cancel);
+            run_ = run->self;
+            run->pull();
+            return give(results, run);
+        });
+    }
+    HRESULT Wait(int32_t milliseconds) override {
+        return guarded(
+            [&] { return *run_ ? (*run_)->wait(std::chrono::milliseconds(std::max(milliseconds, 0))) : S_FALSE; });
+    }
+    HRESULT TakeResults(IArray** results) override {
+        if (!results) return E_POINTER;
+        *results = nullptr;
+        return guarded([&] { return give(results, *run_ ? (*run_)->takeAll() : create<IArray>(classes::Array)); });
+    }
+    HRESULT Cancel() override {
+        return guarded([&] {
+            if (*run_) (*run_)->cancel();
+        });
+    }
+
+    HRESULT Recycle(HRESULT) override {
+        return guarded([&] {
+            if (pool_) pool_->renew();
+        });
+    }
+    HRESULT put_Option(int32_t option) override { return option_ = option, S_OK; }
+    HRESULT put_InstanceCount(int32_t count) override { return count_ = count, S_OK; }
+    HRESULT Stop() override {
+        return guarded([&] {
+            if (*run_) (*run_)->cancel();
+            if (pool_) pool_->stop();
+            pool_ = nullptr;
+        });
+    }
+    HRESULT putref_Options(IUnknown* options) override { return options_ = Ref(options), S_OK; }
+
+    HRESULT Close() override {
+        options_ = nullptr;
+        return Stop();
+    }
+    HRESULT get_Options(IUnknown** options) override { return give(options, options_); }
+    HRESULT get_WorkerType(BSTR* type) override { return give(type, type_); }
+    HRESULT put_WorkerType(BSTR type) override {
+        return guarded([&] { type_ = bstrToUtf8(type); });
+    }
+    HRESULT get_Option(int32_t* option) override { return give(option, option_); }
+    HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_); }
+    HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->stopped()); }
+    HRESULT get_WorkerCount(int32_t* count) override {
+        return give(count, static_cast<int32_t>(WorkerPool::workersFor(count_)));
+    }
+
+private:
+    std::shared_ptr<WorkerPool> pool_;
+    std::shared_ptr<CommandResults*> run_ = std::make_shared<CommandResults*>(nullptr);  // the last one, if it lives
+    Ref<IUnknown> options_;
+    std::string type_ = "LocalWorker";
+    int32_t count_ = 0, option_ = 0;
+};
+REGISTER_CLASS(CommandExecutor);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,252 @@
+#include "platform/commands/worker_pool.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/module.h"
+#include "platform/com/object.h"
+#include "platform/core/record.h"
+
+#include <vexa/events.h>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+thread_local size_t neighbours = 1;  // workers of the pool that this thread is one of
+
+// Says stop to whoever asks on a worker's thread: to commands that hold a cancel object, and to all that ask the
+// thread's status object.
+class WorkerCancel final : public Object<WorkerCancel, ITrackCancel, IRasterStatusEvent2> {
+public:
+    HRESULT Cancel() override { return E_NOTIMPL; }  // only the caller stops a run
+    HRESULT Reset() override { return E_NOTIMPL; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override {
+        return give(goOn, !(run && run->cancelled.load(std::memory_order_relaxed)));
+    }
+    HRESULT Title(BSTR) override { return S_OK; }
+    HRESULT Message(BSTR) override { return S_OK; }
+
+    const CommandRun* run = nullptr;
+};
+
+// What a worker keeps from command to command.
+class CommandThread {
+public:
+    CommandThread() {
+        // Without the raster library there is no status object, and nobody who asks it.
+        const Ref<IClassFactory> factory = loadedClass(classes::RasterStatus);
+        if (factory)
+            factory->CreateInstance(nullptr, IConnectionPointContainer::iid, reinterpret_cast<void**>(status_.out()));
+        if (status_) check(status_->FindConnectionPoint(IRasterStatusEvent2::iid, point_.out()));
+        if (point_) check(point_->Advise(static_cast<IRasterStatusEvent2*>(cancel_.get()), &cookie_));
+    }
+    ~CommandThread() {
+        if (point_) point_->Unadvise(cookie_);
+    }
+
+    Variant run(const CommandJob& job, const CommandRun& run) {
+        cancel_->run = &run;
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(job.stored->GetBuffer(&bytes, &count));
+        const Ref<IBlobStream> own = newMemoryStream();
+        check(own->SetBuffer(bytes, count));
+        const Ref<IRasterCommand> command = LoadObject<IRasterCommand>(own.get());
+
+        Variant value;
+        VARIANT_BOOL runsItself = VARIANT_FALSE;
+        const Ref<IRasterCommand2> able = command.query<IRasterCommand2>();
+        if (able) check(able->get_CanExecute(&runsItself));
+        if (runsItself) {
+            if (const auto asking = command.query<IRasterCommand3>())
+                check(asking->putref_TrackCancel(static_cast<ITrackCancel*>(cancel_.get())));
+            status = check(able->Execute(value.out()));
+        } else {
+            Bstr name;
+            Variant argument;
+            check(command->get_Name(name.out()));
+            check(command->get_Argument(argument.out()));
+            if (!commander_) commander_ = create<IRasterCommander>(classes::RasterCommander);
+            status = check(commander_->Execute(name, argument, value.out()));
+        }
+        return value;
+    }
+
+    HRESULT status = S_OK;
+
+private:
+    const Ref<WorkerCancel> cancel_ = make<WorkerCancel>();
+    Ref<IConnectionPointContainer> status_;
+    Ref<IConnectionPoint> point_;
+    uint32_t cookie_ = 0;
+    Ref<IRasterCommander> commander_;
+};
+
+}  // namespace
+
+size_t WorkerPool::workersFor(int wanted) {
+    const size_t share = std::max<size_t>(1, std::max(1u, std::thread::hardware_concurrency()) / neighbours);
+    if (wanted < 1) return share;
+    return neighbours > 1 ? std::min(share, static_cast<size_t>(wanted)) : static_cast<size_t>(wanted);
+}
+
+WorkerPool::WorkerPool(size_t workers) : count_(std::max<size_t>(1, workers)), workers_(count_) {
+    try {
+        for (size_t i = 0; i < count_; ++i) start(i);
+    } catch (...) {
+        stop();
+        throw;
+    }
+}
+
+void WorkerPool::start(size_t which) {
+    workers_[which].left = false;
+    workers_[which].thread = std::thread(&WorkerPool::work, this, which, generation_);
+}
+
+void WorkerPool::give(CommandRun& run, std::unique_ptr<CommandJob> job) {
+    job->run = &run;
+    const bool everywhere = job->everywhere;
+    {
+        const std::lock_guard lock(mutex_);
+        if (everywhere) job->begunBy.resize(count_);
+        queue_.push_back(std::move(job));
+        replaceLeavers();
+    }
+    everywhere ? work_.notify_all() : work_.notify_one();
+}
+
+bool WorkerPool::isThere(CommandRun& run, std::chrono::milliseconds wait) {
+    std::unique_lock lock(mutex_);
+    replaceLeavers();
+    return done_.wait_for(lock, wait, [&] { return !run.done.empty(); });
+}
+
+std::unique_ptr<CommandJob> WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
+    std::unique_lock lock(mutex_);
+    replaceLeavers();
+    if (!done_.wait_for(lock, wait, [&] { return !run.done.empty(); })) return nullptr;
+    auto job = std::move(run.done.front());
+    run.done.pop_front();
+    return job;
+}
+
+void WorkerPool::end(CommandRun& run) {
+    run.cancelled = true;
+    std::list<std::unique_ptr<CommandJob>> dropped;  // dies outside the lock
+    std::unique_lock lock(mutex_);
+    done_.wait(lock, [&] {
+        // One that runs everywhere stays in the queue while workers are at it.
+        for (auto job = queue_.begin(); job != queue_.end();) {
+            const auto next = std::next(job);
+            if ((*job)->run == &run && (run.working == 0 || !(*job)->everywhere))
+                dropped.splice(dropped.end(), queue_, job);
+            job = next;
+        }
+        return run.working == 0;
+    });
+}
+
+void WorkerPool::renew() {
+    const std::lock_guard lock(mutex_);
+    ++generation_;
+    work_.notify_all();
+}
+
+// A thread can't be replaced by itself: the caller's does it whenever it comes by.
+void WorkerPool::replaceLeavers() {
+    for (size_t i = 0; i < count_ && !stopping_; ++i)
+        if (workers_[i].left) {
+            workers_[i].thread.join();  // it has left the lock for good
+            start(i);
+        }
+}
+
+void WorkerPool::stop() {
+    {
+        const std::lock_guard lock(mutex_);
+        stopping_ = true;
+    }
+    work_.notify_all();
+    for (Worker& worker : workers_)
+        if (worker.thread.joinable()) worker.thread.join();
+}
+
+bool WorkerPool::stopped() {
+    const std::lock_guard lock(mutex_);
+    return stopping_;
+}
+
+CommandJob* WorkerPool::begin(size_t which, unsigned generation, std::unique_ptr<CommandJob>& owned) {
+    std::unique_lock lock(mutex_);
+    CommandJob* found = nullptr;
+    work_.wait(lock, [&] {
+        if (stopping_ || generation != generation_) return true;
+        for (auto job = queue_.begin(); job != queue_.end(); ++job) {
+            if ((*job)->run->cancelled) continue;
+            if (!(*job)->everywhere) {
+                owned = std::move(*job);
+                queue_.erase(job);
+                found = owned.get();
+            } else if (!(*job)->begunBy[which]) {
+                (*job)->begunBy[which] = true;
+                found = job->get();
+            }
+            if (found) return true;
+        }
+        return false;
+    });
+    if (found) ++found->run->working;
+    else workers_[which].left = !stopping_, done_.notify_all();
+    return found;
+}
+
+void WorkerPool::work(size_t which, unsigned generation) {
+    const LiveThread alive;
+    neighbours = count_;
+    std::unique_ptr<CommandThread> thread;
+    std::unique_ptr<CommandJob> owned;
+    while (CommandJob* job = begin(which, generation, owned)) {
+        CommandRun& run = *job->run;
+        Variant value;
+        HRESULT status = S_OK;
+        std::string error;
+        const auto start = std::chrono::steady_clock::now();
+        try {
+            if (!thread) thread = std::make_unique<CommandThread>();
+            value = thread->run(*job, run);
+            status = thread->status;
+        } catch (const Failure& failure) {
+            status = failure.code();
+            error = failure.text();
+        } catch (const std::bad_alloc&) {
+            status = E_OUTOFMEMORY;
+        } catch (const std::exception& other) {
+            status = E_FAIL;
+            error = other.what();
+        } catch (...) {
+            status = E_FAIL;
+        }
+
+        const std::lock_guard lock(mutex_);
+        --run.working;
+        // Of one that runs everywhere the first failure stands, and work done more than nothing to do.
+        if (job->ended == 0 || (!failed(job->status) && (failed(status) || status == S_OK))) {
+            job->value = std::move(value);
+            job->status = status;
+            job->error = std::move(error);
+        }
+        job->took = std::chrono::steady_clock::now() - start;
+        if (++job->ended == count_ && job->everywhere) {
+            const auto place =
+                std::find_if(queue_.begin(), queue_.end(), [&](const auto& at) { return at.get() == job; });
+            owned = std::move(*place);
+            queue_.erase(place);
+        }
+        if (owned) run.done.push_back(std::move(owned));
+        done_.notify_all();
+    }
+}
+
+}  // namespace vexa
