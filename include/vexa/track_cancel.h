@@ -1,19 +1,64 @@
-// How a host stops a long operation: it hands one of these in and calls Cancel, from whatever thread.
+// How a host follows and stops a long operation: it hands in a cancel object and calls Cancel, from whatever thread. The
+// object may bring a bar that shows how far the operation is, and the host may lend a log for the operation's messages.
 #pragma once
 
 #include <vexa/unknown.h>
 
 namespace vexa {
 
+struct IProgressor : IUnknown {
+    static constexpr Guid iid{"3141F2F1-38E2-11D1-8809-080009EC732A"};
+    virtual HRESULT put_Message(BSTR text) = 0;
+    virtual HRESULT get_Message(BSTR* text) = 0;
+    virtual HRESULT Step() = 0;
+    virtual HRESULT Show() = 0;
+    virtual HRESULT Hide() = 0;
+};
+// Goes from its minimum to its maximum.
+struct IStepProgressor : IProgressor {
+    using Base = IProgressor;
+    static constexpr Guid iid{"CCDAD2C7-8EBC-11D1-8732-0000F8751720"};
+    virtual HRESULT put_MinRange(int32_t value) = 0;
+    virtual HRESULT get_MinRange(int32_t* value) = 0;
+    virtual HRESULT put_MaxRange(int32_t value) = 0;
+    virtual HRESULT get_MaxRange(int32_t* value) = 0;
+    virtual HRESULT put_StepValue(int32_t value) = 0;
+    virtual HRESULT get_StepValue(int32_t* value) = 0;
+    virtual HRESULT put_Position(int32_t value) = 0;
+    virtual HRESULT get_Position(int32_t* value) = 0;
+};
+
 struct ITrackCancel : IUnknown {
     static constexpr Guid iid{"34C20005-4D3C-11D0-92D8-00805F7C28B0"};
     virtual HRESULT Cancel() = 0;
     virtual HRESULT Reset() = 0;
-    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;
+    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;           // S_FALSE and VARIANT_FALSE: stop
+    virtual HRESULT get_Progressor(IProgressor** progressor) {  // null: nobody wants to see
+        return progressor ? *progressor = nullptr, S_OK : E_POINTER;
+    }
+    virtual HRESULT putref_Progressor(IProgressor*) { return E_NOTIMPL; }
+};
+
+// Where operations tell what they do. Levels: 1 errors, 2 warnings, 3 what happens; 100 and 200 details for those who
+// look for a fault.
+struct ILog : IUnknown {
+    static constexpr Guid iid{"44F1FE1D-CCC4-4A5F-977A-233C25A45625"};
+    virtual HRESULT AddMessage(int32_t level, int32_t code, BSTR text) = 0;  // code 0: the text alone
+};
+struct ILogSupport : IUnknown {
+    static constexpr Guid iid{"4F6EE3E2-25D7-4957-B008-3A5E9CE28180"};
+    virtual HRESULT putref_Log(IUnknown* log) = 0;
+};
+
+// The texts of messages by their numbers. Class MessageManager.
+struct IMessageManager : IUnknown {
+    static constexpr Guid iid{"A440EC5F-34B5-45B3-BCD1-AE631CF84214"};
+    virtual HRESULT GetMessage(int32_t id, BSTR* text) = 0;
 };
 
 namespace classes {
 inline constexpr Guid TrackCancel{"EB16E597-B4F7-11D0-865F-0000F8751720"};
+inline constexpr Guid MessageManager{"E1A80771-862A-494B-8AED-6D9125F5AFAC"};
 }  // namespace classes
 
 }  // namespace vexa

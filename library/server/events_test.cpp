@@ -208,6 +208,35 @@ TEST(Progress, BelongsToTheOuterOperation) {
     point->Unadvise(cookie);
 }
 
+class Bar final : public Object<Bar, IStepProgressor> {
+public:
+    HRESULT put_Message(BSTR text) override { return story.push_back(bstrToUtf8(text)), S_OK; }
+    HRESULT get_Message(BSTR*) override { return E_NOTIMPL; }
+    HRESULT Step() override { return E_NOTIMPL; }
+    HRESULT Show() override { return E_NOTIMPL; }
+    HRESULT Hide() override { return E_NOTIMPL; }
+    HRESULT put_MinRange(int32_t) override { return S_OK; }
+    HRESULT get_MinRange(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_MaxRange(int32_t value) override { return story.push_back("of " + std::to_string(value)), S_OK; }
+    HRESULT get_MaxRange(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_StepValue(int32_t) override { return E_NOTIMPL; }
+    HRESULT get_StepValue(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_Position(int32_t value) override { return story.push_back(std::to_string(value)), S_OK; }
+    HRESULT get_Position(int32_t*) override { return E_NOTIMPL; }
+    std::vector<std::string> story;
+};
+
+TEST(Progress, MovesTheHostsBar) {
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    const Ref<Bar> bar = make<Bar>();
+    ASSERT_EQ(cancel->putref_Progressor(bar.get()), S_OK);
+    RasterStatusHelper status(cancel.get());
+    status.FireStart(4, "Counting...");
+    status.FireSteps(2);
+    status.FireSteps(0);
+    EXPECT_EQ(bar->story, (std::vector<std::string>{"Counting...", "of 200", "0", "100"}));
+}
+
 TEST(Progress, StopsWorkersWhileTheirCallerWaits) {
     const auto cancel = create<ITrackCancel>(classes::TrackCancel);
     RasterStatusHelper status(cancel.get());

@@ -1,5 +1,10 @@
 #include "platform/core/messages.h"
 
+#include <vexa/track_cancel.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -306,6 +311,21 @@ constexpr Text messages[] = {
     {1118, "Click"},
     {1119, "here"},
     {1120, "to learn more about the Quality Checks"},
+    // Of operations on surfaces and distances; they go to the host's messages.
+    {10576, "The surface has no depressions to fill."},
+    {10577, "The surface has no depressions to fill within the z limit."},
+    {10773, "The table of factors %s can't be opened."},
+    {10774, "A line of the table of factors is no pair of an angle and a factor."},
+    {10775, "The angles of the table of factors aren't in ascending order."},
+    {10776, "The table of factors has an angle outside the range of angles."},
+    {10777, "The distance operation can't be prepared with these inputs."},
+    {10779, "Some costs or factors aren't above zero; the smallest possible cost was taken there."},
+    {10780, "Some sources lie on cells without a valid cost and were left out."},
+    {10800, "No depressions are left."},
+    {10801, "No depressions were found."},
+    {10811, "The output wraps around the globe, but its projection isn't cylindrical: paths end at its edges."},
+    {10814, "The output has no projected coordinate system: planar distances are in its own units."},
+    {10821, "The work data can't be created on the computer %s."},
 };
 
 constexpr Text errors[] = {
@@ -354,6 +374,14 @@ constexpr bool isSorted(const auto& table) {
     return std::adjacent_find(std::begin(table), std::end(table), wrong) == std::end(table);
 }
 static_assert(isSorted(messages) && isSorted(errors));
+
+class MessageManager final : public Object<MessageManager, IMessageManager> {
+public:
+    static constexpr Guid clsid = classes::MessageManager;
+    static constexpr auto className = "MessageManager";
+    HRESULT GetMessage(int32_t id, BSTR* text) override { return give(text, std::string_view(messageText(id))); }
+};
+REGISTER_CLASS(MessageManager);
 
 const char* find(const auto& table, uint32_t key) {
     const auto before = [](const Text& text, uint32_t wanted) { return text.key < wanted; };

@@ -19,6 +19,7 @@ TEST(Messages, TakeValuesAsTheyAre) {
     EXPECT_EQ(messageText(742, {"%s%1"}), "Missing LAS tile: '%s%1'.");
     EXPECT_EQ(messageText(739, {"12"}), "Invalid raster rataset (Null) at ImageID = 12.");
     EXPECT_EQ(messageText(762, {}), "Found  depressions.");
+    EXPECT_EQ(messageText(10821, {"node 3"}), "The work data can't be created on the computer node 3.");
 }
 
 }  // namespace

@@ -28,15 +28,27 @@ public:
         return S_OK;
     }
     HRESULT Continue(VARIANT_BOOL* goOn) override { return give(goOn, !cancelled_.load()); }
+    HRESULT get_Progressor(IProgressor** progressor) override { return give(progressor, progressor_); }
+    HRESULT putref_Progressor(IProgressor* progressor) override {
+        progressor_ = Ref(progressor);
+        return S_OK;
+    }
 
 private:
+    Ref<IProgressor> progressor_;
     std::atomic<bool> cancelled_ = false;
 };
 REGISTER_CLASS(TrackCancel);
 
 }  // namespace
 
-RasterStatusHelper::RasterStatusHelper(ITrackCancel* cancel) : cancel_(cancel) {
+Ref<IStepProgressor> progressorOf(ITrackCancel* cancel) {
+    Ref<IProgressor> progressor;
+    if (!cancel || failed(cancel->get_Progressor(progressor.out()))) return nullptr;
+    return progressor ? progressor.query<IStepProgressor>() : queryAs<IStepProgressor>(cancel);
+}
+
+RasterStatusHelper::RasterStatusHelper(ITrackCancel* cancel) : cancel_(cancel), bar_(progressorOf(cancel)) {
     // The status object belongs to the raster library; without it there is nobody to tell.
     if (const Ref<IClassFactory> factory = loadedClass(classes::RasterStatus))
         factory->CreateInstance(nullptr, IRasterStatus::iid, reinterpret_cast<void**>(status_.out()));
@@ -47,11 +59,17 @@ void RasterStatusHelper::FireStart(int64_t total, std::string_view message) {
     total_ = total;
     if (!message.empty()) FireMessage(message);
     leads_ = status_ && status_->FireStart(0, steps) == S_OK;
-    if (leads_) runPosition = 0;
+    if (!leads_) return;
+    runPosition = 0;
+    if (!bar_) return;
+    check(bar_->put_MinRange(0));
+    check(bar_->put_MaxRange(steps));
+    check(bar_->put_Position(0));
 }
 
 void RasterStatusHelper::FireMessage(std::string_view message) {
     if (const auto texts = status_.query<IRasterStatus2>()) texts->FireMessage(Bstr(message));
+    if (bar_) check(bar_->put_Message(Bstr(message)));
 }
 
 void RasterStatusHelper::Reset() {
@@ -80,7 +98,10 @@ bool RasterStatusHelper::IsCancelled() {
 void RasterStatusHelper::ask() {
     asked_ = Clock::now();
     told_ = position();
-    if (leads_) runPosition = told_;
+    if (leads_ && runPosition != told_) {
+        runPosition = told_;
+        if (bar_) check(bar_->put_Position(told_));
+    }
     VARIANT_BOOL goOn = VARIANT_TRUE, silent = VARIANT_FALSE;
     if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) cancelled_ = true;
     if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);

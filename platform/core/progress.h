@@ -4,8 +4,8 @@
 //     status.FireStart(tiles, "Computing statistics...");
 //     for (...) { ...; status.FireSteps(); }        // raises E_CANCELLED when somebody wants to stop
 //
-// It tells the calling thread's status object, on which hosts listen, and asks that and the host's own cancel object
-// whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation is to stop. The
+// It tells the calling thread's status object, on which hosts listen, and the bar that the host's cancel object may
+// bring; and it asks both whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation is to stop. The
 // thread that made the helper does the talking, as the status object is its own; while it waits for the others it calls
 // `await`.
 #pragma once
@@ -21,6 +21,9 @@
 #include <thread>
 
 namespace vexa {
+
+// The bar that shows how far things are; null when nobody wants to see.
+Ref<IStepProgressor> progressorOf(ITrackCancel* cancel);
 
 class RasterStatusHelper {
 public:
@@ -51,6 +54,7 @@ private:
 
     const std::thread::id owner_ = std::this_thread::get_id();
     Ref<ITrackCancel> cancel_;
+    Ref<IStepProgressor> bar_;
     Ref<IRasterStatus> status_;
     bool leads_ = false;  // the thread's run is ours, and not that of an operation that called us
     int64_t total_ = 0;

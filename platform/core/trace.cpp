@@ -1,5 +1,6 @@
 #include "platform/core/trace.h"
 
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/log_file.h"
 #include "platform/core/settings.h"
@@ -11,6 +12,7 @@ namespace vexa {
 namespace {
 
 std::mutex deciding;
+thread_local ILog* hostLog = nullptr;
 char file[4200];  // a plain array: threads may trace while the process ends
 
 }  // namespace
@@ -35,7 +37,14 @@ int readTraceLevel() {
     return knownTraceLevel = level;
 }
 
-void writeTrace(std::string_view id, std::string_view text) { appendLogLine(file, "Raster." + std::string(id), text); }
+void writeTrace(std::string_view id, std::string_view text) {
+    const std::string source = "Raster." + std::string(id);
+    appendLogLine(file, source, text);
+    if (hostLog) hostLog->AddMessage(100, 0, Bstr(source + ": " + std::string(text)));
+}
+
+HostLog::HostLog(ILog* log) : log_(log), before_(std::exchange(hostLog, log)) {}
+HostLog::~HostLog() { hostLog = before_; }
 
 void Trace::begin(std::string message) {
     message_ = std::move(message);

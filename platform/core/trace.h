@@ -8,6 +8,9 @@
 // costs one comparison, and its text isn't made. Never give it a password or a key.
 #pragma once
 
+#include <vexa/ref.h>
+#include <vexa/track_cancel.h>
+
 #include "platform/com/numbers.h"
 
 #include <atomic>
@@ -24,6 +27,19 @@ inline bool traces(int level) {
     return level <= (known >= 0 ? known : readTraceLevel());
 }
 void writeTrace(std::string_view id, std::string_view text);  // ask `traces` first
+
+// What the calling thread traces goes to a host's log, too, for as long as this lives.
+class HostLog {
+public:
+    explicit HostLog(ILog* log);
+    ~HostLog();
+    HostLog(const HostLog&) = delete;
+    HostLog& operator=(const HostLog&) = delete;
+
+private:
+    const Ref<ILog> log_;
+    ILog* const before_;
+};
 
 class Trace {
 public:
