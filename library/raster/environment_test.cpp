@@ -4,6 +4,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
+#include "platform/raster_core/scoped_settings.h"
 
 #include <gtest/gtest.h>
 
@@ -89,6 +90,37 @@ TEST(SharedRasterProperties, SharesObjectsUntilItIsShutDown) {
     }
     factory = nullptr;
     EXPECT_EQ(thisModule.live, locks);
+}
+
+TEST(ScopedSettings, AreAsBefore) {
+    const auto environment = create<IRasterEnvironment>(classes::RasterEnvironment);
+    const auto valueOf = [&](const char* name) {
+        Variant value;
+        return environment->GetProperty(Bstr(name), value.out()) == S_OK ? value.text() : "none";
+    };
+    check(environment->SetProperty(Bstr("AllowQuickOpen"), Variant("no")));
+    {
+        ScopedRasterEnvironmentSetting settings("AllowQuickOpen", int16_t{-1});
+        settings.PutProperty("_DEM", 1);
+        settings.PutProperty("_DEM", 2);
+        EXPECT_EQ(valueOf("AllowQuickOpen") + valueOf("_DEM"), "-12");
+    }
+    EXPECT_EQ(valueOf("AllowQuickOpen") + valueOf("_DEM"), "nonone");
+
+    const auto properties = create<IRasterProps>(classes::Raster);
+    int32_t width = 0;
+    rstPixelType type{};
+    check(properties->put_Width(30));
+    check(properties->put_PixelType(PT_S16));
+    {
+        const RasterPropertyHelper asBefore(properties.get());
+        check(properties->put_Width(7));
+        check(properties->put_PixelType(PT_F32));
+    }
+    check(properties->get_Width(&width));
+    check(properties->get_PixelType(&type));
+    EXPECT_EQ(width, 30);
+    EXPECT_EQ(type, PT_S16);
 }
 
 }  // namespace
