@@ -1,5 +1,7 @@
-// A value of a table's cell: nothing, a whole number, a real one, a text or bytes.
+// A value of a table's cell: nothing, a whole number, a real one, a text or bytes. Dates are texts (date.h).
 #pragma once
+
+#include "platform/core/date.h"
 
 #include <cstdint>
 #include <string>
@@ -19,11 +21,5 @@ inline bool isNumber(const Value& value) { return value.index() == 1 || value.in
 Value numericOf(const Value& value);  // a whole number or a real one; 0 for what is none
 double numberOf(const Value& value);
 std::string textOf(const Value& value);  // "" for nothing and for bytes
-
-// Dates are kept as texts, "2024-02-29T12:30:00.000Z", which sort as the dates do. Elsewhere they are days since
-// 1899-12-30.
-std::string dateText(double days);
-bool readDate(const std::string& text,
-              double& days);  // also without a time, or with a blank before it; false when it is none
 
 }  // namespace vexa

@@ -1,0 +1,22 @@
+#include "platform/core/gpu.h"
+
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+std::mutex mutex;
+std::vector<uint64_t> known;
+
+}  // namespace
+
+std::vector<uint64_t> gpuMemory() {
+    const std::lock_guard lock(mutex);
+    return known;
+}
+void setGpuMemory(std::vector<uint64_t> bytes) {
+    const std::lock_guard lock(mutex);
+    known.swap(bytes);
+}
+
+}  // namespace vexa

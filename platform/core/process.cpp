@@ -1,0 +1,77 @@
+#include "platform/core/process.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/progress.h"
+
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Child {
+public:
+    explicit Child(pid_t id) : id_(id) {}
+    ~Child() {
+        if (ended_) return;
+        ::kill(-id_, SIGTERM);  // it may tidy up
+        for (auto waited = 0ms; !ended_ && waited < 300ms; waited += 10ms) wait(10ms);
+        ::kill(-id_, SIGKILL);
+        while (!ended_) wait(10ms);
+    }
+    Child(const Child&) = delete;
+
+    bool wait(std::chrono::milliseconds time) {
+        const pid_t found = ::waitpid(id_, &state_, WNOHANG);
+        ended_ = found == id_ || (found < 0 && errno == ECHILD);  // somebody else may reap all children
+        if (!ended_) std::this_thread::sleep_for(time);
+        return ended_;
+    }
+    int exitCode() const { return WIFSIGNALED(state_) ? 128 + WTERMSIG(state_) : WEXITSTATUS(state_); }
+
+private:
+    const pid_t id_;  // of its group, too
+    int state_ = 0;
+    bool ended_ = false;
+};
+
+}  // namespace
+
+int runProgram(const std::string& program, const std::vector<std::string>& arguments, RasterStatusHelper* status) {
+    std::vector<char*> list{const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
+    list.push_back(nullptr);
+
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t attributes;
+    posix_spawn_file_actions_init(&files);
+    posix_spawnattr_init(&attributes);
+    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    pid_t id = 0;
+    const int error = ::posix_spawnp(&id, program.c_str(), &files, &attributes, list.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    if (error) {
+        errno = error;
+        failWithErrno(program, "can't be started");
+    }
+
+    Child child(id);
+    auto pause = 1ms;  // short programs aren't kept waiting
+    while (!child.wait(pause)) {
+        if (status && status->IsCancelled()) fail(E_CANCELLED, program + " was stopped.");
+        pause = std::min(pause * 2, 50ms);
+    }
+    return child.exitCode();
+}
+
+}  // namespace vexa

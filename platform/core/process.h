@@ -1,0 +1,19 @@
+// Programs outside this system. They get their arguments one by one, never through a shell: blanks, quotes and
+// wildcards in a path mean nothing.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+class RasterStatusHelper;
+
+// Waits for the program and gives its exit code; 128 and a signal's number when that ended it. One that can't be started
+// raises. The program has no input, none of our open files, and its output goes where ours does.
+//
+// With a status, the caller's wish to stop ends the program with all that it started, and raises E_CANCELLED.
+int runProgram(const std::string& program, const std::vector<std::string>& arguments,
+               RasterStatusHelper* status = nullptr);
+
+}  // namespace vexa

@@ -1,0 +1,71 @@
+// Small services: dates, compressed bytes, outside programs.
+#include "platform/com/activation.h"
+#include "platform/core/compress.h"
+#include "platform/core/date.h"
+#include "platform/core/file.h"
+#include "platform/core/process.h"
+#include "platform/core/progress.h"
+#include "platform/core/scratch.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace vexa {
+namespace {
+
+TEST(Dates, KeepTheirFractionsAndZones) {
+    const struct {
+        const char* text;
+        int32_t day;
+        double seconds;
+    } cases[] = {{"1899-12-30", 0, 0},
+                 {"2024-02-29 12:30:15.123456", 45351, 45015.123456},
+                 {"2024-03-01T01:30+02:00", 45351, 84600},
+                 {"2024-02-29T23:30-01:00", 45352, 1800}};
+    for (const auto& one : cases) {
+        Moment moment;
+        ASSERT_TRUE(readMoment(one.text, moment)) << one.text;
+        EXPECT_EQ(moment.day, one.day) << one.text;
+        EXPECT_NEAR(moment.seconds, one.seconds, 1e-9) << one.text;
+    }
+    Moment noon;
+    ASSERT_TRUE(readMoment("2000-01-01T12:00Z", noon));
+    EXPECT_EQ(julianDay(noon), 2451545);
+}
+
+TEST(Compress, ComesBackWholeOrNotAtAll) {
+    std::vector<uint8_t> bytes(300000);
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i >> 7);
+    for (const Packing form : {Packing::zlib, Packing::gzip}) {
+        std::vector<uint8_t> packed = compressed(bytes, form);
+        EXPECT_LT(packed.size(), bytes.size() / 2);
+        EXPECT_EQ(uncompressed(packed, bytes.size()), bytes);
+        EXPECT_THROW(uncompressed(packed, bytes.size() - 1), Failure);
+        packed.resize(packed.size() / 2);
+        EXPECT_THROW(uncompressed(packed), Failure);
+    }
+    EXPECT_TRUE(uncompressed(compressed({})).empty());
+}
+
+TEST(Process, ArgumentsArriveAsTheyAreAndCancelEndsTheProgram) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("process test "), tool = folder + "/a tool", out = folder + "/out";
+    replaceFile(tool, "#!/bin/sh\nfor a; do printf '%s\\n' \"$a\"; done > \"$0.args\"\nexit 3\n", 0700);
+    EXPECT_EQ(runProgram(tool, {"a b", "$(touch /tmp/x)", "\"q\"", "*"}), 3);
+    EXPECT_EQ(readFile(tool + ".args"), "a b\n$(touch /tmp/x)\n\"q\"\n*\n");
+    EXPECT_THROW(runProgram(folder + "/none", {}), Failure);
+
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    std::jthread later([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        cancel->Cancel();
+    });
+    RasterStatusHelper status(cancel.get());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(runProgram("sh", {"-c", "sleep 30; echo late > '" + out + "'"}, &status), Failure);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
+}  // namespace
+}  // namespace vexa
