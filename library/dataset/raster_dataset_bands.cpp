@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/key_properties.h"
 
 namespace vexa {
 
@@ -131,27 +132,24 @@ HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) 
     if (!value) return E_POINTER;
     *value = {};
     return guarded([&] {
-        const auto all = file()->metadata("", band + 1);
-        const auto found = all.find(bstrToUtf8(name));
-        if (found == all.end()) return E_FAIL;
-        *value = Variant(found->second).detach();
-        return S_OK;
+        auto found = keyProperty(*file(), bstrToUtf8(name), band + 1);
+        return found ? (*value = found->detach(), S_OK) : E_FAIL;
     });
 }
 HRESULT RasterDataset::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
-    return guarded([&] { file()->setMetadata(bstrToUtf8(name), Variant(value).text(), band + 1); });
+    return guarded([&] { setKeyProperty(*file(), bstrToUtf8(name), Variant(value), band + 1); });
 }
 HRESULT RasterDataset::RemoveBandProperty(BSTR name, int32_t band) {
-    return guarded([&] { file()->setMetadata(bstrToUtf8(name), std::nullopt, band + 1); });
+    return guarded([&] { setKeyProperty(*file(), bstrToUtf8(name), std::nullopt, band + 1); });
 }
 HRESULT RasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
     if (!names || !values) return E_POINTER;
     return guarded([&] {
         const Ref<IStringArray> allNames = newStringArray();
         const auto allValues = create<IVariantArray>(classes::VariantArray);
-        for (const auto& [name, value] : file()->metadata("", band + 1)) {
+        for (const auto& [name, value] : keyProperties(*file(), band + 1)) {
             check(allNames->Add(Bstr(name)));
-            check(allValues->Add(Variant(value)));
+            check(allValues->Add(value));
         }
         give(names, allNames);
         return give(values, allValues);

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/save_folder.h"
 
 #include <pugixml.hpp>
 
@@ -46,6 +47,7 @@ std::optional<std::string> auxElement(const std::string& path, const std::string
 }
 
 void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
+    const SaveFolder turn(path + ".aux.xml", SaveFolder::Others::wait);
     pugi::xml_document document, added;
     if (element && name != parse(*element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
     if (!load(path, document)) {
