@@ -101,12 +101,6 @@ struct IRasterLODInfos2 : IUnknown {
     virtual HRESULT GetLevelCellSize(int32_t level, double* cellWidth, double* cellHeight) = 0;
     virtual HRESULT FindLevelEx(double cellWidth, double cellHeight, int32_t hint, int32_t* level) = 0;
 };
-struct IDatasetLevels : IUnknown {
-    static constexpr Guid iid{"2C046294-251C-43B4-8CFF-D80C24DEC088"};
-    virtual HRESULT get_MaxLevel(int32_t* level) = 0;
-    virtual HRESULT get_MinLevel(int32_t* level) = 0;
-    virtual HRESULT get_Levels(IUnknown** levels) = 0;  // answers IRasterLODInfos2; null when there are none
-};
 
 struct IPixelConverter : IUnknown {
     static constexpr Guid iid{"8050B99F-C33C-4830-9471-46A5D25836CF"};

@@ -200,6 +200,37 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_TileWidth(int32_t width) = 0;
     virtual HRESULT get_TileHeight(int32_t* height) = 0;
     virtual HRESULT put_TileHeight(int32_t height) = 0;
+    virtual HRESULT get_Origin(IPoint** origin) = 0;  // the upper left corner, from which tiles are counted
+    virtual HRESULT put_Origin(IPoint* origin) = 0;
+    virtual HRESULT get_CreationOptions(
+        BSTR* options) = 0;  // of the format, with blanks between: "TFW=YES PREDICTOR=2"
+    virtual HRESULT put_CreationOptions(BSTR options) = 0;
+};
+
+// How a dataset is stored, and what is kept with its pixels.
+struct IRasterStorage : IUnknown {
+    static constexpr Guid iid{"2C046294-251C-43B4-8CFF-D80C24DEC088"};
+    virtual HRESULT get_StorageDef(
+        IRasterStorageDef** definition) = 0;              // a copy, with the size and the origin of its tiles
+    virtual HRESULT get_Files(IStringArray** paths) = 0;  // the raster itself first
+    // Puts the files of another raster, which goes, in the place of these: a copy in which changes were prepared.
+    virtual HRESULT ReplaceBy(BSTR path) = 0;
+    virtual HRESULT Finish() = 0;  // after blocks were written
+
+    // Six numbers in the order of a world file; the last two are the middle of the upper left cell.
+    virtual HRESULT get_GeoTransform(SAFEARRAY** transform) = 0;
+    virtual HRESULT put_GeoTransform(SAFEARRAY* transform) = 0;
+
+    // -1: as many levels as are useful. No compression: that of the raster.
+    virtual HRESULT BuildPyramids(int32_t levels, rstResamplingTypes method, BSTR compression, int32_t quality) = 0;
+    virtual HRESULT DeletePyramids() = 0;
+    virtual HRESULT get_MaxLevel(int32_t* level) = 0;  // that can be asked for
+    virtual HRESULT get_MinLevel(int32_t* level) = 0;
+    // Answers IRasterLODInfos2; null where each level has half as many cells a side as the one before.
+    virtual HRESULT get_Levels(IUnknown** levels) = 0;
+
+    // Which values a band has and how often (IUniqueValues2), as its attribute table.
+    virtual HRESULT PutUniqueValues(int32_t band, IUnknown* values) = 0;
 };
 
 struct IRasterWorkspace : IUnknown {

@@ -22,7 +22,8 @@ class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
                     INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
-                    IDatasetFileStat3, IDatasetAnalyze, IKestrowRasterDataset, ConnectionPointContainer> {
+                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IKestrowRasterDataset,
+                    ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -128,6 +129,20 @@ public:
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
 
     HRESULT Write() override;  // IWorldFileExport
+
+    // IRasterStorage
+    HRESULT get_StorageDef(IRasterStorageDef** definition) override;
+    HRESULT get_Files(IStringArray** paths) override;
+    HRESULT ReplaceBy(BSTR path) override;
+    HRESULT Finish() override;
+    HRESULT get_GeoTransform(SAFEARRAY** transform) override;
+    HRESULT put_GeoTransform(SAFEARRAY* transform) override;
+    HRESULT BuildPyramids(int32_t levels, rstResamplingTypes method, BSTR compression, int32_t quality) override;
+    HRESULT DeletePyramids() override;
+    HRESULT get_MaxLevel(int32_t* level) override { return give(level, 30); }
+    HRESULT get_MinLevel(int32_t* level) override { return give(level, 1); }
+    HRESULT get_Levels(IUnknown** levels) override { return give(levels, Ref<IUnknown>()); }
+    HRESULT PutUniqueValues(int32_t band, IUnknown* values) override;
 
     HRESULT get_StatTime(int32_t which, int32_t* time) override;
     HRESULT get_StatTime64(int32_t which, int64_t* time) override;

@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/world_file.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -168,11 +169,8 @@ HRESULT RasterDataset::Write() {
         const auto info = file()->info();
         const std::string target = worldFileOf(path_);
         if (!info->transform || target.empty()) return S_FALSE;
-        const auto& t = *info->transform;
-        // The last two are the middle of the upper left cell.
-        const double lines[] = {t[1], t[4], t[2], t[5], t[0] + t[1] / 2 + t[2] / 2, t[3] + t[4] / 2 + t[5] / 2};
         std::string text;
-        for (const double line : lines) text += numberText(line) + "\n";
+        for (const double line : worldFileLines(*info->transform)) text += numberText(line) + "\n";
         replaceFile(target, text);
         return S_OK;
     });

@@ -67,7 +67,7 @@ public:
 
             Ref<IRasterDataset> dataset;
             if (const auto bands = queryAs<IRaster2>(raster)) bands->get_RasterDataset(dataset.out());
-            if (const auto own = dataset.query<IDatasetLevels>()) {
+            if (const auto own = dataset.query<IRasterStorage>()) {
                 check(own->get_MaxLevel(&maxLevel_));
                 check(own->get_MinLevel(&minLevel_));
                 Ref<IUnknown> levels;

@@ -22,10 +22,12 @@ constexpr int32_t tileSize = 1024;
 }  // namespace
 
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
-    std::vector<std::string> options;
     const bool tiff = format.driver == "GTiff", cog = format.driver == "COG";
-    if (!storage || (!tiff && !cog)) return options;
-    Bstr compression;
+    if (!storage) return {};
+    Bstr more, compression;
+    check(storage->get_CreationOptions(more.out()));
+    std::vector<std::string> options = splitList(more.str(), " ");
+    if (!tiff && !cog) return options;
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL tiled = VARIANT_TRUE;
     check(storage->get_CompressionType(compression.out()));

@@ -152,6 +152,14 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
         if (companionOf(to, from, *file) != *file && !isShared(from, *file)) removeFile(*file);
 }
 
+void replaceRasterFiles(const std::string& path, const std::string& by) {
+    checkLeaves(by, path);
+    SaveFolder save(path, SaveFolder::Others::wait);
+    copyRasterFiles(by, save.path());
+    save.publish(true);
+    removeRasterFiles(by);
+}
+
 void removeRasterFiles(const std::string& path) {
     if (!fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
     const bool isFolder = fs::is_directory(path) && !fs::is_symlink(path);

@@ -24,6 +24,7 @@ std::string worldFileOf(const std::string& path);
 // All three raise an error and leave everything as it was when the new name is taken or a file can't be written.
 void copyRasterFiles(const std::string& from, const std::string& to);
 void moveRasterFiles(const std::string& from, const std::string& to);
+void replaceRasterFiles(const std::string& path, const std::string& by);  // which goes
 void removeRasterFiles(const std::string& path);
 
 }  // namespace vexa

@@ -44,6 +44,21 @@ private:
     State state_;
 };
 
+// An option of GDAL's for what this thread does while it lives; null leaves it as it is.
+class ThreadOption {
+public:
+    ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
+        if (name_) CPLSetThreadLocalConfigOption(name_, value);
+    }
+    ~ThreadOption() {
+        if (name_) CPLSetThreadLocalConfigOption(name_, nullptr);
+    }
+    ThreadOption(const ThreadOption&) = delete;
+
+private:
+    const char* name_;
+};
+
 // 0, and one more in a process forked off from one that uses GDAL already.
 int processNumber();
 

@@ -3,7 +3,6 @@
 #include "platform/com/error.h"
 #include "platform/core/json.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -25,7 +24,6 @@ TEST_F(KeyPropertiesTest, comeBackAsTheyWere) {
     for (const int32_t band : {0, 2})
         for (const auto& [name, value] : values) setKeyProperty(*source, name, value, band);
     setKeyProperty(*source, "log", Variant(newJsonObject(Json::parse(R"({"passes":[1,2],"b":{"c":null}})"))));
-    setKeyProperty(*source, "cell", Variant(newPnt(3, 4.5)));
     setKeyProperty(*source, "place", Variant(newPoint({1, 2})));
     source->setStatistics(1, {1, 2, 3, 4});  // GDAL writes the companion anew
 
@@ -36,14 +34,12 @@ TEST_F(KeyPropertiesTest, comeBackAsTheyWere) {
     EXPECT_EQ(keyProperty(*again, "Wavelength", 1), std::nullopt);
     EXPECT_EQ(jsonOf(keyProperty(*again, "Log")->object<IJSONObject>().get()).dump(),
               R"({"passes":[1,2],"b":{"c":null}})");
-    EXPECT_EQ(coordsOf(keyProperty(*again, "cell")->object<IPnt>().get()), std::pair(3.0, 4.5));
     EXPECT_TRUE(keyProperty(*again, "place")->object<IPoint>());
     EXPECT_EQ(again->metadata("", 2)["Wavelength"], "0.1");  // as other programs see it
 
     setKeyProperty(*source, "wavelength", Variant("many"), 2);  // one property, whatever its letters and type
     EXPECT_EQ(keyProperty(*again, "Wavelength", 2), Variant("many"));
-    for (const char* name :
-         {"LOG", "cell", "place", "sensorname", "wavelength", "blockcount", "gains", "float", "thematic"})
+    for (const char* name : {"LOG", "place", "sensorname", "wavelength", "blockcount", "gains", "float", "thematic"})
         setKeyProperty(*source, name, std::nullopt);
     EXPECT_FALSE(keyProperty(*source, "log") || keyProperty(*source, "Wavelength"));
 }

@@ -4,6 +4,8 @@
 
 #include <gdal_rat.h>
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -109,6 +111,33 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
         columns.push_back(std::move(column));
     }
     return columns;
+}
+
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table) {
+    auto made = std::make_unique<GDALDefaultRasterAttributeTable>();
+    for (size_t c = 0; c < table.size(); ++c) {
+        const auto& [name, cells] = table[c];
+        const GDALRATFieldUsage use = name == "Value" ? GFU_MinMax : name == "Count" ? GFU_PixelCount : GFU_Generic;
+        std::visit(
+            [&](const auto& values) {
+                using T = typename std::decay_t<decltype(values)>::value_type;
+                constexpr bool isText = std::is_same_v<T, std::string>, isReal = std::is_same_v<T, double>;
+                // Whole numbers have 32 bits in these tables.
+                const bool fits = !isText && !isReal && std::ranges::all_of(values, [](const T& value) {
+                    if constexpr (std::is_same_v<T, int64_t>) return value == static_cast<int32_t>(value);
+                    else return false;
+                });
+                made->CreateColumn(name.c_str(), isText ? GFT_String : fits ? GFT_Integer : GFT_Real, use);
+                for (size_t row = 0; row < values.size(); ++row) {
+                    const int at = static_cast<int>(row), column = static_cast<int>(c);
+                    if constexpr (isText) made->SetValue(at, column, values[row].c_str());
+                    else if (fits) made->SetValue(at, column, static_cast<int>(values[row]));
+                    else made->SetValue(at, column, static_cast<double>(values[row]));
+                }
+            },
+            cells);
+    }
+    return made;
 }
 
 Colors colorsOf(const GDALColorTable* table) {

@@ -12,6 +12,7 @@ SpatialReference referenceOf(const OGRSpatialReference* reference);
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 
 AttributeTable attributesOf(const GDALRasterAttributeTable* table);
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table);
 Colors colorsOf(const GDALColorTable* table);
 GDALColorTable gdalColorsOf(const Colors& colors);
 

@@ -8,6 +8,7 @@
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
+#include <gdal_rat.h>
 
 #include <algorithm>
 #include <cmath>
@@ -129,6 +130,15 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
                 }});
 }
 
+void RasterSource::setTable(int32_t band, const AttributeTable& table) {
+    const std::unique_ptr<GDALRasterAttributeTable> made = gdalTableOf(table);
+    change({.make = [&](GDALDataset& dataset) { return bandOf(dataset, band).SetDefaultRAT(made.get()); },
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    return attributesOf(bandOf(dataset, band).GetDefaultRAT()).size() == table.size();
+                }});
+}
+
 void RasterSource::setColors(int32_t band, const Colors& colors) {
     GDALColorTable table = gdalColorsOf(colors);
     change({.make =
@@ -181,7 +191,8 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
 }
 
 // Half of the levels would be read as if they were whole, so they are made aside.
-void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
+void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression,
+                                 int32_t quality) {
     flush();
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
@@ -199,6 +210,9 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels) {
                           : resampling == Resampling::cubic    ? "CUBIC"
                                                                : "AVERAGE";
         const auto count = static_cast<int>(factors.size());
+        const std::string qualityText = std::to_string(quality);
+        const ThreadOption packing("COMPRESS_OVERVIEW", compression.empty() ? nullptr : compression.c_str()),
+            loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr);
         const GdalErrors errors(path());
         if (dataset.BuildOverviews(how, count, factors.data(), 0, nullptr, nullptr, nullptr) != CE_None)
             errors.raise("can't get pyramids");

@@ -52,13 +52,15 @@ public:
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
     void setStatistics(int32_t band, const StoredStatistics& statistics);
     void setHistogram(int32_t band, const BandHistogram& histogram);
+    void setTable(int32_t band, const AttributeTable& table);
     void setColors(int32_t band, const Colors& colors);
     void setNoData(int32_t band, std::optional<double> value);
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);
     // Levels of half the size each, until one side is below 256 cells; no levels takes them away. Those asked for end
     // with a single cell.
-    void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1);
+    void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1,
+                       const std::string& compression = "", int32_t quality = 0);
     void dropPyramids();
 
     // The file was changed behind this object's back: looks at it again.

@@ -101,6 +101,8 @@ struct StorageState {
     int32_t quality = 75, pyramidLevels = 0, tileWidth = 0, tileHeight = 0;
     rstResamplingTypes pyramidMethod = ResampleNearest;
     bool tiled = true;
+    Ref<IPoint> origin;
+    std::string options;
     void fields(auto& a) {
         a("CompressionType", compression);
         a("CompressionQuality", quality);
@@ -109,13 +111,15 @@ struct StorageState {
         a("Tiled", tiled);
         a("TileWidth", tileWidth);
         a("TileHeight", tileHeight);
+        a("Origin", origin, {.since = 2});
+        a("CreationOptions", options, {.since = 2});
     }
 };
 class RasterStorageDef final : public Object<RasterStorageDef, IRasterStorageDef, PersistedInText<RasterStorageDef>> {
 public:
     static constexpr Guid clsid = classes::RasterStorageDef;
     static constexpr auto className = "RasterStorageDef";
-    static constexpr Versions versions{1};
+    static constexpr Versions versions{2};
     using State = StorageState;
     State state;
 
@@ -140,6 +144,12 @@ public:
     HRESULT get_TileHeight(int32_t* height) override { return give(height, state.tileHeight); }
     HRESULT put_TileHeight(int32_t height) override {
         return height < 0 ? E_INVALIDARG : (state.tileHeight = height, S_OK);
+    }
+    HRESULT get_Origin(IPoint** origin) override { return give(origin, state.origin); }
+    HRESULT put_Origin(IPoint* origin) override { return state.origin = Ref(origin), S_OK; }
+    HRESULT get_CreationOptions(BSTR* options) override { return give(options, state.options); }
+    HRESULT put_CreationOptions(BSTR options) override {
+        return guarded([&] { state.options = bstrToUtf8(options); });
     }
 };
 REGISTER_CLASS(RasterStorageDef);

@@ -1,0 +1,104 @@
+// How a raster dataset is stored.
+#include "dataset/raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/path.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/world_file.h"
+
+#include <vexa/statistics.h>
+
+namespace vexa {
+
+HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {
+    if (!definition) return E_POINTER;
+    *definition = nullptr;
+    return guarded([&] {
+        const auto info = file()->info();
+        const BandInfo band = info->bands.empty() ? BandInfo() : info->bands[0];
+        const auto made = create<IRasterStorageDef>(classes::RasterStorageDef);
+        check(made->put_CompressionType(Bstr(info->compression)));
+        check(made->put_PyramidLevel(static_cast<int32_t>(band.pyramids.size())));
+        check(made->put_Tiled(band.blockWidth < info->columns ? VARIANT_TRUE : VARIANT_FALSE));
+        check(made->put_TileWidth(band.blockWidth));
+        check(made->put_TileHeight(band.blockHeight));
+        const GridGeometry grid = info->grid();
+        check(made->put_Origin(newPoint({grid.left, grid.top}, newReference(info->gridReference()).get()).get()));
+        return give(definition, made);
+    });
+}
+
+HRESULT RasterDataset::get_Files(IStringArray** paths) {
+    if (!paths) return E_POINTER;
+    return guarded([&] {
+        file();
+        return give(paths, newStringArray(IsSubDataset(path_) || isWholeName(path_) ? std::vector{path_}
+                                                                                    : filesOfRaster(path_)));
+    });
+}
+
+HRESULT RasterDataset::ReplaceBy(BSTR path) {
+    return guarded([&] {
+        const std::string copy = absolutePath(bstrToUtf8(path));
+        const size_t bands = openFile(copy)->info()->bands.size();  // it is a raster
+        file()->flush();
+        replaceRasterFiles(path_, copy);
+        const bool same = bands == file()->info()->bands.size();
+        open_->exchange(openFile(path_));  // bands that callers hold go on with it
+        if (same) return;
+        dropBands();
+        makeBands();
+    });
+}
+
+HRESULT RasterDataset::Finish() {
+    return guarded([&] { file()->flush(); });
+}
+
+HRESULT RasterDataset::get_GeoTransform(SAFEARRAY** transform) {
+    if (!transform) return E_POINTER;
+    *transform = nullptr;
+    return guarded([&] {
+        const auto info = file()->info();
+        if (!info->transform) return S_FALSE;
+        *transform = SafeArray::of(std::span<const double>(worldFileLines(*info->transform))).detach();
+        return S_OK;
+    });
+}
+HRESULT RasterDataset::put_GeoTransform(SAFEARRAY* transform) {
+    return guarded([&] {
+        if (!transform || transform->type != VT_R8 || elementCount(transform) != 6)
+            fail(E_INVALIDARG, "The place of the cells takes six numbers.");
+        std::array<double, 6> lines;
+        std::copy_n(static_cast<const double*>(transform->data), 6, lines.begin());
+        file()->setTransform(fromWorldFile(lines));
+    });
+}
+
+HRESULT RasterDataset::BuildPyramids(int32_t levels, rstResamplingTypes method, BSTR compression, int32_t quality) {
+    return guarded([&] {
+        file()->buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method)
+                                                                                      : Resampling::bilinear,
+                              levels, bstrToUtf8(compression), quality);
+    });
+}
+HRESULT RasterDataset::DeletePyramids() {
+    return guarded([&] {
+        file()->flush();
+        file()->dropPyramids();
+    });
+}
+
+HRESULT RasterDataset::PutUniqueValues(int32_t band, IUnknown* values) {
+    return guarded([&] {
+        const auto found = queryAs<IUniqueValues2>(values);
+        if (!found) fail(E_INVALIDARG, "These are no unique values.");
+        Variant all, counts;
+        check(found->GetValuesAndCounts(all.out(), counts.out()));
+        file()->setTable(band + 1, {{"Value", all.list<int64_t>()}, {"Count", counts.list<int64_t>()}});
+    });
+}
+
+}  // namespace vexa
