@@ -216,11 +216,11 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     };
     complete(1);
     int replaced = 0;
-    for (int turn = 0; turn < 20; ++turn) {
+    for (int turn = 0; replaced < 8 && turn < 100; ++turn) {
         const pid_t child = ::fork();
         if (!child)
             for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
-        ::usleep(5000 + 2111 * static_cast<unsigned>(turn));
+        ::usleep(5000 + 3111 * static_cast<unsigned>(turn));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         const auto source = RasterSource::open(path("a.tif"));

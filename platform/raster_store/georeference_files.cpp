@@ -1,0 +1,126 @@
+#include "platform/raster_store/georeference_files.h"
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/xml.h"
+#include "platform/raster_store/aux_file.h"
+
+#include <pugixml.hpp>
+
+#include <map>
+#include <sstream>
+
+namespace vexa {
+namespace {
+
+constexpr auto xformName = "GeodataXform";
+
+// The first of these files that is there.
+std::optional<std::string> textBeside(const std::string& raster, std::initializer_list<const char*> endings) {
+    if (isWholeName(raster)) return std::nullopt;
+    const std::string stem = joinPath(splitPath(raster).folder, stemOf(raster));
+    std::string text;
+    for (const char* ending : endings)
+        if (readFileIfThere(stem + ending, text)) return text;
+    return std::nullopt;
+}
+
+std::vector<double> numbersIn(std::string_view text) {
+    std::vector<double> numbers;
+    for (const std::string& word : splitList(text, " \t\r,;()")) {
+        double number = 0;
+        if (!readNumber(word.starts_with('+') ? word.substr(1) : word, number)) break;  // the unit behind it
+        numbers.push_back(number);
+    }
+    return numbers;
+}
+
+// "LINE_NUM_COEFF_1: 0.5" and "lineNumCoef = (0.5, ...);" both as linenumcoef with all of its numbers.
+std::map<std::string, std::vector<double>> namedNumbers(const std::string& text) {
+    std::map<std::string, std::vector<double>> all;
+    std::vector<double>* last = nullptr;
+    for (const std::string& line : splitList(text, "\n")) {
+        const size_t sign = line.find_first_of(":=");
+        if (sign != std::string::npos) {
+            std::string name;
+            for (const char c : lowerCase(line.substr(0, sign)))
+                if (c >= 'a' && c <= 'z') name += c;
+            if (name.ends_with("coeff")) name.pop_back();
+            if (name.ends_with("offset")) name.resize(name.size() - 3);
+            last = &all[name];
+        }
+        if (!last) continue;
+        const std::vector<double> numbers = numbersIn(sign == std::string::npos ? line : line.substr(sign + 1));
+        last->insert(last->end(), numbers.begin(), numbers.end());
+    }
+    return all;
+}
+
+}  // namespace
+
+void writeProjectionFile(const std::string& raster, const SpatialReference& reference) {
+    if (!reference.isKnown()) return removeFile(withExtension(raster, "prj"));
+    replaceFile(withExtension(raster, "prj"), reference.prjText());
+}
+
+void storeXform(const std::string& raster, IUnknown* xform) {
+    if (!xform) return setAuxElement(raster, xformName, std::nullopt);
+    pugi::xml_document document;
+    document.load_string(toXml(xform).c_str(), pugi::parse_default | pugi::parse_ws_pcdata_single);
+    document.document_element().set_name(xformName);
+    std::ostringstream text;
+    document.document_element().print(text, "", pugi::format_raw);
+    setAuxElement(raster, xformName, text.str());
+}
+
+Ref<IUnknown> storedXform(const std::string& raster) {
+    const auto element = auxElement(raster, xformName);
+    return element ? fromXml(*element) : Ref<IUnknown>();
+}
+
+std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {
+    const auto text = textBeside(raster, {"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"});
+    if (!text) return std::nullopt;
+    const auto found = namedNumbers(*text);
+    std::array<double, 90> values;
+    size_t at = 0;
+    const auto take = [&](std::initializer_list<const char*> names, size_t count) {
+        for (const char* name : names)
+            if (const auto numbers = found.find(name); numbers != found.end() && numbers->second.size() == count) {
+                for (const double number : numbers->second) values[at++] = number;
+                return;
+            }
+        fail(E_FAIL, "The coefficients beside " + raster + " lack " + *names.begin() + ".");
+    };
+    for (const bool scale : {false, true}) {
+        take({scale ? "linescale" : "lineoff"}, 1);
+        take({scale ? "sampscale" : "sampoff"}, 1);
+        take({scale ? "latscale" : "latoff"}, 1);
+        take({scale ? "longscale" : "longoff", scale ? "lonscale" : "lonoff"}, 1);
+        take({scale ? "heightscale" : "heightoff"}, 1);
+    }
+    for (const char* name : {"linenumcoef", "linedencoef", "sampnumcoef", "sampdencoef"}) take({name}, 20);
+    return values;
+}
+
+std::vector<GroundPoint> readControlPoints(const std::string& raster, int32_t columns, int32_t rows) {
+    std::vector<GroundPoint> points;
+    const auto text = textBeside(raster, {"_gcp.txt", "_GCP.TXT"});
+    if (!text) return points;
+    const std::array<std::pair<double, double>, 4> corners{
+        {{0.5, 0.5}, {columns - 0.5, 0.5}, {columns - 0.5, rows - 0.5}, {0.5, rows - 0.5}}};
+    for (const std::string& line : splitList(*text, "\n")) {
+        const std::vector<double> n = numbersIn(line);
+        if (n.empty()) continue;  // a heading
+        if (n.size() == 3 && points.size() < 4)
+            points.push_back({corners[points.size()].first, corners[points.size()].second, n[0], n[1], n[2]});
+        else if (n.size() == 4 || n.size() == 5) points.push_back({n[0], n[1], n[2], n[3], n.size() == 5 ? n[4] : 0});
+        else fail(E_FAIL, "A line of the control points beside " + raster + " can't be read: \"" + line + "\".");
+    }
+    return points;
+}
+
+}  // namespace vexa

@@ -1,0 +1,32 @@
+// What tells the place of a raster in files beside it: projections, transforms, and what suppliers of satellite images hand
+// out as texts. Formats read their own world files and companions; these are for what no format reads or writes.
+#pragma once
+
+#include <vexa/ref.h>
+
+#include "platform/geometry/spatial_reference.h"
+#include "platform/raster_store/raster_info.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+namespace vexa {
+
+void writeProjectionFile(const std::string& raster, const SpatialReference& reference);  // a.prj for a.tif
+
+// A transform from the raster's own coordinates to the map, in its XML form in the companion a.tif.aux.xml. Null takes it
+// away.
+void storeXform(const std::string& raster, IUnknown* xform);
+Ref<IUnknown> storedXform(const std::string& raster);  // null when there is none
+
+// The coefficients of a rational polynomial model from a_rpc.txt or a.rpb: offsets of line, sample, latitude, longitude and
+// height, their scales, and 20 numbers each above and below the line for line and sample. None without such a file; raises
+// E_FAIL when it lacks one of them.
+std::optional<std::array<double, 90>> readCoefficients(const std::string& raster);
+
+// Points of the ground from a_gcp.txt: "column row x y" and perhaps a height on each line, or four lines "x y height" for
+// the centres of the corner pixels, clockwise from the upper left one.
+std::vector<GroundPoint> readControlPoints(const std::string& raster, int32_t columns, int32_t rows);
+
+}  // namespace vexa
