@@ -5,6 +5,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/plane_view.h"
+#include "spectral/readable_text.h"
 #include "spectral/wavelengths.h"
 
 #include <algorithm>
@@ -18,27 +19,11 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(first, text.find_last_not_of(blanks) + 1 - first);
 }
 
-// Headers are in UTF-8, or in Latin-1 where that can't be.
-std::string asUtf8(const std::string& text) {
-    const std::u16string wide = toUtf16(text);
-    char16_t before = 0;
-    for (char16_t unit : wide) {
-        const bool isLowHalf = unit >= 0xDC00 && unit < 0xE000, followsHigh = before >= 0xD800 && before < 0xDC00;
-        if (isLowHalf && !followsHigh) {  // a byte that is no UTF-8
-            std::u16string latin;
-            for (char c : text) latin += static_cast<uint8_t>(c);
-            return toUtf8(latin);
-        }
-        before = unit;
-    }
-    return text;
-}
-
 // "key = value" lines; a value in braces may go on over several.
 class Header {
 public:
     explicit Header(const std::string& path) {
-        const std::string all = asUtf8(readFile(path));
+        const std::string all = readableText(readFile(path));
         std::string_view text = all;
         if (!text.starts_with("ENVI")) fail(E_FAIL, path + " is no ENVI header.");
         while (!text.empty()) {

@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "spectral/readable_text.h"
 #include "spectral/usgs_names.h"
 
 #include <charconv>
@@ -96,6 +97,7 @@ void nameEntry(Spectrum& spectrum, const std::string& path) {
     if (parts.size() < 2) fail(E_FAIL, "The file's name tells neither spectrometer nor measurement.");
     spectrum.name.clear();
     for (const std::string& part : parts) spectrum.name += (spectrum.name.empty() ? "" : " ") + part;
+    spectrum.name = readableText(spectrum.name);
     characterize(spectrum, path, *prefix);
     spectrum.characteristics["Chapter"] = std::to_string(GetChapterNumber(splitPath(path).folder));
     const auto spectrometer = SplitSpectrometerCode(parts[parts.size() - 2]);

@@ -1,0 +1,22 @@
+#include "spectral/readable_text.h"
+
+#include <vexa/text.h>
+
+namespace vexa {
+
+std::string readableText(const std::string& text) {
+    const std::u16string wide = toUtf16(text);
+    char16_t before = 0;
+    for (char16_t unit : wide) {
+        const bool isLowHalf = unit >= 0xDC00 && unit < 0xE000, followsHigh = before >= 0xD800 && before < 0xDC00;
+        if (isLowHalf && !followsHigh) {  // a byte that is no UTF-8
+            std::u16string latin;
+            for (char c : text) latin += static_cast<uint8_t>(c);
+            return toUtf8(latin);
+        }
+        before = unit;
+    }
+    return text;
+}
+
+}  // namespace vexa
