@@ -2,6 +2,7 @@
 
 #include <vexa/raster.h>
 
+#include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/com/variant.h"
 #include "platform/core/messages.h"
@@ -53,7 +54,12 @@ double unitFactor(int32_t from, int32_t to) {
 
 RasterBandSet bandsOf(IUnknown* raster) {
     const auto bands = queryAs<IRasterBandCollection>(raster);
-    const auto keys = queryAs<IRasterKeyProperties>(raster);
+    auto keys = queryAs<IRasterKeyProperties>(raster);
+    if (bands && !keys) {  // a plain raster: another one over the same bands tells what their files say
+        const auto telling = create<IRasterBandCollection>(classes::GenericRaster);
+        check(telling->AppendBands(bands.get()));
+        keys = telling.query<IRasterKeyProperties>();
+    }
     if (!bands || !keys) fail(E_INVALIDARG, "The object is no raster whose bands have properties.");
     int32_t count = 0;
     check(bands->get_Count(&count));
