@@ -95,6 +95,7 @@ struct IWorkspaceFactory : IUnknown {
     virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;
     virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) = 0;  // "DATABASE": the path
     virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_WorkspaceClassID(IUID** id) = 0;  // of the factory's class, which tells the kind
 };
 
 struct IWorkspace : IUnknown {

@@ -17,6 +17,7 @@ enum vexaFieldType : int32_t {
     FieldOID = 6,
     FieldGeometry = 7,
     FieldBlob = 8,
+    FieldRaster = 9,
     FieldGUID = 10,
     FieldBigInteger = 13,
 };
@@ -32,6 +33,12 @@ struct IGeometryDef : IUnknown {
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
 };
 
+// Where the rasters of a field lie.
+struct IRasterFieldDef : IUnknown {
+    static constexpr Guid iid{"E7841A16-32CF-4E95-8530-0D778D3D25B2"};
+    virtual HRESULT get_IsStoredWithRow(VARIANT_BOOL* stored) = 0;
+};
+
 struct IField : IUnknown {
     static constexpr Guid iid{"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -39,7 +46,9 @@ struct IField : IUnknown {
     virtual HRESULT get_Type(vexaFieldType* type) = 0;
     virtual HRESULT get_Length(int32_t* length) = 0;  // of texts; 0: any
     virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
-    virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;  // null for all but fields of shapes
+    virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;   // null for all but fields of shapes
+    virtual HRESULT get_DefaultValue(VARIANT* value) = 0;             // that new rows begin with
+    virtual HRESULT get_RasterDef(IRasterFieldDef** definition) = 0;  // null for all but fields of rasters
 };
 struct IFieldEdit : IField {
     using Base = IField;
@@ -50,6 +59,7 @@ struct IFieldEdit : IField {
     virtual HRESULT put_Length(int32_t length) = 0;
     virtual HRESULT put_IsNullable(VARIANT_BOOL nullable) = 0;
     virtual HRESULT putref_GeometryDef(IGeometryDef* definition) = 0;
+    virtual HRESULT put_DefaultValue(VARIANT value) = 0;
 };
 
 struct IFields : IUnknown {
@@ -57,6 +67,7 @@ struct IFields : IUnknown {
     virtual HRESULT get_FieldCount(int32_t* count) = 0;
     virtual HRESULT get_Field(int32_t index, IField** field) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // -1 when there is none; letter case doesn't matter
+    virtual HRESULT FindFieldByAliasName(BSTR name, int32_t* index) = 0;  // the same
 };
 struct IFieldsEdit : IFields {
     using Base = IFields;
@@ -66,8 +77,8 @@ struct IFieldsEdit : IFields {
 
 struct ITable;
 
-// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry;
-// fields that have no value are empty.
+// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry, a
+// raster a RasterValue; fields that have no value are empty.
 struct IRow : IUnknown {
     static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
@@ -270,7 +281,9 @@ inline constexpr Guid SelectionSet{"DA8B5B26-8BBD-41E8-A4AC-54C980F56119"};
 inline constexpr Guid RecordSet{"B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"};
 inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
 inline constexpr Guid TableName{"1D1D0580-39BB-4ADE-B647-BC33302692AA"};
-inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};
+inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};      // of any kind
+inline constexpr Guid PackageWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};    // GeoPackages
+inline constexpr Guid ShapefileWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};  // folders
 }  // namespace classes
 
 }  // namespace vexa

@@ -247,6 +247,11 @@ template<class Own, class T> std::vector<T> numbersOf(ISequence<T>* array) {
 
 }  // namespace
 
+Ref<IUID> newUID(const Guid& value) {
+    const Ref<UID> made = make<UID>();
+    made->state.value = value;
+    return made;
+}
 Ref<IPropertySet> newPropertySet() { return make<PropertySet>(); }
 
 std::optional<Variant> findProperty(IPropertySet* set, std::string_view name) {

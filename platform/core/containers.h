@@ -9,6 +9,7 @@
 
 namespace vexa {
 
+Ref<IUID> newUID(const Guid& value);
 Ref<IPropertySet> newPropertySet();
 // Empty when there is no set or no such property; `optional` tells a missing one from an empty one.
 Variant property(IPropertySet* set, std::string_view name);

@@ -44,6 +44,9 @@ public:
             return give(is, std::filesystem::is_directory(bstrToUtf8(path), none));
         });
     }
+    HRESULT get_WorkspaceClassID(IUID** id) override {
+        return guarded([&] { return give(id, newUID(clsid)); });
+    }
 };
 REGISTER_CLASS(RasterWorkspaceFactory);
 

@@ -43,17 +43,23 @@ public:
 };
 REGISTER_CLASS(GeometryDef);
 
+class RasterFieldDef final : public Object<RasterFieldDef, IRasterFieldDef> {
+public:
+    HRESULT get_IsStoredWithRow(VARIANT_BOOL* stored) override { return give(stored, true); }
+};
+
 class FieldObject final : public Object<FieldObject, IFieldEdit, PersistedInText<FieldObject>> {
 public:
     static constexpr Guid clsid = classes::Field;
     static constexpr auto className = "Field";
-    static constexpr Versions versions{1};
+    static constexpr Versions versions{2};
     struct State {
         std::string name, alias;
         vexaFieldType type = FieldString;
         int32_t length = 0;
         bool nullable = true;
         Ref<IGeometryDef> definition;
+        Variant defaultValue;
         void fields(auto& a) {
             a("Name", name);
             a("AliasName", alias);
@@ -61,6 +67,7 @@ public:
             a("Length", length);
             a("IsNullable", nullable);
             a("GeometryDef", definition);
+            a("DefaultValue", defaultValue, {.since = 2});
         }
     };
     State state;
@@ -81,6 +88,18 @@ public:
     HRESULT put_IsNullable(VARIANT_BOOL nullable) override { return state.nullable = nullable != 0, S_OK; }
     HRESULT get_GeometryDef(IGeometryDef** definition) override { return give(definition, state.definition); }
     HRESULT putref_GeometryDef(IGeometryDef* definition) override { return state.definition = Ref(definition), S_OK; }
+    HRESULT get_DefaultValue(VARIANT* value) override {
+        if (!value) return E_POINTER;
+        return guarded([&] { *value = Variant(state.defaultValue).detach(); });
+    }
+    HRESULT put_DefaultValue(VARIANT value) override {
+        return guarded([&] { state.defaultValue = Variant(value); });
+    }
+    HRESULT get_RasterDef(IRasterFieldDef** definition) override {
+        return guarded([&] {
+            return give(definition, state.type == FieldRaster ? make<RasterFieldDef>() : Ref<RasterFieldDef>());
+        });
+    }
 };
 REGISTER_CLASS(FieldObject);
 
@@ -91,7 +110,11 @@ public:
     static constexpr Versions versions{1};
     struct State {
         std::vector<Ref<IField>> all;
-        void fields(auto& a) { a("Fields", all); }
+        void fields(auto& a) {
+            a("Fields", all);
+            if (std::find(all.begin(), all.end(), nullptr) != all.end())
+                fail(E_FAIL, "A stored list of fields is damaged.");
+        }
     };
     State state;
 
@@ -100,20 +123,26 @@ public:
         if (index < 0 || static_cast<size_t>(index) >= state.all.size()) return E_INVALIDARG;
         return give(field, state.all[static_cast<size_t>(index)]);
     }
-    HRESULT FindField(BSTR name, int32_t* index) override {
-        return guarded([&] {
-            const std::string wanted = bstrToUtf8(name);
-            const auto found = std::find_if(state.all.begin(), state.all.end(), [&](const Ref<IField>& field) {
-                Bstr own;
-                check(field->get_Name(own.out()));
-                return equalNoCase(own.str(), wanted);
-            });
-            return give(index, found == state.all.end() ? -1 : static_cast<int32_t>(found - state.all.begin()));
-        });
+    HRESULT FindField(BSTR name, int32_t* index) override { return find(name, &IField::get_Name, index); }
+    HRESULT FindFieldByAliasName(BSTR name, int32_t* index) override {
+        return find(name, &IField::get_AliasName, index);
     }
     HRESULT AddField(IField* field) override {
         if (!field) return E_POINTER;
         return guarded([&] { state.all.emplace_back(field); });
+    }
+
+private:
+    HRESULT find(BSTR name, HRESULT (IField::*get)(BSTR*), int32_t* index) {
+        return guarded([&] {
+            const std::string wanted = bstrToUtf8(name);
+            const auto found = std::find_if(state.all.begin(), state.all.end(), [&](const Ref<IField>& field) {
+                Bstr own;
+                check((field.get()->*get)(own.out()));
+                return equalNoCase(own.str(), wanted);
+            });
+            return give(index, found == state.all.end() ? -1 : static_cast<int32_t>(found - state.all.begin()));
+        });
     }
 };
 REGISTER_CLASS(Fields);
@@ -137,9 +166,11 @@ Ref<IFields> newFields(const TableSchema& schema) {
     }
     for (const Field& field : schema.fields)
         add({.name = field.name,
+             .alias = field.alias,
              .type = static_cast<vexaFieldType>(field.type),
              .length = field.length,
-             .nullable = field.nullable});
+             .nullable = field.nullable,
+             .defaultValue = variantOf(field.defaultValue, field.type)});
     return fields;
 }
 
@@ -159,12 +190,14 @@ TableSchema schemaOf(IFields* fields) {
     for (int32_t i = 0; i < count; ++i) {
         Ref<IField> field;
         check(fields->get_Field(i, field.out()));
-        Bstr name;
+        Bstr name, alias;
+        Variant defaultValue;
         vexaFieldType type = FieldString;
         int32_t length = 0;
         VARIANT_BOOL nullable = VARIANT_TRUE;
         check(field->get_Name(name.out())), check(field->get_Type(&type)), check(field->get_Length(&length)),
-            check(field->get_IsNullable(&nullable));
+            check(field->get_IsNullable(&nullable)), check(field->get_AliasName(alias.out())),
+            check(field->get_DefaultValue(defaultValue.out()));
         if (type == FieldOID) {
             schema.idName = name.str();
         } else if (type == FieldGeometry) {
@@ -183,7 +216,12 @@ TableSchema schemaOf(IFields* fields) {
             schema.hasZ = hasZ != 0;
             schema.reference = systemOf(reference.get());
         } else {
-            schema.fields.push_back({name.str(), static_cast<FieldType>(type), length, nullable != 0});
+            schema.fields.push_back({.name = name.str(),
+                                     .type = static_cast<FieldType>(type),
+                                     .length = length,
+                                     .nullable = nullable != 0,
+                                     .alias = alias.str() == name.str() ? "" : alias.str(),
+                                     .defaultValue = valueOf(defaultValue)});
         }
     }
     return schema;

@@ -1,6 +1,7 @@
 #include "platform/tables/gpkg.h"
 
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
 #include "platform/com/text.h"
 
 namespace vexa {
@@ -11,20 +12,12 @@ struct TypeName {
     const char* sql;
 };
 // The first name of a type is written, all are read.
-constexpr TypeName typeNames[] = {{FieldType::smallInteger, "SMALLINT"},
-                                  {FieldType::integer, "MEDIUMINT"},
-                                  {FieldType::bigInteger, "INTEGER"},
-                                  {FieldType::single, "FLOAT"},
-                                  {FieldType::real, "DOUBLE"},
-                                  {FieldType::text, "TEXT"},
-                                  {FieldType::date, "DATETIME"},
-                                  {FieldType::blob, "BLOB"},
-                                  {FieldType::guid, "TEXT(38)"},
-                                  {FieldType::bigInteger, "INT"},
-                                  {FieldType::smallInteger, "TINYINT"},
-                                  {FieldType::smallInteger, "BOOLEAN"},
-                                  {FieldType::real, "REAL"},
-                                  {FieldType::date, "DATE"}};
+constexpr TypeName typeNames[] = {
+    {FieldType::smallInteger, "SMALLINT"}, {FieldType::integer, "MEDIUMINT"}, {FieldType::bigInteger, "INTEGER"},
+    {FieldType::single, "FLOAT"},          {FieldType::real, "DOUBLE"},       {FieldType::text, "TEXT"},
+    {FieldType::date, "DATETIME"},         {FieldType::blob, "BLOB"},         {FieldType::raster, "BLOB"},
+    {FieldType::guid, "TEXT(38)"},         {FieldType::bigInteger, "INT"},    {FieldType::smallInteger, "TINYINT"},
+    {FieldType::smallInteger, "BOOLEAN"},  {FieldType::real, "REAL"},         {FieldType::date, "DATE"}};
 
 constexpr std::pair<ShapeKind, const char*> shapeNames[] = {
     {ShapeKind::point, "POINT"},          {ShapeKind::multipoint, "MULTIPOINT"}, {ShapeKind::line, "MULTILINESTRING"},
@@ -156,12 +149,68 @@ std::string rowsOf(const std::string& table, const TableSchema& schema) {
     return "(SELECT row_number() OVER () AS " + quotedName(schema.idName) + ", * FROM " + quotedName(table) + ")";
 }
 
+namespace {
+
 std::string sqlType(const Field& field) {
     if (field.wholeDays) return "DATE";
     if (field.type == FieldType::text && field.length > 0) return "TEXT(" + std::to_string(field.length) + ")";
     for (const TypeName& name : typeNames)
         if (name.type == field.type) return name.sql;
     fail(E_INVALIDARG, "The field " + field.name + " is of a type that no table holds.");
+}
+
+// Plain values alone; what a default would have to be worked out for is left to the program that put it there.
+Value readDefault(const std::string& sql, const Field& field) {
+    int64_t whole = 0;
+    double real = 0;
+    if (sql.size() > 1 && sql.front() == '\'' && sql.back() == '\'') {
+        std::string text;
+        for (size_t i = 1; i + 1 < sql.size(); ++i) {
+            text += sql[i];
+            if (sql[i] == '\'') ++i;  // doubled
+        }
+        return text;
+    }
+    if (readInteger(sql, whole))
+        return field.type == FieldType::real ? Value(static_cast<double>(whole)) : Value(whole);
+    return readNumber(sql, real) ? Value(real) : Value();
+}
+std::string defaultSql(const Value& value) {
+    if (isNull(value)) return "";
+    if (const auto* real = std::get_if<double>(&value)) return " DEFAULT " + numberText(*real);
+    if (isNumber(value)) return " DEFAULT " + textOf(value);
+    std::string text = " DEFAULT '";
+    for (const char c : textOf(value)) text.append(c == '\'' ? 2 : 1, c);
+    return text + "'";
+}
+
+constexpr const char *rasterMime = "application/x-vexa-raster", *dataColumns = R"(
+CREATE TABLE gpkg_data_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT,
+    description TEXT, mime_type TEXT, constraint_name TEXT, CONSTRAINT pk_gdc PRIMARY KEY (table_name, column_name),
+    CONSTRAINT gdc_tn UNIQUE (table_name, name));
+CREATE TABLE gpkg_data_column_constraints (constraint_name TEXT NOT NULL, constraint_type TEXT NOT NULL, value TEXT,
+    min NUMERIC, min_is_inclusive BOOLEAN, max NUMERIC, max_is_inclusive BOOLEAN, description TEXT,
+    CONSTRAINT gdcc_ntv UNIQUE (constraint_name, constraint_type, value));
+INSERT INTO gpkg_extensions VALUES
+    ('gpkg_data_columns', NULL, 'gpkg_schema', 'http://www.geopackage.org/spec121/#extension_schema', 'read-write'),
+    ('gpkg_data_column_constraints', NULL, 'gpkg_schema', 'http://www.geopackage.org/spec121/#extension_schema',
+     'read-write');
+)";
+
+}  // namespace
+
+std::string columnSql(const Field& field) {
+    return quotedName(field.name) + " " + sqlType(field) + (field.nullable ? "" : " NOT NULL") +
+           defaultSql(field.defaultValue);
+}
+
+void describeColumn(Connection& base, const std::string& table, const Field& field) {
+    const bool isRaster = field.type == FieldType::raster;
+    if (field.alias.empty() && !isRaster) return;
+    if (!hasTable(base, "gpkg_data_columns")) base.runScript(dataColumns);
+    base.run("INSERT OR REPLACE INTO gpkg_data_columns (table_name, column_name, name, mime_type) VALUES (?, ?, ?, ?)",
+             {table, field.name, field.alias.empty() ? Value() : Value(field.alias),
+              isRaster ? Value(std::string(rasterMime)) : Value()});
 }
 
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table) {
@@ -187,7 +236,17 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     if (key.next() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
     for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
         if (const std::string name = columns.text(1); name != schema->idName && name != schema->shapeName)
-            schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
+            schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0)),
+                schema->fields.back().defaultValue = readDefault(columns.text(4), schema->fields.back());
+    if (hasTable(base, "gpkg_data_columns"))
+        for (Statement told(base, "SELECT column_name, name, mime_type FROM gpkg_data_columns WHERE table_name = ?",
+                            {table});
+             told.next();)
+            if (const int field = schema->find(told.text(0)); field >= 0) {
+                Field& one = schema->fields[static_cast<size_t>(field)];
+                one.alias = told.text(1);
+                if (one.type == FieldType::blob && told.text(2) == rasterMime) one.type = FieldType::raster;
+            }
     if (!schema->idName.empty()) return schema;
     Statement kind(base, "SELECT type = 'view' OR wr FROM pragma_table_list(?)", {table});
     schema->numbered = kind.next() && kind.integer(0) != 0;
@@ -204,9 +263,9 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
     for (const auto& [kind, text] : shapeNames)
         if (!shapeType && kind == schema.shape) shapeType = text;
     if (shapeType) sql += ", " + quotedName(schema.shapeName) + " " + shapeType;
-    for (const Field& field : schema.fields)
-        sql += ", " + quotedName(field.name) + " " + sqlType(field) + (field.nullable ? "" : " NOT NULL");
+    for (const Field& field : schema.fields) sql += ", " + columnSql(field);
     base.run(sql + ")");
+    for (const Field& field : schema.fields) describeColumn(base, name, field);
     const int64_t reference = shapeType ? referenceId(base, schema.reference) : 0;
     base.run("INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES (?, ?, ?, ?)",
              {name, std::string(shapeType ? "features" : "attributes"), name, shapeType ? Value(reference) : Value()});
@@ -219,6 +278,7 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema) {
     if (schema.indexed) base.run("DROP TABLE " + quotedName(indexName(name, schema)));
     base.run("DROP TABLE " + quotedName(name));
+    if (hasTable(base, "gpkg_data_columns")) base.run("DELETE FROM gpkg_data_columns WHERE table_name = ?", {name});
     for (const char* list : {"gpkg_extensions", "gpkg_geometry_columns", "gpkg_contents"})
         base.run(std::string("DELETE FROM ") + list + " WHERE table_name = ?", {name});
 }

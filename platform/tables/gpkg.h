@@ -14,7 +14,9 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 
 std::string rowsOf(const std::string& table, const TableSchema& schema);  // what to select from
-std::string sqlType(const Field& field);
+std::string columnSql(const Field& field);                                // as a table is made of them
+// What the column's own SQL can't say: its alias, and that it holds rasters.
+void describeColumn(Connection& base, const std::string& table, const Field& field);
 std::string indexName(const std::string& table, const TableSchema& schema);
 
 }  // namespace vexa

@@ -9,6 +9,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
+#include "platform/tables/raster_field.h"
 
 #include <gtest/gtest.h>
 
@@ -251,6 +252,97 @@ TEST(TableObjects, WriteOnlyWhatWasPutIn) {
     EXPECT_EQ(valueAt(same.get(), 3), Variant(2));
     EXPECT_EQ(update->DeleteRow(), S_OK);
     std::filesystem::remove_all(folder);
+}
+
+// As the library that knows rasters makes them.
+class RasterValueForTests final : public Object<RasterValueForTests, IKeptInRow> {
+public:
+    static constexpr Guid clsid = rasterValueClass;
+    static constexpr auto className = "RasterValueForTests";
+    void read(const Ref<IRow>& row, int32_t field, const Blob& bytes) override {
+        int64_t id = 0;
+        check(row->get_OID(&id));
+        bytes_ = bytes;
+        bytes_.push_back(static_cast<uint8_t>(id));
+        bytes_.push_back(static_cast<uint8_t>(field));
+    }
+    Blob bytes() override { return bytes_; }
+
+private:
+    Blob bytes_;
+};
+REGISTER_CLASS(RasterValueForTests);
+
+TEST(TableObjects, HoldRastersAliasesAndDefaults) {
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const std::string folder = mkdtemp(pattern), path = folder + "/catalog.gpkg";
+    const auto fields = create<IFieldsEdit>(classes::Fields);
+    const auto id = field("ASSOCOBJECTID", FieldInteger), place = field("Place", FieldString);
+    id->put_AliasName(Bstr("Associated OID"));
+    place->put_DefaultValue(Variant("it's here").get());
+    for (const auto& one : {id, field("Raster", FieldRaster), place}) fields->AddField(one.get());
+    {
+        Ref<ITable> table;
+        Ref<IRow> row;
+        ASSERT_EQ(workspaceAt(path)->CreateTable(Bstr("CCA"), fields.get(), table.out()), S_OK);
+        ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
+        row->put_Value(2, Variant(std::vector<uint8_t>{7}).get());
+        ASSERT_EQ(row->Store(), S_OK);
+        const auto later = field("Alignment", FieldInteger);
+        later->put_DefaultValue(Variant(0).get());
+        later->put_IsNullable(VARIANT_FALSE);
+        ASSERT_EQ(table->AddField(later.get()), S_OK);
+    }
+    const Ref<IFeatureWorkspace> workspace = workspaceAt(path);
+    Ref<ITable> table;
+    Ref<IFields> known;
+    Ref<IField> one;
+    Ref<IRow> row;
+    ASSERT_EQ(workspace->OpenTable(Bstr("CCA"), table.out()), S_OK);
+    table->get_Fields(known.out());
+    int32_t found = -1;
+    known->FindFieldByAliasName(Bstr("associated oid"), &found);
+    EXPECT_EQ(found, 1);
+    known->get_Field(2, one.out());
+    Ref<IRasterFieldDef> definition;
+    VARIANT_BOOL stored = VARIANT_FALSE;
+    one->get_RasterDef(definition.out());
+    ASSERT_TRUE(definition);
+    definition->get_IsStoredWithRow(&stored);
+    EXPECT_TRUE(stored);
+    ASSERT_EQ(table->GetRow(1, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 3), Variant("it's here"));
+    EXPECT_EQ(valueAt(row.get(), 4), Variant(0));
+    const Variant raster = valueAt(row.get(), 2);
+    EXPECT_EQ(raster.object<IKeptInRow>()->bytes(), (Blob{7, 1, 2})) << "it knows where it came from";
+    row->put_Value(2, raster.get());
+    ASSERT_EQ(row->Store(), S_OK);
+    EXPECT_EQ(Database::open(path).table("CCA").get(1)->values[1], Value(Blob{7, 1, 2}));
+
+    for (const auto& [where, kind] :
+         {std::pair(path, classes::PackageWorkspaceFactory), std::pair(folder, classes::ShapefileWorkspaceFactory)}) {
+        Ref<IWorkspace> home;
+        Ref<IWorkspaceFactory> factory;
+        Ref<IUID> told;
+        Guid value;
+        ASSERT_EQ(create<IWorkspaceFactory>(kind)->OpenFromFile(Bstr(where), 0, home.out()), S_OK);
+        ASSERT_EQ(home->get_WorkspaceFactory(factory.out()), S_OK);
+        ASSERT_EQ(factory->get_WorkspaceClassID(told.out()), S_OK);
+        told->get_Value(&value);
+        EXPECT_EQ(value, kind);
+    }
+    std::filesystem::remove_all(folder);
+}
+
+TEST(TableObjects, RefuseStoredFieldsWithAnEmptyPlace) {
+    const auto fields = create<IFieldsEdit>(classes::Fields);
+    fields->AddField(field("A", FieldInteger).get());
+    std::vector<uint8_t> record = recordOf(fields.get());
+    const auto* id = reinterpret_cast<const uint8_t*>(&classes::Field);
+    const auto found = std::search(record.begin(), record.end(), id, id + sizeof(Guid));
+    ASSERT_NE(found, record.end());
+    std::fill_n(found, sizeof(Guid), uint8_t{0});  // no object
+    EXPECT_FALSE(fromRecord(record));
 }
 
 TEST(TableObjects, KeepFoldersOfDbaseTables) {

@@ -1,5 +1,6 @@
 #include "platform/tables/row_objects.h"
 
+#include "platform/com/activation.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 
@@ -11,7 +12,7 @@ RowHome::RowHome(const Table& table, const Ref<IFeatureWorkspace>& workspace, co
 }
 
 RowObject::RowObject(std::shared_ptr<const RowHome> home) : home_(std::move(home)) {
-    row_.values.resize(table().schema().fields.size());
+    row_ = table().newRow();
     put_.resize(row_.values.size() + 1);
 }
 
@@ -38,7 +39,14 @@ HRESULT RowObject::get_Value(int32_t field, VARIANT* value) {
             if (shape) *value = Variant(shape).detach();
         } else {
             const size_t place = placeOf(field);
-            *value = variantOf(row_.values[place], table().schema().fields[place].type).detach();
+            const FieldType type = table().schema().fields[place].type;
+            const auto* bytes = std::get_if<Blob>(&row_.values[place]);
+            Ref<IKeptInRow> raster;
+            if (type == FieldType::raster && bytes && loadedClass(rasterValueClass)) {
+                raster = create<IKeptInRow>(rasterValueClass);
+                raster->read(Ref<IRow>(this), field, *bytes);
+            }
+            *value = (raster ? Variant(raster) : variantOf(row_.values[place], type)).detach();
         }
     });
 }
@@ -238,6 +246,7 @@ Value valueOf(const Variant& value) {
     if (value.empty()) return {};
     if (value.isArray()) return value.list<uint8_t>();
     if (value.type() == VT_UNKNOWN) {
+        if (const auto raster = value.object<IKeptInRow>()) return raster->bytes();
         const auto blob = value.object<IBlobStream>();
         if (!blob) fail(DISP_E_TYPEMISMATCH, "An object that is no blob can't be a value of a table.");
         const uint8_t* bytes = nullptr;

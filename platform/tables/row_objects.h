@@ -4,6 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/tables/objects.h"
+#include "platform/tables/raster_field.h"
 
 #pragma GCC visibility push(hidden)
 namespace vexa {

@@ -112,6 +112,7 @@ Value fitted(const Value& value, const Field& field) {
             else if (value.index() != 3 || !readDate(std::get<std::string>(value), number)) refuse(value, field);
             return dateText(number).substr(0, field.wholeDays ? 10 : std::string::npos);
         case FieldType::blob:
+        case FieldType::raster:
             if (value.index() != 4) refuse(value, field);
             return value;
         default:
@@ -294,9 +295,12 @@ void Table::remove(const Query& query) {
 
 void Table::addField(const Field& field) {
     if (schema_->find(field.name) >= 0) fail(E_INVALIDARG, "There is a field " + field.name + " already.");
-    if (!field.nullable) fail(E_INVALIDARG, "A field that comes later must allow for rows without a value.");
-    connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + quotedName(field.name) + " " +
-                     sqlType(field));
+    if (!field.nullable && isNull(field.defaultValue))
+        fail(E_INVALIDARG, "A field that comes later must allow for rows without a value, or bring one.");
+    Transaction all(database());
+    connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + columnSql(field));
+    describeColumn(*connection_, name_, field);
+    all.commit();
     connection_->kept = -1;
     refresh();
 }
@@ -306,6 +310,12 @@ void Table::addIndex(const std::string& field) {
     const std::string& name = schema_->fields[static_cast<size_t>(found)].name;
     connection_->run("CREATE INDEX IF NOT EXISTS " + quotedName("index_" + name_ + "_" + name) + " ON " +
                      quotedName(name_) + " (" + quotedName(name) + ")");
+}
+
+Row Table::newRow() const {
+    Row row;
+    for (const Field& field : schema_->fields) row.values.push_back(field.defaultValue);
+    return row;
 }
 
 Database Table::database() const {

@@ -37,6 +37,7 @@ enum class FieldType : int32_t {
     id = 6,
     shape = 7,
     blob = 8,
+    raster = 9,  // bytes that a RasterValue reads and writes
     guid = 10,
     bigInteger = 13
 };
@@ -47,6 +48,8 @@ struct Field {
     int32_t length = 0;  // of texts; 0: any
     bool nullable = true;
     bool wholeDays = false;  // dates without a time
+    std::string alias;       // "": the name
+    Value defaultValue;      // that new rows begin with, in whatever program
     bool operator==(const Field&) const = default;
 };
 
@@ -117,6 +120,7 @@ public:
     int64_t count(const Query& query = {}) const;
     std::optional<Row> get(int64_t id) const;
 
+    Row newRow() const;  // with the values that its fields begin with
     // Values are brought to the types of their fields; one that can't be is refused.
     int64_t insert(const Row& row);  // gives the id; a row may bring its own
     void update(const Row& row);

@@ -1,6 +1,7 @@
 // Workspaces that hold tables: a GeoPackage, a folder of dBASE files, or memory.
 #include <vexa/dataset.h>
 
+#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
 #include "platform/core/enumerator.h"
@@ -41,7 +42,11 @@ public:
         });
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override {
-        return give(factory, Ref<IWorkspaceFactory>());
+        return guarded([&] {
+            return give(factory, create<IWorkspaceFactory>(IsFolder()             ? classes::ShapefileWorkspaceFactory
+                                                           : path() == ":memory:" ? classes::TableWorkspaceFactory
+                                                                                  : classes::PackageWorkspaceFactory));
+        });
     }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
         return guarded([&] {
@@ -155,41 +160,69 @@ private:
     std::string folder_;
 };
 
-class TableWorkspaceFactory final : public Object<TableWorkspaceFactory, ITableWorkspaceFactory, IWorkspaceFactory> {
-public:
-    static constexpr Guid clsid = classes::TableWorkspaceFactory;
-    static constexpr auto className = "TableWorkspaceFactory";
-    HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) override {
-        if (!workspace) return E_POINTER;
-        *workspace = nullptr;
-        return guarded([&] {
-            const std::string name = bstrToUtf8(path);
-            std::error_code none;
-            return give(workspace,
-                        name.empty() ? newWorkspace(Database::inMemory())
-                        : std::filesystem::is_directory(name, none)
-                            ? newFolderWorkspace(name)
-                            : newWorkspace(Database::ofThread(name, create ? Database::create : Database::write)));
-        });
-    }
+Ref<IFeatureWorkspace> openWorkspace(const std::string& name, bool create) {
+    std::error_code none;
+    if (name.empty()) return newWorkspace(Database::inMemory());
+    if (std::filesystem::is_directory(name, none)) return newFolderWorkspace(name);
+    return newWorkspace(Database::ofThread(name, create ? Database::create : Database::write));
+}
+
+// Factories of a kind each: a workspace is told by the class of its factory.
+template<class Self> struct BasicFactory : IWorkspaceFactory {
+    using Interfaces = Answers<IWorkspaceFactory>;
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
         if (!workspace) return E_POINTER;
         *workspace = nullptr;
         return guarded([&] {
-            Ref<IFeatureWorkspace> opened;
-            check(Open(path, VARIANT_FALSE, opened.out()));
-            return give(workspace, opened.query<IWorkspace>());
+            const std::string name = bstrToUtf8(path);
+            if (!Self::isOne(name)) fail(STG_E_FILENOTFOUND, "There is no workspace of this kind at " + name + ".");
+            return give(workspace, openWorkspace(name, false).template query<IWorkspace>());
         });
     }
     HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) override {
         return guarded([&] { return OpenFromFile(Bstr(property(properties, "DATABASE").text()), window, workspace); });
     }
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
-        return guarded([&] {
-            const std::string name = bstrToUtf8(path);
-            std::error_code none;
-            return give(is, std::filesystem::is_directory(name, none) || Database::isOne(name));
-        });
+        return guarded([&] { return give(is, Self::isOne(bstrToUtf8(path))); });
+    }
+    HRESULT get_WorkspaceClassID(IUID** id) override {
+        return guarded([&] { return give(id, newUID(Self::clsid)); });
+    }
+};
+
+class PackageWorkspaceFactory final : public Object<PackageWorkspaceFactory, BasicFactory<PackageWorkspaceFactory>> {
+public:
+    static constexpr Guid clsid = classes::PackageWorkspaceFactory;
+    static constexpr auto className = "PackageWorkspaceFactory";
+    static bool isOne(const std::string& path) { return Database::isOne(path); }
+};
+REGISTER_CLASS(PackageWorkspaceFactory);
+
+class ShapefileWorkspaceFactory final
+    : public Object<ShapefileWorkspaceFactory, BasicFactory<ShapefileWorkspaceFactory>> {
+public:
+    static constexpr Guid clsid = classes::ShapefileWorkspaceFactory;
+    static constexpr auto className = "ShapefileWorkspaceFactory";
+    static bool isOne(const std::string& path) {
+        std::error_code none;
+        return std::filesystem::is_directory(path, none);
+    }
+};
+REGISTER_CLASS(ShapefileWorkspaceFactory);
+
+class TableWorkspaceFactory final
+    : public Object<TableWorkspaceFactory, ITableWorkspaceFactory, BasicFactory<TableWorkspaceFactory>> {
+public:
+    static constexpr Guid clsid = classes::TableWorkspaceFactory;
+    static constexpr auto className = "TableWorkspaceFactory";
+    static bool isOne(const std::string& path) {
+        return path.empty() || ShapefileWorkspaceFactory::isOne(path) || Database::isOne(path);
+    }
+    using BasicFactory::Open;
+    HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) override {
+        if (!workspace) return E_POINTER;
+        *workspace = nullptr;
+        return guarded([&] { return give(workspace, openWorkspace(bstrToUtf8(path), create)); });
     }
 };
 REGISTER_CLASS(TableWorkspaceFactory);

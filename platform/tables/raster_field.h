@@ -1,0 +1,20 @@
+// What stands in a raster field: bytes in the table, and for hosts an object that reads and writes them. Its class belongs
+// to whoever knows rasters; as long as no loaded library has it, hosts see the bytes.
+#pragma once
+
+#include <vexa/ref.h>
+#include <vexa/table.h>
+
+#include "platform/tables/value.h"
+
+namespace vexa {
+
+inline constexpr Guid rasterValueClass{"93D0B191-6BF1-418F-AB89-6F290278C245"};
+
+struct IKeptInRow : IUnknown {
+    static constexpr Guid iid{"2B8E3C57-7E0A-4D52-9C1F-64A0D3B58E19"};
+    virtual void read(const Ref<IRow>& row, int32_t field, const Blob& bytes) = 0;  // the row that it came from
+    virtual Blob bytes() = 0;
+};
+
+}  // namespace vexa
