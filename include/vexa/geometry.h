@@ -252,7 +252,20 @@ struct IPlanarProjective : ITransformation {
     virtual HRESULT SetParameters(vexaTransformDirection direction, const double* eight) = 0;
 };
 
+// Shapes and references as plain JSON, which doesn't name its type. Class GeometryJSONConverter.
+struct IJSONObject;
+struct IGeometryJSONConverter : IUnknown {
+    static constexpr Guid iid{"7CC69669-7023-4DD6-9CDC-3A75325673D7"};
+    virtual HRESULT WriteGeometry(IGeometry* geometry, VARIANT_BOOL withReference, IJSONObject* json) = 0;
+    // `reference` null: that of the text, if it says one.
+    virtual HRESULT ReadGeometry(IJSONObject* json, vexaGeometryType type, ISpatialReference* reference,
+                                 IGeometry** geometry) = 0;
+    virtual HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) = 0;
+    virtual HRESULT ReadSpatialReference(IJSONObject* json, ISpatialReference** reference) = 0;
+};
+
 namespace classes {
+inline constexpr Guid GeometryJSONConverter{"AD041A31-21A7-4FB7-9309-3836A7333E6C"};
 inline constexpr Guid Point{"00A5CB41-52DA-11D0-A8F2-00608C85EDE5"};
 inline constexpr Guid Multipoint{"00A5CB40-52DA-11D0-A8F2-00608C85EDE5"};
 inline constexpr Guid Polyline{"30707210-52D5-11D0-A8F2-00608C85EDE5"};

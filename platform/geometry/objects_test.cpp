@@ -172,6 +172,47 @@ TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
     EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
 }
 
+TEST(GeometryObjects, GoThroughPlainJson) {
+    const auto converter = create<IGeometryJSONConverter>(classes::GeometryJSONConverter);
+    const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32633));
+    Shape hill = polygonOf({0, 0, 10, 10});
+    hill.z = {1, 2, 3, 4, 1};
+    const std::tuple<Ref<IGeometry>, vexaGeometryType, const char*> all[] = {
+        {newPoint({1, 2}, utm.get()), GeometryPoint, R"({"x":1.0,"y":2.0})"},
+        {newGeometry({.kind = ShapeKind::multipoint, .points = {{1, 2}, {3, 4}}}, utm.get()), GeometryMultipoint,
+         R"({"points":[[1.0,2.0],[3.0,4.0]]})"},
+        {newGeometry({.kind = ShapeKind::line, .points = {{0, 0}, {1, 1}, {5, 5}, {6, 6}}, .parts = {0, 2}}, utm.get()),
+         GeometryPolyline, R"({"paths":[[[0.0,0.0],[1.0,1.0]],[[5.0,5.0],[6.0,6.0]]]})"},
+        {newGeometry(hill, utm.get()), GeometryPolygon,
+         R"({"rings":[[[0.0,0.0,1.0],[0.0,10.0,2.0],[10.0,10.0,3.0],[10.0,0.0,4.0],[0.0,0.0,1.0]]]})"},
+        {newEnvelope({0, 1, 2, 3}, utm.get()), GeometryEnvelope, R"({"xmin":0.0,"ymin":1.0,"xmax":2.0,"ymax":3.0})"}};
+    for (const auto& [geometry, type, text] : all) {
+        const auto json = create<IJSONObject>(classes::JSONObject);
+        Bstr written;
+        ASSERT_EQ(converter->WriteGeometry(geometry.get(), VARIANT_FALSE, json.get()), S_OK);
+        json->ToString(written.out());
+        EXPECT_EQ(written.str(), text);
+        ASSERT_EQ(converter->WriteGeometry(geometry.get(), VARIANT_TRUE, json.get()), S_OK);
+        Ref<IGeometry> back;
+        Ref<ISpatialReference> reference;
+        ASSERT_EQ(converter->ReadGeometry(json.get(), type, nullptr, back.out()), S_OK);
+        EXPECT_EQ(shapeOf(back.get()), shapeOf(geometry.get())) << text;
+        back->get_SpatialReference(reference.out());
+        EXPECT_EQ(systemOf(reference.get()).code(), 32633);
+    }
+    // What people write, and what is no shape of the kind.
+    const auto json = create<IJSONObject>(classes::JSONObject);
+    Ref<IGeometry> read;
+    json->ParseString(Bstr(R"({"rings":[[[0,0],[0,4],[4,4,7]]]})"));
+    ASSERT_EQ(converter->ReadGeometry(json.get(), GeometryPolygon, utm.get(), read.out()), S_OK);
+    EXPECT_EQ(areaOf(shapeOf(read.get())), 8) << "an open ring";
+    for (const char* wrong :
+         {"{}", R"({"rings":7})", R"({"rings":[[1,2]]})", R"({"rings":[[["a",2]]]})", R"({"x":1,"y":2})"}) {
+        json->ParseString(Bstr(wrong));
+        EXPECT_EQ(converter->ReadGeometry(json.get(), GeometryPolygon, nullptr, read.out()), E_INVALIDARG) << wrong;
+    }
+}
+
 TEST(GeometryObjects, KeepALineBesideAnArea) {
     const Ref<IGeometry> area = newGeometry(polygonOf({0, 0, 10, 10})),
                          line = newGeometry({.kind = ShapeKind::line, .points = {{5, 5}, {20, 5}}, .parts = {0}});
