@@ -36,6 +36,7 @@ Projective fromMatrix(const Eigen::Matrix3d& m) {
     if (std::fabs(m(2, 2)) < 1e-300) fail(E_FAIL, "The transformation can't be written with eight parameters.");
     Projective result;
     for (int i = 0; i < 8; ++i) result.p[static_cast<size_t>(i)] = m(i / 3, i % 3) / m(2, 2);
+    result.side = std::copysign(1, m(2, 2));
     return result;
 }
 
@@ -62,7 +63,7 @@ Affine Affine::between(const Box2& from, const Box2& to) {
 
 Coord Projective::operator()(Coord point) const {
     const double w = p[6] * point.x + p[7] * point.y + 1;
-    if (!(w > 0)) return {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
+    if (!(w * side > 0)) return {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
     return {(p[0] * point.x + p[1] * point.y + p[2]) / w, (p[3] * point.x + p[4] * point.y + p[5]) / w};
 }
 Projective Projective::inverse() const {
@@ -71,10 +72,16 @@ Projective Projective::inverse() const {
     bool possible = false;
     m.computeInverseWithCheck(inverted, possible, 1e-300);
     if (!possible) fail(E_FAIL, "The transformation can't be inverted.");
-    return fromMatrix(inverted);
+    Projective back = fromMatrix(inverted);
+    back.side *= side;
+    return back;
 }
 
-Projective Projective::after(const Projective& first) const { return fromMatrix(matrixOf(*this) * matrixOf(first)); }
+Projective Projective::after(const Projective& first) const {
+    Projective both = fromMatrix(matrixOf(*this) * matrixOf(first));
+    both.side *= side * first.side;
+    return both;
+}
 
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to) {
     checkPairs(from, to, 3);

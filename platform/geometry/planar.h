@@ -22,6 +22,7 @@ struct Affine {
 // x' = (p0 x + p1 y + p2) / w,  y' = (p3 x + p4 y + p5) / w,  w = p6 x + p7 y + 1
 struct Projective {
     std::array<double, 8> p{1, 0, 0, 0, 1, 0, 0, 0};
+    double side = 1;                      // of w in front of the horizon; parameters alone say that (0, 0) lies there
     Coord operator()(Coord point) const;  // not-a-number on and behind the horizon
     Projective inverse() const;
     Projective after(const Projective& first) const;
