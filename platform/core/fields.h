@@ -106,7 +106,11 @@ template<class T> inline constexpr bool isCounted<Counted<T>> = true;
 template<class T>
 concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 template<class T>  // in texts its numbers stand in a row, and those of a list of them, too
-concept WksPoint = std::is_same_v<T, WKSPoint> || std::is_same_v<T, WKSPointZ>;
+concept WksPoint = std::is_same_v<T, WKSPoint> || std::is_same_v<T, WKSPointZ> ||
+    (std::is_aggregate_v<T> && sizeof(T) == sizeof(WKSPoint) && requires(T point) {
+        { point.x } -> std::same_as<double&>;
+        { point.y } -> std::same_as<double&>;
+    });
 template<class T>
 concept Flat = Number<T> || WksPoint<T>;
 

@@ -169,7 +169,7 @@ std::string toXml(IUnknown* object, vexaQuorinVersion version) {
     return textOf(document, " ");
 }
 
-Ref<IUnknown> fromXml(std::string_view text) {
+void readDocument(std::string_view text, const std::function<void(const XmlElement&)>& work) {
     pugi::xml_document document;
     const pugi::xml_parse_result result =
         document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
@@ -179,7 +179,12 @@ Ref<IUnknown> fromXml(std::string_view text) {
     vexaQuorinVersion version = currentDocumentVersion;
     if (space.starts_with(namespaceStart))
         version = static_cast<vexaQuorinVersion>(parseInteger(space.substr(sizeof namespaceStart - 1)));
-    return XmlElement(root.internal_object(), version).object();
+    work(XmlElement(root.internal_object(), version));
+}
+Ref<IUnknown> fromXml(std::string_view text) {
+    Ref<IUnknown> object;
+    readDocument(text, [&](const XmlElement& root) { object = root.object(); });
+    return object;
 }
 
 HRESULT ToXML(IUnknown* object, vexaQuorinVersion version, BSTR* text) {

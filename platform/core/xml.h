@@ -8,6 +8,7 @@
 #include <vexa/text_forms.h>
 #include <vexa/ref.h>
 
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -58,6 +59,8 @@ private:
 
 std::string toXml(IUnknown* object, vexaQuorinVersion version = currentDocumentVersion);
 Ref<IUnknown> fromXml(std::string_view text);
+// work(the document's outermost element), for texts that hold no object. Raises E_FAIL for one that is no XML.
+void readDocument(std::string_view text, const std::function<void(const XmlElement&)>& work);
 
 // "urn:vexa:document:0004": texts in the order of the versions.
 std::string namespaceOf(vexaQuorinVersion version);
