@@ -1,9 +1,8 @@
 #include "xform/poly2.h"
 
 #include "platform/com/error.h"
+#include "platform/core/least_squares.h"
 #include "platform/raster_core/vectorized.h"
-
-#include <Eigen/Dense>
 
 namespace vexa {
 namespace {
@@ -44,10 +43,11 @@ struct Near {
 };
 
 Eigen::MatrixXd solve(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values) {
-    Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
-    solver.setThreshold(1e-10);
-    if (solver.rank() < rows.cols()) fail(E_FAIL, "The points don't settle a transformation: they lie too much alike.");
-    return solver.solve(values);
+    try {
+        return leastSquares(rows, values);
+    } catch (const Failure&) {
+        fail(E_FAIL, "The points don't settle a transformation: they lie too much alike.");
+    }
 }
 
 Poly2 fitShift(std::span<const Coord> from, std::span<const Coord> to) {
@@ -90,20 +90,12 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
     if (order == similarity) return fitSimilarity(from, to);
     const Near near(from);
     const auto count = static_cast<Eigen::Index>(from.size()), columns = static_cast<Eigen::Index>(terms(order));
+    std::array<double, 10> row{};
     Eigen::MatrixXd rows(count, columns), values(count, 2);
     for (Eigen::Index i = 0; i < count; ++i) {
         const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
-        const double all[]{1,
-                           p.x,
-                           p.y,
-                           p.x * p.x,
-                           p.x * p.y,
-                           p.y * p.y,
-                           p.x * p.x * p.x,
-                           p.x * p.x * p.y,
-                           p.x * p.y * p.y,
-                           p.y * p.y * p.y};
-        for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = all[k];
+        polynomialRow(order, p.x, p.y, row.data());
+        for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = row[static_cast<size_t>(k)];
         values(i, 0) = q.x, values(i, 1) = q.y;
     }
     const Eigen::MatrixXd solved = solve(rows, values);

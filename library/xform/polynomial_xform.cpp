@@ -8,19 +8,6 @@
 namespace vexa {
 namespace {
 
-// A list in a stream whose length is told by an earlier field; in texts it tells its own.
-template<class T> struct Sized {
-    std::vector<T>& values;
-    size_t count;
-    ~Sized() {}  // no plain value
-};
-template<class T> void storeValue(StreamWriter& out, const Sized<T>& list) {
-    out.bytes(list.values.data(), list.values.size() * sizeof(T));
-}
-template<class T> void loadValue(StreamReader& in, const Sized<T>& list) {
-    list.values = in.list<T>(static_cast<int64_t>(list.count));
-}
-
 // One way, as it is stored: in plain x and y.
 struct Coefficients {
     std::vector<double> x, y;
@@ -106,9 +93,7 @@ private:
         a("", hasPoints);
         if (!Poly2::isOrder(order) || terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
             fail(E_FAIL, "The stored polynomials are damaged.");
-        const auto listed = [&](auto& values, int32_t length) {
-            a("", Sized<std::remove_reference_t<decltype(values[0])>>{values, static_cast<size_t>(length)});
-        };
+        const auto listed = [&](auto& values, int32_t length) { a("", counted(values, length)); };
         if (hasPoints) listed(points.from, count), listed(points.to, count);
         if (hasForward) listed(there.x, terms), listed(there.y, terms);
         if (hasReverse) listed(back.x, terms), listed(back.y, terms);
@@ -119,29 +104,19 @@ private:
     void textFields(auto& a) {
         constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
         Coefficients there, back;
-        std::vector<double> from, to;
-        if (!reading && points.size()) {
-            for (const Coord p : points.from) from.insert(from.end(), {p.x, p.y});
-            for (const Coord p : points.to) to.insert(to.end(), {p.x, p.y});
-        } else if (!reading) {
-            there = Coefficients(forward), back = Coefficients(reverse);
-        }
-        const auto listed = [&](const char* name, std::vector<double>& values) {
+        const bool byPoints = points.size() && !a.option("_NOCPT");  // else as what it is, not what it came from
+        if (!reading && !byPoints) there = Coefficients(forward), back = Coefficients(reverse);
+        const auto listed = [&](const char* name, auto& values) {
             if (reading || !values.empty()) a(name, values);
         };
-        listed("SourceGCPs", from);
-        listed("TargetGCPs", to);
+        if (reading) points = {};
+        if (reading || byPoints) listed("SourceGCPs", points.from), listed("TargetGCPs", points.to);
         listed("CoeffX", there.x);
         listed("CoeffY", there.y);
         listed("InverseCoeffX", back.x);
         listed("InverseCoeffY", back.y);
         if constexpr (reading) {
-            if (from.size() != to.size() || from.size() % 2) fail(E_FAIL, "The stored control points are damaged.");
-            points = {};
-            for (size_t i = 0; i < from.size(); i += 2) {
-                points.from.push_back({from[i], from[i + 1]});
-                points.to.push_back({to[i], to[i + 1]});
-            }
+            if (points.from.size() != points.to.size()) fail(E_FAIL, "The stored control points are damaged.");
             settle(there, back);
         }
     }

@@ -1,5 +1,7 @@
 #include "xform/through.h"
 
+#include <vexa/xforms.h>
+
 #include "platform/com/activation.h"
 #include "platform/geometry/shape_algebra.h"
 
@@ -135,6 +137,26 @@ Ref<ISpatialReference> referenceBehind(IGeodataXform& xform, vexaTransformDirect
 
 void setReference(IUnknown* geometry, ISpatialReference* reference) {
     if (const auto placed = queryAs<IGeometry>(geometry)) check(placed->putref_SpatialReference(reference));
+}
+
+Ref<IGeodataXform> innerXform(IGeodataXform* xform, const Guid& id) {
+    int32_t count = 0;
+    if (const auto chain = queryAs<ICompositeXform>(xform)) {
+        check(chain->get_Count(&count));
+        for (int32_t i = count; i-- > 0;) {
+            Ref<IGeodataXform> member;
+            check(chain->get_Xform(i, member.out()));
+            if (const auto found = innerXform(member.get(), id)) return found;
+        }
+        return nullptr;
+    }
+    if (const auto approximation = queryAs<IApproximationXform>(xform)) {
+        Ref<IGeodataXform> inner;
+        check(approximation->get_GeodataXform(inner.out()));
+        return innerXform(inner.get(), id);
+    }
+    Ref<IUnknown> answer;
+    return xform && xform->QueryInterface(id, reinterpret_cast<void**>(answer.out())) == S_OK ? Ref(xform) : nullptr;
 }
 
 }  // namespace vexa

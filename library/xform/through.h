@@ -48,4 +48,8 @@ Ref<IGeometry> footprintThrough(IGeodataXform& xform, vexaTransformDirection dir
 Ref<ISpatialReference> referenceBehind(IGeodataXform& xform, vexaTransformDirection direction);
 void setReference(IUnknown* geometry, ISpatialReference* reference);
 
+// The transform itself, or the last one inside chains and approximations, that answers `I`; null when there is none.
+Ref<IGeodataXform> innerXform(IGeodataXform* xform, const Guid& id);
+template<class I> Ref<I> innerXform(IGeodataXform* xform) { return innerXform(xform, I::iid).template query<I>(); }
+
 }  // namespace vexa

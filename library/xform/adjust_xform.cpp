@@ -1,0 +1,120 @@
+// Moves each control point exactly onto its partner: a polynomial does the most of it, and what it leaves is spread over
+// the triangles between the points.
+#include <vexa/xforms.h>
+
+#include "platform/geometry/triangulation.h"
+#include "xform/control_points.h"
+#include "xform/xform_class.h"
+
+namespace vexa {
+namespace {
+
+// What the polynomial leaves, in one direction.
+struct Leftovers {
+    Triangulation net;
+    std::vector<double> x, y;
+
+    Leftovers(std::span<const Coord> points, std::span<const Coord> targets) : net(points) {
+        for (size_t i = 0; i < points.size(); ++i) {
+            x.push_back(targets[i].x - points[i].x);
+            y.push_back(targets[i].y - points[i].y);
+        }
+    }
+    // Beyond the triangles nothing is left to do.
+    void apply(std::span<Coord> points, bool natural) const {
+        Triangulation::Shares shares;
+        for (Coord& p : points) {
+            if (natural) net.natural(p, shares);
+            else net.linear(p, shares);
+            if (!shares.empty()) p = {p.x + valueOf(shares, x), p.y + valueOf(shares, y)};
+        }
+    }
+};
+
+struct AdjustState : XformState {
+    bool natural = true;
+    int32_t order = -1;
+    Ref<IPolynomialXform> polynomial;
+    ApproximationState approximation{.approximate = false};
+
+    void fields(auto& a) {
+        a("NaturalNeighbor", as<int16_t>(natural));
+        a("PolynomialApproximation", order);
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("PolynomialXform", polynomial, {.type = "PolynomialXform"});
+    }
+};
+
+class AdjustXform final : public XformClass<AdjustXform, IAdjustXform, ApproximatedXform<AdjustXform>> {
+public:
+    static constexpr Guid clsid = classes::AdjustXform;
+    static constexpr auto className = "AdjustXform";
+    static constexpr Versions versions{-1, -1, -1, 1};
+    using VersionWord = int32_t;
+    using State = AdjustState;
+    State state;
+
+    HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
+        if (!from || !to) return E_INVALIDARG;
+        return guarded([&] {
+            int32_t count = 0;
+            check(from->get_PointCount(&count));
+            const int32_t order = state.order >= 1 ? state.order : count >= 20 ? 3 : count >= 10 ? 2 : 1;
+            const auto fresh = create<IPolynomialXform>(classes::PolynomialXform);
+            check(fresh->DefineFromControlPoints(from, to, order));
+            check(fresh->putref_SpatialReference(state.reference.get()));
+            state.polynomial = fresh;
+            stateChanged();
+        });
+    }
+    HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
+        return state.polynomial ? state.polynomial->GetControlPoints(from, to) : E_PENDING;
+    }
+    HRESULT get_NaturalNeighbor(VARIANT_BOOL* natural) override { return give(natural, state.natural); }
+    HRESULT put_NaturalNeighbor(VARIANT_BOOL natural) override {
+        return state.natural = natural != VARIANT_FALSE, S_OK;
+    }
+    HRESULT get_PolynomialApproximation(int32_t* order) override { return give(order, state.order); }
+    HRESULT put_PolynomialApproximation(int32_t order) override {
+        const int32_t before = std::exchange(state.order, order);
+        if (!state.polynomial || before == order) return S_OK;
+        return guarded([&] {
+            Ref<IPointCollection> from, to;
+            check(GetControlPoints(from.out(), to.out()));
+            check(DefineFromControlPoints(from.get(), to.get()));
+        });
+    }
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        return state.polynomial ? BasicXform::TransformExtent(direction, extent) : E_PENDING;
+    }
+
+    void stateChanged() {
+        there_ = back_ = nullptr;
+        Ref<IPointCollection> from, to;
+        if (!state.polynomial || state.polynomial->GetControlPoints(from.out(), to.out()) != S_OK) return;
+        const ControlPoints points = ControlPoints::of(from.get(), to.get());
+        std::vector<Coord> moved = points.from, movedBack = points.to;
+        byPolynomial(TransformForward, moved);
+        byPolynomial(TransformReverse, movedBack);
+        there_ = std::make_shared<const Leftovers>(moved, points.to);
+        back_ = std::make_shared<const Leftovers>(movedBack, points.from);
+    }
+
+private:
+    void byPolynomial(vexaTransformDirection direction, std::span<Coord> points) const {
+        if (state.order != 0) moveThrough(*state.polynomial, direction, points);
+    }
+    HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
+        const auto leftovers = direction == TransformForward ? there_ : back_;
+        if (!leftovers) return E_PENDING;
+        byPolynomial(direction, points);
+        leftovers->apply(points, state.natural);
+        return S_OK;
+    }
+
+    std::shared_ptr<const Leftovers> there_, back_;
+};
+REGISTER_CLASS(AdjustXform);
+
+}  // namespace
+}  // namespace vexa

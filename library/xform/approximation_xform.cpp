@@ -1,0 +1,129 @@
+// Makes a costly transform cheap to read through: on its way back it is interpolated between the nodes of a grid.
+#include "xform/forwarding_xform.h"
+#include "xform/transform_grid.h"
+#include "xform/xform_class.h"
+
+#include <vexa/statistics.h>
+
+#include <atomic>
+
+namespace vexa {
+namespace {
+
+struct ApproximationXformState : MembersState {
+    ApproximationState approximation;
+
+    // The settings of heights are the inner transform's own; they stand here too, for those that don't store them.
+    void fields(auto& a) {
+        Ref<ISpatialReference> reference;
+        Ref<IGeodataXform> inner = members.empty() ? nullptr : members.front();
+        if (inner && !a.reading) check(inner->get_SpatialReference(reference.out()));
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("GeodataXform", inner, {.type = "GeodataXform"});
+        members.clear();
+        if (inner) members.push_back(inner);
+        a("Tolerance", approximation.tolerance);
+        a("GridSize", approximation.gridSize);
+        a("RecalculateTolerance", as<int16_t>(approximation.recalculate));
+        a("Approximation", as<int16_t>(approximation.approximate));
+
+        const auto sensor = inner.template query<ISensorXform>();
+        double constantZ = 0, zFactor = 1, zOffset = 0;
+        VARIANT_BOOL corrects = VARIANT_FALSE;
+        if (sensor) {
+            check(sensor->get_ConstantZ(&constantZ));
+            check(sensor->get_ZFactor(&zFactor));
+            check(sensor->get_ZOffset(&zOffset));
+            check(sensor->get_CorrectGeoid(&corrects));
+        }
+        bool correctGeoid = corrects != VARIANT_FALSE;
+        a("ConstantZ", constantZ);
+        a("ZFactor", zFactor);
+        a("ZOffset", zOffset);
+        a("CorrectGeoid", as<int16_t>(correctGeoid));
+        a("RequireDEM", as<int16_t>(requireDem));
+        if (!a.reading || !sensor) return;
+        check(sensor->put_ConstantZ(constantZ));
+        check(sensor->put_ZFactor(zFactor));
+        check(sensor->put_ZOffset(zOffset));
+        check(sensor->put_CorrectGeoid(correctGeoid ? VARIANT_TRUE : VARIANT_FALSE));
+    }
+    void check() const {
+        if (approximation.gridSize < 1) fail(E_FAIL, "The stored transform has no grid.");
+    }
+
+private:
+    static void check(HRESULT result) { vexa::check(result); }
+};
+
+class ApproximationXform final
+    : public Object<ApproximationXform, ForwardingXform<ApproximationXform, IApproximationXform>,
+                    ApproximatedXform<ApproximationXform>, StoredXform<ApproximationXform>, IPersistProperties> {
+public:
+    static constexpr Guid clsid = classes::ApproximationXform;
+    static constexpr auto className = "ApproximationXform";
+    static constexpr Versions versions{-1, -1, -1, 1};
+    using VersionWord = int32_t;
+    using State = ApproximationXformState;
+    State state;
+
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override {
+        return guarded([&] {
+            if (!state.members.empty() && sameObject(xform, state.members.front().get())) return;
+            if (sameObject(xform, inner())) fail(E_INVALIDARG, "A transform can't stand for itself.");
+            VARIANT_BOOL require = VARIANT_FALSE;
+            if (const auto sensor = queryAs<ISensorXform>(xform)) check(sensor->get_RequireDEM(&require));
+            state.requireDem = require != VARIANT_FALSE;
+            state.members.clear();
+            if (xform) state.members.push_back(Ref(xform));
+            changed();
+        });
+    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override {
+        return give(xform, state.members.empty() ? Ref<IGeodataXform>() : state.members.front());
+    }
+
+    HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
+        if (state.members.empty()) return E_PENDING;
+        const HRESULT result = ForwardingXform::Prepare(domain, cellWidth, cellHeight, extent);
+        if (failed(result) || !state.approximation.isOn() || !(cellWidth > 0) || !(cellHeight > 0)) return result;
+        return guarded([&] {
+            const Box2 window = boxOf(extent);
+            const double cell = std::sqrt(cellWidth * cellHeight);
+            const int32_t between = state.approximation.gridSize;
+            const auto now = grid_.load();
+            if (isIdentity() || (now && now->serves(window, cell, between))) return;
+            grid_.store(TransformGrid::over(window, cell, between, state.approximation.tolerance, exact()));
+        });
+    }
+
+    HRESULT Save(IPropertySet* properties) override { return storeInner(properties, &IPersistProperties::Save); }
+    HRESULT Load(IPropertySet* properties) override { return storeInner(properties, &IPersistProperties::Load); }
+    using StreamForm<ApproximationXform>::Save;
+    using StreamForm<ApproximationXform>::Load;
+
+    void stateChanged() { changed(); }
+    void changed() override { grid_.store(nullptr); }
+
+private:
+    HRESULT whenEmpty() override { return E_PENDING; }
+    void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
+        const auto grid = direction == TransformForward || !state.approximation.isOn() ? nullptr : grid_.load();
+        if (grid) grid->apply(points, exact());
+        else ForwardingXform::movePoints(direction, points);
+    }
+    TransformGrid::Exact exact() {
+        return [this](std::span<Coord> points) { ForwardingXform::movePoints(TransformReverse, points); };
+    }
+    HRESULT storeInner(IPropertySet* properties, HRESULT (IPersistProperties::*store)(IPropertySet*)) {
+        if (!properties) return E_INVALIDARG;
+        const auto stored = state.members.empty() ? nullptr : state.members.front().query<IPersistProperties>();
+        return stored ? (stored.get()->*store)(properties) : S_OK;
+    }
+
+    std::atomic<std::shared_ptr<const TransformGrid>> grid_;
+};
+REGISTER_CLASS(ApproximationXform);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,52 @@
+#include "xform/coordinate_chain.h"
+
+#include "platform/com/error.h"
+
+namespace vexa {
+
+CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set) {
+    const ReferenceState source = referenceOf(from), target = referenceOf(to);
+    from_ = {source.system, source.leftLongitude}, to_ = {target.system, target.leftLongitude};
+    if (!source.system.isKnown() || !target.system.isKnown()) return;
+    vexaTransformDirection direction = TransformForward;
+    Ref<IDatumTransformation> chosen;
+    if (set) check(set->Find(from, to, &direction, chosen.out()));
+    if (chosen) {
+        const DatumTransformation datums = transformationOf(chosen.get());
+        const bool forward = direction == TransformForward;
+        steps_.push_back({Projection(source.system, forward ? datums.from() : datums.to())});
+        steps_.push_back({{}, datums, direction});
+        steps_.push_back({Projection(forward ? datums.to() : datums.from(), target.system)});
+    } else if (!source.system.sameAs(target.system) || source.leftLongitude != target.leftLongitude) {
+        steps_.push_back({Projection(source.system, target.system)});
+    }
+}
+
+void CoordinateChain::Side::wrap(std::span<Coord> points) const {
+    if (!system.isGeographic()) return;
+    const double degrees = system.degreesPerUnit();
+    for (Coord& p : points)
+        if (std::isfinite(p.x)) p.x = wrappedLongitude(p.x * degrees, left) / degrees;
+}
+
+void CoordinateChain::Step::apply(vexaTransformDirection way, std::span<Coord> points, double* z) const {
+    if (projection) projection->apply(points, z, way);
+    else datums.apply(points, z, way == direction ? TransformForward : TransformReverse);
+}
+
+void CoordinateChain::apply(vexaTransformDirection direction, std::span<Coord> points, double* z) const {
+    const bool forward = direction == TransformForward;
+    for (size_t i = 0; i < steps_.size(); ++i)
+        steps_[forward ? i : steps_.size() - 1 - i].apply(forward ? TransformForward : TransformReverse, points, z);
+    if (!steps_.empty()) (forward ? to_ : from_).wrap(points);
+}
+
+Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) const {
+    if (steps_.empty() || box.isEmpty()) return box;
+    const Side &source = direction == TransformForward ? from_ : to_,
+               &target = direction == TransformForward ? to_ : from_;
+    return source.system.sameAs(target.system) ? folded(box, target.system, target.left)
+                                               : projected(box, Projection(source.system, target.system), target.left);
+}
+
+}  // namespace vexa

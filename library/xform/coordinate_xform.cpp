@@ -1,0 +1,220 @@
+// Map coordinates from one spatial reference into another: how a raster is read in a reference that isn't its own.
+#include <vexa/statistics.h>
+#include <vexa/xforms.h>
+
+#include "platform/geometry/horizon.h"
+#include "platform/geometry/shape_algebra.h"
+#include "xform/coordinate_chain.h"
+#include "xform/transform_grid.h"
+#include "xform/xform_class.h"
+
+namespace vexa {
+namespace {
+
+struct CoordinateState : SensorState {
+    Ref<ISpatialReference> input;
+    Ref<IGeoTransformationOperationSet> transformations;
+    ApproximationState approximation;
+    bool moveHeights = false;
+
+    void fields(auto& a) {
+        a("InputSpatialReference", input, {.type = "SpatialReference"});
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("GeoTransformations", transformations);
+        a("Tolerance", approximation.tolerance);
+        a("GridSize", approximation.gridSize);
+        a("RecalculateTolerance", as<int16_t>(approximation.recalculate));
+        a("Approximation", as<int16_t>(approximation.approximate));
+    }
+    void check() const {
+        if (approximation.gridSize < 1) fail(E_FAIL, "The stored transform has no grid.");
+    }
+};
+
+class CoordinateXform final
+    : public SensorXformClass<CoordinateXform, ICoordinateXform3, ApproximatedXform<CoordinateXform>, IVCSXform,
+                              IPersistProperties> {
+public:
+    static constexpr Guid clsid = classes::CoordinateXform;
+    static constexpr auto className = "CoordinateXform";
+    static constexpr Versions versions{-1, -1, -1, 1};
+    using VersionWord = int32_t;
+    using State = CoordinateState;
+    State state;
+
+    static bool hides(const Guid& id) { return id == ISensorXform::iid || id == ISensorXform2::iid; }
+
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override { return take(state.reference, reference); }
+    HRESULT putref_InputSpatialReference(ISpatialReference* reference) override { return take(state.input, reference); }
+    HRESULT get_InputSpatialReference(ISpatialReference** reference) override { return give(reference, state.input); }
+    HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
+        return guarded([&] {
+            state.transformations = Ref(transformations);
+            stateChanged();
+        });
+    }
+    HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
+        return give(transformations, state.transformations);
+    }
+
+    // Where the projection of either side reaches, as far as it will be asked for.
+    HRESULT get_Domains(IGeometryCollection** domains) override {
+        if (!domains) return E_POINTER;
+        *domains = nullptr;
+        if (isIdentity()) return S_OK;
+        return guarded([&] {
+            if (!state.domains) state.domains = reach();
+            return give(domains, state.domains);
+        });
+    }
+    HRESULT put_FullExtent(IEnvelope* extent) override {
+        state.domains = nullptr;
+        return SensorXform::put_FullExtent(extent);
+    }
+    HRESULT Prepare(int32_t, double cellWidth, double cellHeight, IEnvelope* extent) override {
+        if (isIdentity() || !state.approximation.isOn() || !(cellWidth > 0) || !(cellHeight > 0)) return S_OK;
+        return guarded([&] {
+            const Box2 window = boxOf(extent);
+            const double cell = std::sqrt(cellWidth * cellHeight);
+            const int32_t between = state.approximation.gridSize;
+            const auto now = grid_.load();
+            if (!now || !now->serves(window, cell, between))
+                grid_.store(TransformGrid::over(window, cell, between, state.approximation.tolerance, exact()));
+        });
+    }
+    HRESULT PutLongitudeExtent(double minimum, double maximum) override {
+        chain_.setMiddleOfSource((minimum + maximum) / 2);
+        grid_.store(nullptr);
+        return SensorXform::PutLongitudeExtent(minimum, maximum);
+    }
+
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        if (!extent) return S_FALSE;
+        return guarded([&] {
+            if (!chain_.isIdentity()) {
+                const Box2 box = chain_.apply(direction, boxOf(extent));
+                if (box.isEmpty()) fail(E_FAIL, "Nothing of this area can be projected.");
+                check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
+            }
+            setReference(extent, sideAfter(direction));
+        });
+    }
+    HRESULT TransformPoints(vexaTransformDirection direction, IPointCollection* points) override {
+        const HRESULT result = SensorXform::TransformPoints(direction, points);
+        return failed(result) ? result : guarded([&] { setReference(points, sideAfter(direction)); });
+    }
+    HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
+                              IEnvelope* area) override {
+        if (!width || !height) return E_INVALIDARG;
+        return guarded([&] {
+            if (!isIdentity())
+                ProjectCellSize(*width, *height, systemOf(sideAfter(against(direction))),
+                                systemOf(sideAfter(direction)), boxOf(area));
+        });
+    }
+
+    HRESULT put_UseVCS(VARIANT_BOOL use) override {
+        if (use && sameHeights(systemOf(state.input.get()), systemOf(state.reference.get()))) return E_INVALIDARG;
+        return state.moveHeights = use != VARIANT_FALSE, S_OK;
+    }
+    HRESULT get_UseVCS(VARIANT_BOOL* use) override { return give(use, state.moveHeights); }
+    HRESULT get_DEM(IRaster** dem) override { return SensorXform::get_DEM(dem); }
+    HRESULT putref_DEM(IRaster* dem) override { return SensorXform::putref_DEM(dem); }
+    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return SensorXform::put_CorrectGeoid(correct); }
+    HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return SensorXform::get_CorrectGeoid(correct); }
+
+    // Whether heights are moved stands beside the stored form.
+    HRESULT Save(IPropertySet* properties) override {
+        if (!properties) return E_INVALIDARG;
+        return guarded(
+            [&] { setProperty(properties, "vcs", Variant(int16_t{state.moveHeights ? int16_t{-1} : int16_t{0}})); });
+    }
+    HRESULT Load(IPropertySet* properties) override {
+        return guarded([&] {
+            if (const Variant use = property(properties, "vcs"); use.type() == VT_I2)
+                state.moveHeights = use.as<int16_t>();
+        });
+    }
+    using StreamForm<CoordinateXform>::Save;
+    using StreamForm<CoordinateXform>::Load;
+
+    void stateChanged() {
+        chain_ = state.input && state.reference
+                     ? CoordinateChain(state.input.get(), state.reference.get(), state.transformations.get())
+                     : CoordinateChain();
+        state.domains = nullptr;
+        grid_.store(nullptr);
+    }
+    void changed() { grid_.store(nullptr); }
+
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        std::vector<Coord> flat;
+        std::vector<double> z;
+        for (const WKSPointZ& p : points) flat.push_back({p.x, p.y}), z.push_back(p.z);
+        chain_.apply(direction, flat, z.data());
+        for (size_t i = 0; i < flat.size(); ++i) points[i] = {flat[i].x, flat[i].y, z[i]};
+    }
+
+private:
+    void* answer(const Guid& id) override {
+        return id == IGeodataXform2::iid && !state.moveHeights ? nullptr : Object::answer(id);
+    }
+    bool isIdentity() override { return !state.moveHeights && chain_.isIdentity(); }
+    ISpatialReference* sideAfter(vexaTransformDirection direction) const {
+        return direction == TransformForward ? state.reference.get() : state.input.get();
+    }
+    TransformGrid::Exact exact() const {
+        return [this](std::span<Coord> points) { chain_.apply(TransformReverse, points); };
+    }
+    HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
+        const auto grid = direction == TransformForward || !state.approximation.isOn() ? nullptr : grid_.load();
+        if (grid) grid->apply(points, exact());
+        else chain_.apply(direction, points);
+        return S_OK;
+    }
+    HRESULT take(Ref<ISpatialReference>& place, ISpatialReference* reference) {
+        if (!reference || queryAs<IUnknownCoordinateSystem>(reference)) return E_INVALIDARG;
+        return guarded([&] {
+            const Ref<ISpatialReference> before = std::exchange(place, Ref(reference));
+            VARIANT_BOOL same = VARIANT_FALSE;
+            double left = 0, leftBefore = 0;
+            if (before) {
+                check(before->IsSame(reference, &same));
+                check(before->get_LeftLongitude(&leftBefore));
+                check(reference->get_LeftLongitude(&left));
+            }
+            if (same && left == leftBefore) return S_FALSE;
+            try {
+                stateChanged();
+            } catch (...) {
+                place = before;
+                throw;
+            }
+            return S_OK;
+        });
+    }
+    Ref<IGeometryCollection> reach() {
+        const SpatialReference from = systemOf(state.input.get()), to = systemOf(state.reference.get());
+        const SpatialReference& bounded = to.isProjected() ? to : from;
+        const Horizon horizon = horizonOf(bounded);
+        Shape area = horizon.degrees.isEmpty() ? polygonOf({-180, -90, 180, 90}) : horizon.degrees;
+        const SpatialReference degrees =
+            horizon.degrees.isEmpty() ? SpatialReference::fromCode(4326) : bounded.geographic().inDegrees();
+        area = projected(area, Projection(degrees, to), referenceOf(state.reference.get()).leftLongitude);
+        Ref<IEnvelope> full;
+        check(get_FullExtent(full.out()));
+        if (const Box2 box = boxOf(full.get()); !box.isEmpty())
+            area = intersectionOf(area, polygonOf(box.grown(box.width() / 4, box.height() / 4)));
+        const auto domains = create<IGeometryCollection>(classes::GeometryBag);
+        check(domains->AddGeometry(newGeometry(area, state.reference.get()).get()));
+        setReference(domains.get(), state.reference.get());
+        return domains;
+    }
+
+    CoordinateChain chain_;
+    std::atomic<std::shared_ptr<const TransformGrid>> grid_;
+};
+REGISTER_CLASS(CoordinateXform);
+
+}  // namespace
+}  // namespace vexa

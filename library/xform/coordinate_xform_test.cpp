@@ -1,0 +1,101 @@
+#include <vexa/xforms.h>
+
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "xform/through.h"
+
+#include <gtest/gtest.h>
+#include <proj.h>
+
+namespace vexa {
+namespace {
+
+Ref<ISpatialReference> reference(int code, double left = -180) {
+    const auto made = newReference(SpatialReference::fromCode(code));
+    check(made->put_LeftLongitude(left));
+    return made;
+}
+Ref<ICoordinateXform2> between(const Ref<ISpatialReference>& from, const Ref<ISpatialReference>& to) {
+    const auto xform = create<ICoordinateXform2>(classes::CoordinateXform);
+    check(xform->putref_SpatialReference(to.get()));
+    check(xform->putref_InputSpatialReference(from.get()));
+    return xform;
+}
+Coord moved(IGeodataXform& xform, vexaTransformDirection direction, Coord p) {
+    moveThrough(xform, direction, {&p, 1});
+    return p;
+}
+
+TEST(CoordinateXform, AgreesWithProj) {
+    struct Case {
+        int from, to;
+        Coord p;
+    };
+    // UTM, Lambert, polar, web, a change of the datum.
+    const Case cases[]{{4326, 32632, {9.5, 47.5}}, {32632, 4326, {5e5, 5.3e6}}, {32632, 3857, {6e5, 5.3e6}},
+                       {4326, 2154, {2.5, 46.6}},  {3031, 4326, {1e6, -2e6}},   {4326, 3413, {-45, 75}},
+                       {4314, 25832, {9, 50}},     {2154, 32631, {7e5, 6.6e6}}, {3857, 4326, {1e6, 6e6}},
+                       {32601, 3857, {4e5, 6e6}},  {4326, 27700, {-2.5, 52}},   {25833, 3035, {4e5, 5.8e6}}};
+    for (const Case& c : cases) {
+        const auto xform = between(reference(c.from), reference(c.to));
+        const Coord ours = moved(*xform, TransformForward, c.p);
+        PJ* const raw = proj_create_crs_to_crs(nullptr, ("EPSG:" + std::to_string(c.from)).c_str(),
+                                               ("EPSG:" + std::to_string(c.to)).c_str(), nullptr);
+        PJ* const proj = proj_normalize_for_visualization(nullptr, raw);
+        const PJ_COORD theirs = proj_trans(proj, PJ_FWD, proj_coord(c.p.x, c.p.y, 0, 0));
+        EXPECT_NEAR(ours.x, theirs.xy.x, 1e-6) << c.from << " to " << c.to;
+        EXPECT_NEAR(ours.y, theirs.xy.y, 1e-6) << c.from << " to " << c.to;
+        proj_destroy(proj), proj_destroy(raw);
+        const Coord back = moved(*xform, TransformReverse, ours);
+        EXPECT_NEAR(back.x, c.p.x, 1e-3);
+        EXPECT_NEAR(back.y, c.p.y, 1e-3);
+
+        const double around = std::fabs(c.p.x) < 360 ? 0.5 : 5e4;
+        const Box2 box{c.p.x - around, c.p.y - around, c.p.x + around, c.p.y + around};
+        const auto extent = newEnvelope(box);
+        ASSERT_EQ(xform->TransformExtent(TransformForward, extent.get()), S_OK);
+        const Box2 there = boxOf(extent.get());
+        for (const Coord corner :
+             {Coord{box.xMin, box.yMin}, {box.xMax, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}})
+            EXPECT_TRUE(there.grown(1e-6, 1e-6).contains(moved(*xform, TransformForward, corner))) << c.from;
+    }
+}
+
+TEST(CoordinateXform, KeepsEachSideInItsTurnOfLongitudes) {
+    const auto climate = between(reference(4326, 0), reference(3857));
+    EXPECT_NEAR(moved(*climate, TransformForward, {350, 0}).x, -1113194.9, 0.1);
+    EXPECT_NEAR(moved(*climate, TransformReverse, {-1113194.9, 0}).x, 350, 1e-5);
+    const auto turned = between(reference(4326), reference(4326, 0));
+    EXPECT_EQ(moved(*turned, TransformForward, {-10, 5}), (Coord{350, 5}));
+    EXPECT_EQ(moved(*turned, TransformReverse, {350, 5}), (Coord{-10, 5}));
+}
+
+TEST(CoordinateXform, InterpolatesWhenItMay) {
+    const auto xform = between(reference(32632), reference(4326));
+    const Box2 window{9, 47.2, 9.3, 47.5};
+    const Coord exact = moved(*xform, TransformReverse, {9.1, 47.3});
+    ASSERT_EQ(xform.query<IGeodataXformApproximation>()->put_Tolerance(1), S_OK);
+    ASSERT_EQ(xform.query<IRasterXform>()->Prepare(0, 1e-4, 1e-4, newEnvelope(window).get()), S_OK);
+    const Coord near = moved(*xform, TransformReverse, {9.1, 47.3});
+    EXPECT_NE(exact, near);
+    EXPECT_LT(std::hypot(exact.x - near.x, exact.y - near.y), 1);
+}
+
+TEST(CoordinateXform, ChecksItsReferencesAndIsStored) {
+    const auto xform = between(reference(4326), reference(4326));
+    VARIANT_BOOL identity = VARIANT_FALSE;
+    EXPECT_EQ(xform->get_IsIdentity(&identity), S_OK);
+    EXPECT_TRUE(identity);
+    EXPECT_EQ(xform->putref_SpatialReference(nullptr), E_INVALIDARG);
+    EXPECT_EQ(xform->putref_SpatialReference(reference(4326).get()), S_FALSE) << "nothing new";
+    EXPECT_EQ(xform->putref_SpatialReference(reference(32632).get()), S_OK);
+    Ref<IGeometryCollection> domains;
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    EXPECT_TRUE(domains);
+    EXPECT_FALSE(xform.query<ISensorXform>());
+    EXPECT_FALSE(xform.query<IGeodataXform2>()) << "only with heights";
+    checkPersisted(xform);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,105 @@
+// Tells which transform belongs to the metadata of a sensor's product, by a keyword.
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/file.h"
+#include "platform/core/xml.h"
+#include "server/module.h"
+
+#include <map>
+
+namespace vexa {
+namespace {
+
+struct Entry {
+    std::string extension;
+    Guid classId{};
+};
+// What needs no file.
+const Entry builtIn[]{{"DIM_SPOT", Guid{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"}},
+                      {"DIM_FORMOSAT", Guid{"A334516D-DE73-43BD-9CC5-1CC324705EF8"}}};
+
+std::string upperCase(std::string text) {
+    for (char& c : text) c = static_cast<char>(c >= 'a' && c <= 'z' ? c - 32 : c);
+    return text;
+}
+bool readClass(const std::string& text, Guid& id) {
+    return parseGuid(text, id) || CLSIDFromProgID(toUtf16(text).c_str(), &id) == S_OK;
+}
+
+class CustomXformManager final : public Object<CustomXformManager, ICustomXformManager> {
+public:
+    static constexpr Guid clsid = classes::CustomXformManager;
+    static constexpr auto className = "CustomXformManager";
+    static constexpr bool perThread = true;
+    static constexpr bool raisesErrors = true;
+
+    CustomXformManager() { read(); }
+
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(entries_.size())); }
+    HRESULT get_Extension(int32_t index, BSTR* extension) override {
+        if (!extension) return E_POINTER;
+        return isEntry(index) ? give(extension, entries_[static_cast<size_t>(index)].extension) : E_INVALIDARG;
+    }
+    HRESULT get_CLSID(int32_t index, Guid* classId) override {
+        if (!classId) return E_POINTER;
+        return isEntry(index) ? give(classId, entries_[static_cast<size_t>(index)].classId) : E_INVALIDARG;
+    }
+    HRESULT CreateXform(BSTR text, IGeodataXform** xform) override {
+        if (!xform) return E_POINTER;
+        *xform = nullptr;
+        return guarded([&] {
+            Guid id;
+            if (!readClass(bstrToUtf8(text), id)) fail(E_FAIL, "There is no such class of transforms.");
+            const Ref<IGeodataXform> made = madeOf(id);
+            if (!made) fail(E_FAIL, "There is no such class of transforms.");
+            return give(xform, made);
+        });
+    }
+    HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) override {
+        if (!xform) return E_POINTER;
+        *xform = nullptr;
+        return guarded([&] {
+            const std::string wanted = upperCase(bstrToUtf8(extension));
+            if (const auto found = byExtension_.find(wanted); found != byExtension_.end())
+                return give(xform, madeOf(entries_[found->second].classId));
+            for (const Entry& entry : builtIn)
+                if (wanted == entry.extension) return give(xform, madeOf(entry.classId));
+            return S_OK;
+        });
+    }
+
+private:
+    bool isEntry(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < entries_.size(); }
+    static Ref<IGeodataXform> madeOf(const Guid& id) {
+        Ref<IGeodataXform> made;
+        if (failed(JxCreateInstance(id, nullptr, 23, IGeodataXform::iid, reinterpret_cast<void**>(made.out()))))
+            return nullptr;
+        return made;
+    }
+    // Later entries of a keyword win.
+    void read() {
+        std::string text;
+        if (!readFileIfThere(libraryFolder() + "/RasterXforms.dat", text)) return;
+        readDocument(text, [this](const XmlElement& root) {
+            for (const XmlElement& element : root.children("CustomXform")) {
+                Entry entry;
+                std::string classText;
+                element.get("Extension", entry.extension);
+                if (element.get("CLSID", classText)) readClass(classText, entry.classId);
+                if (entry.extension.empty()) continue;
+                byExtension_[upperCase(entry.extension)] = entries_.size();
+                entries_.push_back(entry);
+            }
+        });
+    }
+
+    std::vector<Entry> entries_;
+    std::map<std::string, size_t> byExtension_;
+};
+REGISTER_CLASS(CustomXformManager);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,64 @@
+#include "xform/forward_refine.h"
+
+#include "platform/com/error.h"
+
+namespace vexa {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+// One point on its way: where it stands in the map, and two steps that move it by about a pixel each.
+struct Search {
+    Coord target, place, alongX, alongY;
+    double z = 0;
+    size_t index = 0;
+};
+
+}  // namespace
+
+void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& how) {
+    const auto exact = queryAs<IGeodataXform2>(&xform);
+    if (!exact) fail(E_POINTER, "The transform knows no heights.");
+    const auto sensor = queryAs<ISensorXform2>(&xform);
+    const auto ground = [&](Search& s) {
+        if (sensor && sensor->GetNearestZ(s.place.x, s.place.y, &s.z) != S_OK) s.place.x = nan;
+    };
+
+    std::vector<Coord> guesses;
+    for (const WKSPointZ& p : points) guesses.insert(guesses.end(), {{p.x, p.y}, {p.x + 1, p.y}, {p.x, p.y + 1}});
+    moveThrough(xform, TransformForward, guesses);
+    std::vector<Search> searches;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Coord p = guesses[3 * i], x = guesses[3 * i + 1], y = guesses[3 * i + 2];
+        searches.push_back({{points[i].x, points[i].y}, p, {x.x - p.x, x.y - p.y}, {y.x - p.x, y.y - p.y}, 0, i});
+        ground(searches.back());
+    }
+
+    // The way back from the place and from both steps tells how the image point moves with the place.
+    std::vector<WKSPointZ> back;
+    for (int round = 0; round < how.rounds && !searches.empty(); ++round) {
+        back.clear();
+        for (const Search& s : searches)
+            for (const Coord step : {Coord(), s.alongX, s.alongY})
+                back.push_back({s.place.x + step.x, s.place.y + step.y, s.z});
+        moveThrough(xform, TransformReverse, back);
+        std::vector<Search> open;
+        for (size_t i = 0; i < searches.size(); ++i) {
+            Search& s = searches[i];
+            const WKSPointZ &p = back[3 * i], &x = back[3 * i + 1], &y = back[3 * i + 2];
+            const double dx = s.target.x - p.x, dy = s.target.y - p.y, ax = x.x - p.x, ay = x.y - p.y, bx = y.x - p.x,
+                         by = y.y - p.y, det = ax * by - bx * ay;
+            const double a = (dx * by - bx * dy) / det, b = (ax * dy - dx * ay) / det;
+            s.place = {s.place.x + a * s.alongX.x + b * s.alongY.x, s.place.y + a * s.alongX.y + b * s.alongY.y};
+            if (std::isfinite(s.place.x + s.place.y)) ground(s);
+            const bool lost = !std::isfinite(s.place.x + s.place.y);
+            points[s.index] = lost ? WKSPointZ{nan, nan, points[s.index].z}
+                                   : WKSPointZ{s.place.x, s.place.y, sensor ? s.z : points[s.index].z};
+            // What is left after a step is much less than what it was before.
+            if (!lost && !(std::fabs(dx) + std::fabs(dy) < how.tolerance)) open.push_back(s);
+        }
+        searches = std::move(open);
+    }
+}
+
+}  // namespace vexa

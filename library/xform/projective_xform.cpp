@@ -1,0 +1,128 @@
+// What a tilted camera makes of a plane, fitted to four control points or more.
+#include <vexa/xforms.h>
+
+#include "platform/geometry/planar.h"
+#include "xform/control_points.h"
+#include "xform/xform_class.h"
+
+namespace vexa {
+namespace {
+
+struct ProjectiveState : XformState {
+    Projective forward;
+    ControlPoints points;
+
+    Projective way(vexaTransformDirection direction) const {
+        return direction == TransformForward ? forward : forward.inverse();
+    }
+    Residuals residuals(vexaTransformDirection direction) const {
+        const bool there = direction == TransformForward;
+        const Projective transform = way(direction);
+        std::vector<Coord> moved = there ? points.from : points.to;
+        for (Coord& p : moved) p = transform(p);
+        return Residuals::between(moved, there ? points.to : points.from);
+    }
+
+    void fields(auto& a) {
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        if (a.stream && a.version < 2) {
+            Ref<IPlanarProjective> object = create<IPlanarProjective>(classes::PlanarProjective);
+            check(object->SetParameters(TransformForward, forward.p.data()));
+            a("", object);
+            if (object) check(object->GetParameters(TransformForward, forward.p.data()));
+        } else if (a.reading || !a.xml || !points.size()) {
+            a("ProjectiveParameters", forward.p);
+        }
+        auto count = static_cast<int32_t>(points.size());
+        int32_t any = count > 0;
+        a("", count, {.forms = inStream});
+        a("", any, {.forms = inStream});
+        if (a.json && a.reading) points = {};
+        if (a.json || (!a.reading && !count)) return;
+        const bool listed = a("SourceGCPs", counted(points.from, count)) && a("TargetGCPs", counted(points.to, count));
+        if (!a.reading) return;
+        if (points.from.size() != points.to.size()) fail(E_FAIL, "The stored control points are damaged.");
+        if (a.xml && listed) forward = fitProjective(points.from, points.to);
+    }
+};
+
+class ProjectiveXform final
+    : public XformClass<ProjectiveXform, IProjectiveXform, NamedXform<ProjectiveXform>, IGeodataXformInit> {
+public:
+    static constexpr Guid clsid = classes::ProjectiveXform;
+    static constexpr auto className = "ProjectiveXform";
+    static constexpr Versions versions{-1, -1, -1, -1, 1, 2};
+    using VersionWord = int32_t;
+    using State = ProjectiveState;
+    State state;
+
+    HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
+        if (!from || !to) return E_POINTER;
+        return guarded([&] { define(ControlPoints::of(from, to), to); });
+    }
+    HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) override {
+        if (!from || !to) return E_INVALIDARG;
+        return guarded([&] { define(ControlPoints::of(boxOf(from), boxOf(to)), to); });
+    }
+    HRESULT DefineFromCoefficients(vexaTransformDirection direction, const VARIANT* parameters) override {
+        if (!parameters) return E_POINTER;
+        return guarded([&] {
+            Projective given;
+            const SAFEARRAY* array = arrayOf(*parameters);
+            if (!array) return state.points = {}, S_OK;
+            const std::span<const double> eight = elementsOf<double>(array);
+            if (array->dimensions != 1 || eight.size() != 8) fail(E_INVALIDARG, "Eight parameters are needed.");
+            std::copy(eight.begin(), eight.end(), given.p.begin());
+            state.forward = direction == TransformForward ? given : given.inverse();
+            state.forward.side = 1;
+            state.points = {};
+            return S_OK;
+        });
+    }
+    HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
+        if (!from || !to) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] {
+            give(from, newPoints(state.points.from));
+            give(to, newPoints(state.points.to));
+        });
+    }
+    HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* parameters) override {
+        if (!parameters) return E_POINTER;
+        return guarded(
+            [&] { *parameters = Variant(SafeArray::of(std::span<const double>(state.way(direction).p))).detach(); });
+    }
+    HRESULT GetResiduals(vexaTransformDirection direction, VARIANT* residuals) override {
+        if (!residuals) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] {
+            const Residuals missed = state.residuals(direction);
+            *residuals = tableOf({missed.distance, missed.x, missed.y}).detach();
+        });
+    }
+    HRESULT GetRMSError(vexaTransformDirection direction, double* error) override {
+        if (!error) return E_POINTER;
+        if (!state.points.size()) return S_FALSE;
+        return guarded([&] { return give(error, state.residuals(direction).rms); });
+    }
+
+    void move(vexaTransformDirection direction, std::span<Coord> points) const {
+        const Projective way = state.way(direction);
+        for (Coord& p : points) p = way(p);
+    }
+
+private:
+    bool keepsLines() override { return true; }
+    void define(ControlPoints points, IUnknown* target) {
+        State fresh;
+        fresh.forward = fitProjective(points.from, points.to);
+        fresh.points = std::move(points);
+        fresh.name = state.name;
+        fresh.reference = knownReferenceOf(target);
+        state = std::move(fresh);
+    }
+};
+REGISTER_CLASS(ProjectiveXform);
+
+}  // namespace
+}  // namespace vexa

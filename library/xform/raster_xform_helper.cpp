@@ -1,0 +1,170 @@
+// Finds simpler transforms that come close to another one over an area of the map.
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "xform/control_points.h"
+#include "xform/forward_refine.h"
+#include "xform/poly2.h"
+
+namespace vexa {
+namespace {
+
+constexpr Guid rpcXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
+
+Box2 areaOf(IEnvelope* envelope) {
+    const Box2 area = boxOf(envelope);
+    if (!(area.width() > 0) || !(area.height() > 0)) fail(E_INVALIDARG, "The area is empty.");
+    return area;
+}
+
+// About `count` places a square apart, from the lower left; the right and upper edges are left out.
+std::vector<Coord> places(const Box2& area, int32_t count) {
+    const double step = std::sqrt(area.width() * area.height() / count);
+    const auto columns = static_cast<int64_t>(std::ceil(area.width() / step - 1e-9)),
+               rows = static_cast<int64_t>(std::ceil(area.height() / step - 1e-9));
+    std::vector<Coord> all;
+    for (int64_t column = 0; column < columns; ++column)
+        for (int64_t row = 0; row < rows; ++row)
+            all.push_back(
+                {area.xMin + static_cast<double>(column) * step, area.yMin + static_cast<double>(row) * step});
+    return all;
+}
+
+class RasterXformHelper final : public Object<RasterXformHelper, IRasterXformHelper2> {
+public:
+    static constexpr Guid clsid = classes::RasterXformHelper;
+    static constexpr auto className = "RasterXformHelper";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Transform3D(IGeodataXform* xform, vexaTransformDirection direction, int32_t count,
+                        WKSPointZ* points) override {
+        if (!xform || !points) return E_INVALIDARG;
+        if (direction != TransformForward) return S_OK;
+        return guarded([&] { refineForward(*xform, coordsOf(count, points), refinement_); });
+    }
+    HRESULT Transform3DPoints(IGeodataXform* xform, vexaTransformDirection direction,
+                              IPointCollection* points) override {
+        const auto high = queryAs<IPointCollectionZ>(points);
+        if (!xform || !high) return E_INVALIDARG;
+        return guarded([&] {
+            int32_t count = 0;
+            check(high->get_PointCount(&count));
+            std::vector<WKSPointZ> all(static_cast<size_t>(count));
+            check(high->QueryPoints(0, count, all.data()));
+            check(Transform3D(xform, direction, count, all.data()));
+            check(high->SetPoints(count, all.data()));
+        });
+    }
+
+    HRESULT SamplePoints(IGeodataXform* xform, IEnvelope* area, int32_t count, IPointCollection* image,
+                         IPointCollection* map) override {
+        if (!xform || !area || !image || !map || count < 1) return E_INVALIDARG;
+        return guarded([&] {
+            std::vector<Coord> points = places(areaOf(area), count);
+            const auto size = static_cast<int32_t>(points.size());
+            const auto* data = reinterpret_cast<const WKSPoint*>(points.data());
+            Ref<ISpatialReference> reference;
+            check(area->get_SpatialReference(reference.out()));
+            setReference(map, reference.get());
+            check(map->AddPoints(size, data));
+            moveThrough(*xform, TransformReverse, points);
+            check(image->AddPoints(size, data));
+        });
+    }
+    HRESULT ApproximatePolynomial(IGeodataXform* xform, IEnvelope* area, int32_t order,
+                                  IGeodataXform** simpler) override {
+        if (!Poly2::isOrder(order)) return E_INVALIDARG;
+        const int32_t count = 4 * (std::max(order, 1) + 1) * (std::max(order, 1) + 2);
+        return approximate<IPolynomialXform>(
+            classes::PolynomialXform, xform, area, count, simpler,
+            [order](IPolynomialXform& made, IPointCollection* image, IPointCollection* map) {
+                return made.DefineFromControlPoints(image, map, order);
+            });
+    }
+    HRESULT ApproximateProjective(IGeodataXform* xform, IEnvelope* area, IGeodataXform** simpler) override {
+        return approximate<IProjectiveXform>(
+            classes::ProjectiveXform, xform, area, 80, simpler,
+            [](IProjectiveXform& made, IPointCollection* image, IPointCollection* map) {
+                return made.DefineFromControlPoints(image, map);
+            });
+    }
+    // From the box around the area in the image onto the area: a turn between the two is lost.
+    HRESULT ApproximateAffine(IGeodataXform* xform, IEnvelope* area, IGeodataXform** simpler) override {
+        if (!xform || !area) return E_INVALIDARG;
+        if (!simpler) return E_POINTER;
+        return guarded([&] {
+            const Box2 map = areaOf(area);
+            const auto affine = create<IPlanarAffine>(classes::PlanarAffine);
+            check(affine->DefineFromEnvelopes(newEnvelope(boxThrough(*xform, TransformReverse, map)).get(), area));
+            const auto made = create<IGeometricXform>(classes::GeometricXform);
+            check(made->putref_SpatialReference(referenceBehind(*xform, TransformForward).get()));
+            check(made->putref_Transformation(affine.get()));
+            return give(simpler, Ref<IGeodataXform>(made));
+        });
+    }
+    // Over the ground, and in layers from well below it to well above.
+    HRESULT ApproximateRPC(IGeodataXform* xform, IEnvelope* area, int32_t count, IGeodataXform** simpler) override {
+        const auto high = queryAs<IGeodataXform2>(xform);
+        if (!high || !area || count < 1) return E_INVALIDARG;
+        if (!simpler) return E_POINTER;
+        return guarded([&] {
+            const Box2 box = areaOf(area);
+            const double step = std::sqrt(box.width() * box.height() / count);
+            const int32_t columns = std::max(1, static_cast<int32_t>(box.width() / step + 0.5)),
+                          rows = std::max(1, static_cast<int32_t>(box.height() / step + 0.5));
+            std::vector<WKSPointZ> map;
+            double lowest = INFINITY, highest = -INFINITY;
+            for (int32_t row = 0; row <= rows; ++row)
+                for (int32_t column = 0; column <= columns; ++column) {
+                    WKSPointZ p{box.xMin + box.width() * column / columns, box.yMin + box.height() * row / rows, 0};
+                    if (high->GetZ(p.x, p.y, &p.z) != S_OK) continue;
+                    lowest = std::min(lowest, p.z), highest = std::max(highest, p.z);
+                    map.push_back(p);
+                }
+            if (map.empty()) fail(E_FAIL, "The transform knows no heights here.");
+            constexpr int layers = 10;
+            const std::vector<WKSPointZ> onGround = map;
+            for (int layer = 0; layer <= layers; ++layer)
+                for (const WKSPointZ& p : onGround)
+                    map.push_back({p.x, p.y, lowest - 500 + (highest - lowest + 1000) * layer / layers});
+            std::vector<WKSPointZ> image = map;
+            moveThrough(*xform, TransformReverse, image);
+
+            const auto listed = [](const std::vector<WKSPointZ>& points) {
+                const auto list = create<IPointCollectionZ>(classes::Multipoint);
+                check(list->SetPoints(static_cast<int32_t>(points.size()), points.data()));
+                return list.query<IPointCollection>();
+            };
+            const auto made = create<IGeodataXformInit>(rpcXform);
+            if (made->DefineFromControlPoints(listed(map).get(), listed(image).get()) != S_OK)
+                fail(E_FAIL, "No rational polynomials come close to the transform.");
+            return give(simpler, made.query<IGeodataXform>());
+        });
+    }
+    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, refinement_.tolerance); }
+    HRESULT put_Tolerance(double tolerance) override { return refinement_.tolerance = tolerance, S_OK; }
+
+private:
+    template<class I, class Fit>
+    HRESULT approximate(const Guid& classId, IGeodataXform* xform, IEnvelope* area, int32_t count,
+                        IGeodataXform** simpler, Fit&& fit) {
+        if (!simpler) return E_POINTER;
+        *simpler = nullptr;
+        return guarded([&] {
+            const auto image = create<IPointCollection>(classes::Multipoint),
+                       map = create<IPointCollection>(classes::Multipoint);
+            check(SamplePoints(xform, area, count, image.get(), map.get()));
+            const auto made = create<I>(classId);
+            check(fit(*made, image.get(), map.get()));
+            return give(simpler, Ref<IGeodataXform>(made));
+        });
+    }
+
+    Refinement refinement_;
+};
+REGISTER_CLASS(RasterXformHelper);
+
+}  // namespace
+}  // namespace vexa
