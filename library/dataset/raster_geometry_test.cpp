@@ -1,0 +1,249 @@
+// Edits of where a raster lies, and the space of its image, on real files.
+#include <vexa/image_space.h>
+#include <vexa/persist.h>
+#include <vexa/raster_geometry.h>
+#include <vexa/xforms.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
+
+#include <gdal_priv.h>
+
+#include <cmath>
+#include <fstream>
+#include <functional>
+
+namespace vexa {
+namespace {
+
+class RasterGeometryTest : public RampFolder {
+protected:
+    static Box2 extentOf(const Ref<IRaster>& raster) {
+        Ref<IEnvelope> extent;
+        check(raster.query<IRasterProps>()->get_Extent(extent.out()));
+        return boxOf(extent.get());
+    }
+    static std::string lines(const std::string& file) {
+        std::ifstream in(file);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+    static Ref<IPointCollection> listed(std::initializer_list<WKSPoint> points) {
+        const auto list = create<IPointCollection>(classes::Multipoint);
+        check(list->AddPoints(static_cast<int32_t>(points.size()), points.begin()));
+        return list;
+    }
+    // An image that nobody has placed.
+    Ref<IRasterDataset> image(const char* name) {
+        GDALAllRegister();
+        GDALDataset* const made =
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path(name).c_str(), 30, 20, 1, GDT_Byte, nullptr);
+        for (int row = 0; row < 20; ++row)
+            for (int column = 0; column < 30; ++column) {
+                uint8_t value = static_cast<uint8_t>(column + row * 8);
+                (void)made->GetRasterBand(1)->RasterIO(GF_Write, column, row, 1, 1, &value, 1, 1, GDT_Byte, 0, 0);
+            }
+        GDALClose(made);
+        return open(name);
+    }
+
+    const Ref<IRasterGeometryProc3> proc = create<IRasterGeometryProc3>(classes::RasterGeometryProc);
+    const Box2 whole{left, top - rows* cell, left + columns* cell, top};
+};
+
+bool near(const Box2& a, const Box2& b, double by = 1e-4) {
+    return a.grown(by, by).holds(b) && b.grown(by, by).holds(a);
+}
+
+TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const Coord middle = whole.centre();
+    const double w = whole.width(), h = whole.height();
+    struct Edit {
+        const char* name;
+        std::function<HRESULT(IRaster*)> work;
+        Box2 extent;
+        int32_t levels;
+    };
+    const Edit edits[]{
+        {"shift",
+         [&](IRaster* r) { return proc->Shift(10, -5, r); },
+         {whole.xMin + 10, whole.yMin - 5, whole.xMax + 10, whole.yMax - 5},
+         2},
+        {"flip", [&](IRaster* r) { return proc->Flip(r); }, whole, 2},
+        {"flip twice", [&](IRaster* r) { return proc->Flip(r), proc->Flip(r); }, whole, 2},
+        {"mirror", [&](IRaster* r) { return proc->Mirror(r); }, whole, 2},
+        {"rotate",
+         [&](IRaster* r) { return proc->Rotate(nullptr, 450, r); },
+         {middle.x - h / 2, middle.y - w / 2, middle.x + h / 2, middle.y + w / 2},
+         2},
+        {"rescale",
+         [&](IRaster* r) { return proc->Rescale(2, 3, r); },
+         {whole.xMin, whole.yMin, whole.xMin + 2 * w, whole.yMin + 3 * h},
+         3},
+        // Two points one above the other: a turn by 90 degrees.
+        {"two points",
+         [&](IRaster* r) {
+             return proc->FitTwoPointSimilarity(listed({{left, top}, {left, top - 100}}).get(),
+                                                listed({{left, top}, {left + 100, top}}).get(), r);
+         },
+         {left, top, left + h, top + w},
+         2},
+        {"warp",
+         [&](IRaster* r) {
+             return proc->Warp(listed({{left, top}, {left + 100, top}, {left, top - 100}}).get(),
+                               listed({{left + 7, top}, {left + 107, top}, {left + 7, top - 100}}).get(), 1, r);
+         },
+         {whole.xMin + 7, whole.yMin, whole.xMax + 7, whole.yMax},
+         2},
+    };
+    for (const Edit& edit : edits) {
+        const Ref<IRaster> raster = full(dataset);
+        EXPECT_EQ(edit.work(raster.get()), S_OK) << edit.name;
+        EXPECT_TRUE(near(extentOf(raster), edit.extent))
+            << edit.name << " " << extentOf(raster).xMin << " " << extentOf(raster).yMin << " " << extentOf(raster).xMax
+            << " " << extentOf(raster).yMax;
+        int32_t levels = 0;
+        EXPECT_EQ(proc->GetLevelCount(raster.get(), &levels), S_OK);
+        EXPECT_EQ(levels, edit.levels) << edit.name;
+        EXPECT_EQ(proc->Reset(raster.get()), S_OK);
+        EXPECT_TRUE(near(extentOf(raster), whole)) << edit.name;
+    }
+    // What can't be done leaves the raster as it was.
+    const Ref<IRaster> raster = full(dataset);
+    EXPECT_EQ(proc->Shift(10, 0, raster.get()), S_OK);
+    const auto twice = listed({{1, 1}, {1, 1}});
+    EXPECT_EQ(proc->Rescale(0, 1, raster.get()), E_INVALIDARG);
+    EXPECT_EQ(proc->FitTwoPointSimilarity(twice.get(), twice.get(), raster.get()), E_INVALIDARG);
+    EXPECT_EQ(proc->Warp(twice.get(), twice.get(), 7, raster.get()), E_INVALIDARG);
+    EXPECT_TRUE(failed(proc->Warp(twice.get(), twice.get(), 1, raster.get())));
+    EXPECT_EQ(proc->Resample(0, -1, raster.get()), E_INVALIDARG);
+    EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 10, whole.yMin, whole.xMax + 10, whole.yMax}));
+}
+
+TEST_F(RasterGeometryTest, KeepsAListOfTransforms) {
+    const Ref<IRaster> raster = full(make("a.tif"));
+    const auto list = proc.query<IRasterGeometryProc4>();
+    EXPECT_EQ(list->RemoveTransform(raster.get(), 0), S_FALSE);
+    EXPECT_EQ(proc->Shift(10, 0, raster.get()), S_OK);
+    EXPECT_EQ(proc->Shift(20, 0, raster.get()), S_OK);
+    Ref<IArray> transforms;
+    Ref<IStringArray> names;
+    ASSERT_EQ(list->DescribeTransforms(raster.get(), transforms.out(), names.out()), S_OK);
+    int32_t count = 0;
+    EXPECT_EQ(transforms->get_Count(&count), S_OK);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(list->RemoveTransform(raster.get(), 0), S_OK);
+    EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 20, whole.yMin, whole.xMax + 20, whole.yMax}));
+    EXPECT_EQ(list->ClearTransforms(raster.get()), S_OK);
+    EXPECT_TRUE(near(extentOf(raster), whole));
+
+    EXPECT_EQ(proc->Rotate(nullptr, 30, raster.get()), S_OK);
+    const WKSPoint map[]{{left + 300, top - 200}, {left, top}};
+    WKSPoint pixels[2], back[2];
+    ASSERT_EQ(proc->ConvertPoints(2, map, VARIANT_TRUE, raster.get(), pixels), S_OK);
+    EXPECT_NEAR(pixels[0].x, columns / 2 - 0.5, 1e-6) << "the middle stays in the middle";
+    EXPECT_NEAR(pixels[0].y, rows / 2 - 0.5, 1e-6);
+    ASSERT_EQ(proc->ConvertPoints(2, pixels, VARIANT_FALSE, raster.get(), back), S_OK);
+    EXPECT_NEAR(back[1].x, map[1].x, 1e-6);
+}
+
+TEST_F(RasterGeometryTest, LaysGrids) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const Ref<IRaster> raster = full(dataset);
+    const auto size = [](const Ref<IRaster>& of) {
+        int32_t width = 0, height = 0;
+        check(of.query<IRasterProps>()->get_Width(&width));
+        check(of.query<IRasterProps>()->get_Height(&height));
+        return std::pair(width, height);
+    };
+    EXPECT_EQ(proc->Resample(ResampleNearest, 70, raster.get()), S_OK);
+    EXPECT_EQ(size(raster), std::pair(9, 6));
+    EXPECT_EQ(proc->Reproject(newReference(SpatialReference::fromCode(25833)).get(), ResampleNearest, Variant(70.0),
+                              raster.get()),
+              S_OK);
+    EXPECT_EQ(size(raster).first, 9);
+
+    // 10 m cells over degrees: the grid is laid in the reference that it ends in.
+    const Ref<IRaster> degrees = full(dataset);
+    check(degrees.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+    Ref<IRaster> rectified;
+    ASSERT_EQ(proc->Rectify(Bstr("r"), place.get(), Bstr("TIFF"), 10,
+                            newReference(SpatialReference::fromCode(32633)).get(), degrees.get(), rectified.out()),
+              S_OK);
+    EXPECT_GE(size(rectified).first, columns);
+    EXPECT_LE(size(rectified).first, columns + 4);
+    EXPECT_TRUE(std::filesystem::exists(path("r.tif")));
+    EXPECT_EQ(proc->Rectify(Bstr("r"), place.get(), Bstr("TIFF"), 10, nullptr, degrees.get(), rectified.out()), E_FAIL);
+    EXPECT_EQ(proc->Rectify(Bstr("s"), place.get(), Bstr("PNG"), 10, nullptr, degrees.get(), rectified.out()),
+              E_INVALIDARG);
+}
+
+TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
+    {
+        const Ref<IRaster> raster = full(image("i.tif"));
+        ASSERT_EQ(proc->Rescale(2, 2, raster.get()), S_OK);
+        const auto list = proc.query<IRasterGeometryProc4>();
+        ASSERT_EQ(list->ClearTransforms(raster.get()), S_OK);
+        ASSERT_EQ(proc->Shift(100, 50, raster.get()), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    }
+    const Ref<IRaster> again = full(open("i.tif"));
+    const Box2 box = extentOf(again);
+    EXPECT_EQ(box.width(), 30);
+    EXPECT_EQ(box.height(), 20);
+    GDALDataset* const file = GDALDataset::Open(path("i.tif").c_str());
+    double t[6] = {};
+    EXPECT_EQ(file->GetGeoTransform(t), CE_None);
+    EXPECT_EQ(t[1], 1);
+    EXPECT_EQ(t[5], -1);
+    EXPECT_NEAR(t[0], box.xMin, 1e-9);
+    EXPECT_NEAR(t[3], box.yMax, 1e-9);
+    GDALClose(file);
+    const std::string text = lines(path("i.tfw"));
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 6);
+}
+
+TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
+    const Ref<IRaster> raster = full(make("a.tif"));
+    const auto utm = newReference(SpatialReference::fromCode(32633));
+    const auto turn = create<IPolynomialXform>(classes::PolynomialXform);
+    check(turn->putref_SpatialReference(utm.get()));
+    for (const auto direction : {TransformForward, TransformReverse}) {  // an image of 60 x 40 pixels of 10 m, turned
+        const bool forward = direction == TransformForward;
+        check(turn->Rotate(direction, nullptr, forward ? 90 : -90));
+        check(turn->Scale(direction, forward ? 10 : 0.1, forward ? 10 : 0.1));
+        check(turn->Move(direction, forward ? left : -left, forward ? top : -top));
+    }
+    const auto space = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+    const auto place = newPoint({left + 100, top + 50}, utm.get());
+    EXPECT_EQ(space->TransformGeometry(0, place.get()), E_FAIL);
+    check(space->put_Name(Bstr("picture")));
+    check(space->putref_GeodataXform(turn.get()));
+    check(space->putref_NativeExtent(newEnvelope({-0.5, -39.5, 59.5, 0.5}).get()));
+    check(space->put_CellSize(newPnt(1, 1).get()));
+
+    ASSERT_EQ(place->Project(space.get()), S_OK);
+    double x = 0, y = 0, column = 0, row = 0;
+    check(place->QueryCoords(&x, &y));
+    EXPECT_NEAR(x, 5, 1e-6);
+    EXPECT_NEAR(y, -10, 1e-6);
+    ASSERT_EQ(space->ToPixel(x, y, &column, &row), S_OK);
+    EXPECT_NEAR(column, 5, 1e-6);
+    EXPECT_NEAR(row, 10, 1e-6);
+    ASSERT_EQ(place->Project(utm.get()), S_OK);
+    check(place->QueryCoords(&x, &y));
+    EXPECT_NEAR(x, left + 100, 1e-6);
+    double width = 0, height = 0;
+    ASSERT_EQ(space->ComputeCellSizeAt(place.get(), VARIANT_FALSE, &width, &height), S_OK);
+    EXPECT_NEAR(width, 10, 1e-6);
+
+    const auto copy = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+    VARIANT_BOOL same = VARIANT_TRUE;
+    EXPECT_EQ(copy->IsSame(space.get(), &same), S_FALSE);
+    EXPECT_FALSE(same);
+    ASSERT_EQ(copy.query<IClone>()->Assign(space.query<IClone>().get()), S_OK);
+    EXPECT_EQ(copy->IsSame(space.get(), &same), S_OK);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,127 @@
+#include "platform/com/activation.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "xform/geometry_edits.h"
+
+#include <vexa/persist.h>
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+constexpr Guid rasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
+
+void checkCell(double size) {
+    if (!(size > 0) || !std::isfinite(size)) fail(E_INVALIDARG, "A cell needs a size.");
+}
+
+void setGrid(IRasterProps& props, const GridGeometry& grid, ISpatialReference* reference) {
+    if (grid.columns < 1 || grid.rows < 1) fail(E_FAIL, "The area has no cell of this size.");
+    check(props.put_Width(grid.columns));
+    check(props.put_Height(grid.rows));
+    check(props.put_Extent(newEnvelope(grid.extent(), reference).get()));
+}
+
+std::pair<double, double> cellOf(IRasterProps& props) {
+    Ref<IPnt> size;
+    check(props.MeanCellSize(size.out()));
+    return coordsOf(size.get());
+}
+
+}  // namespace
+
+HRESULT clipTo(IRaster* raster, IEnvelope* envelope) {
+    const EditedRaster edited(raster);
+    const auto [width, height] = cellOf(*edited.props);
+    GridGeometry grid = GridGeometry::fitted(boxOf(envelope), width, height);
+    grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
+    setGrid(*edited.props, grid, edited.reference().get());
+    return S_OK;
+}
+
+HRESULT reproject(IRaster* raster, ISpatialReference* reference, rstResamplingTypes method, const VARIANT& cellSize) {
+    const EditedRaster edited(raster);
+    const Variant given(cellSize);
+    double width = 0, height = 0;
+    if (given.isNumber()) {
+        width = height = given.as<double>();
+    } else {
+        std::tie(width, height) = cellOf(*edited.props);
+        const bool square = std::fabs(width - height) < 1e-14;
+        if (reference)
+            ProjectCellSize(width, height, systemOf(edited.reference().get()), systemOf(reference), edited.extent());
+        if (square) width = height = std::min(width, height);
+    }
+    checkCell(width), checkCell(height);
+    check(raster->put_ResampleMethod(method));
+    check(edited.props->put_SpatialReference(reference));
+    setGrid(*edited.props, GridGeometry::fitted(edited.extent(), width, height, CellCount::covering), reference);
+    return S_OK;
+}
+
+HRESULT resample(IRaster* raster, rstResamplingTypes method, double cellSize) {
+    checkCell(cellSize);
+    const EditedRaster edited(raster);
+    GridGeometry grid = GridGeometry::fitted(edited.extent(), cellSize, cellSize);
+    grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
+    check(raster->put_ResampleMethod(method));
+    setGrid(*edited.props, grid, edited.reference().get());
+    return S_OK;
+}
+
+HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
+    const EditedRaster edited(raster);
+    Ref<IRaster> whole(raster);
+    // Bands that were left out belong to the dataset all the same.
+    int32_t own = 0, all = 0;
+    Ref<IRasterDataset> dataset;
+    check(edited.raster->get_RasterDataset(dataset.out()));
+    const auto bands = queryAs<IRasterBandCollection>(raster), allBands = dataset.query<IRasterBandCollection>();
+    if (bands && allBands) check(bands->get_Count(&own)), check(allBands->get_Count(&all));
+    if (own != all) {
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(whole.out()));
+        check(whole.query<IRasterImpl>()->CopyProperties(raster));
+    }
+    const PathParts parts = splitPath(path);
+    Ref<IWorkspace> workspace;
+    Ref<IDataset> saved;
+    check(create<IWorkspaceFactory>(rasterWorkspaceFactory)->OpenFromFile(Bstr(parts.folder), 0, workspace.out()));
+    return check(whole.query<ISaveAs>()->SaveAs(Bstr(parts.name), workspace.get(), format, saved.out()));
+}
+
+HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace, const std::string& format,
+                double cellSize, ISpatialReference* reference, bool, Ref<IRaster>& rectified) {
+    checkCell(cellSize);
+    std::string file = splitPath(name).name;
+    if (extensionOf(file).size() < 2 && format != "GRID") {
+        if (format != "IMAGINE Image" && format != "TIFF")
+            fail(E_INVALIDARG, "The name needs an extension in this format.");
+        file = withExtension(file, format == "TIFF" ? ".tif" : ".img");
+    }
+    Bstr folder;
+    check(workspace->get_PathName(folder.out()));
+    const std::string path = joinPath(bstrToUtf8(folder), file);
+    if (std::filesystem::exists(path)) fail(E_FAIL, messageText(636));
+
+    Ref<IClone> copy;  // the caller's raster keeps its grid
+    check(queryAs<IClone>(raster)->Clone(copy.out()));
+    const auto props = copy.query<IRasterProps>();
+    if (reference) check(props->put_SpatialReference(reference));
+    Ref<IEnvelope> extent;
+    check(props->get_Extent(extent.out()));
+    // Whole cells from the lower left corner on.
+    Box2 area = boxOf(extent.get());
+    const int32_t columns = cellsIn(area.width(), cellSize, CellCount::whole),
+                  rows = cellsIn(area.height(), cellSize, CellCount::whole);
+    setGrid(*props, {area.xMin, area.yMin + rows * cellSize, cellSize, cellSize, columns, rows}, reference);
+    Ref<IDataset> saved;
+    check(copy.query<ISaveAs>()->SaveAs(Bstr(file), workspace, Bstr(format), saved.out()));
+    const auto dataset = saved.query<IRasterDataset2>();
+    return dataset ? check(dataset->CreateFullRaster(rectified.out())) : S_FALSE;
+}
+
+}  // namespace vexa

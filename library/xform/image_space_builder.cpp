@@ -1,0 +1,209 @@
+// Finds the image space of a dataset: from its transform, its cells and its place in the map.
+#include <vexa/image_space.h>
+#include <vexa/persist.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "xform/through.h"
+#include "xform/transform_chain.h"
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+// A turn against the clock, as the step that image spaces know by its name.
+Ref<IGeodataXform> turnAbout(Coord centre, double degrees) {
+    const auto affine = create<IPlanarAffine>(classes::PlanarAffine);
+    check(affine->Move(-centre.x, -centre.y));
+    check(affine->Rotate(degrees * std::numbers::pi / 180));
+    check(affine->Move(centre.x, centre.y));
+    const auto made = create<IGeometricXform>(classes::GeometricXform);
+    check(made->putref_Transformation(affine.get()));
+    check(made.query<IGeometricXform2>()->put_CellsizeRatio(1));
+    check(made.query<IGeodataXformInfo>()->put_Name(Bstr("Topup")));
+    return made;
+}
+
+// From north against the clock to where the image's top lies in the map.
+double topAngle(IGeodataXform& xform, Coord image, double step) {
+    std::vector<Coord> up{image, {image.x, image.y + step}};
+    moveThrough(xform, TransformForward, up);
+    const double angle = std::atan2(up[0].x - up[1].x, up[1].y - up[0].y) * 180 / std::numbers::pi;
+    return std::isfinite(angle) ? angle : 0;
+}
+
+class ImageCoordinateSystemHelper final : public Object<ImageCoordinateSystemHelper, IImageCoordinateSystemHelper> {
+public:
+    static constexpr Guid clsid = classes::ImageCoordinateSystemHelper;
+    static constexpr auto className = "ImageCoordinateSystemHelper";
+
+    HRESULT get_Dataset(IUnknown** dataset) override { return give(dataset, dataset_); }
+    HRESULT putref_Dataset(IUnknown* dataset) override {
+        return guarded([&] {
+            if (sameObject(dataset, dataset_.get())) return;
+            Reset();
+            if (const auto file = queryAs<IRasterDataset>(dataset)) {
+                Bstr path;
+                check(file->get_CompleteName(path.out()));
+                name_ = bstrToUtf8(path);
+            }
+            dataset_ = Ref(dataset);
+        });
+    }
+    HRESULT get_ImageID(int32_t* id) override { return give(id, id_); }
+    HRESULT put_ImageID(int32_t id) override {
+        id_ = id;
+        if (id >= 1 && name_.empty()) name_ = std::to_string(id);
+        return S_OK;
+    }
+    HRESULT ComputeImageCoordinateSystem(ISpatialReference** space) override {
+        if (space) *space = nullptr;
+        if (!dataset_) return E_PENDING;
+        return guarded([&] {
+            if (!std::exchange(computed_, true)) build();
+            if (space) give(space, Ref<ISpatialReference>(space_));
+            return space_ ? S_OK : S_FALSE;
+        });
+    }
+    HRESULT get_ImageCoordinateSystem(ISpatialReference** space) override {
+        return ComputeImageCoordinateSystem(space);
+    }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        const auto placed = dataset_.query<IGeoDataset>();
+        return placed ? placed->get_SpatialReference(reference) : E_PENDING;
+    }
+    HRESULT get_HasImageCoordinateSystem(VARIANT_BOOL* has) override {
+        return give(has, ComputeImageCoordinateSystem(nullptr) == S_OK);
+    }
+    HRESULT get_Enabled(VARIANT_BOOL* enabled) override { return give(enabled, enabled_); }
+    HRESULT put_Enabled(VARIANT_BOOL enabled) override {
+        return dataset_ ? (enabled_ = enabled != VARIANT_FALSE, S_OK) : E_PENDING;
+    }
+    HRESULT ForceDisable() override { return put_Enabled(VARIANT_FALSE); }
+
+    // In the image's own cells, as much of it as the raster shows now and a bit around.
+    HRESULT ApplyToRaster(IUnknown* target) override {
+        if (ComputeImageCoordinateSystem(nullptr) != S_OK) return E_PENDING;
+        return guarded([&] {
+            const auto raster = queryAs<IRaster2>(target);
+            const auto props = queryAs<IRasterProps>(target);
+            if (!raster || !props) fail(E_INVALIDARG, "Only a raster can be shown in an image's space.");
+            Ref<IPnt> size;
+            check(space_->get_CellSize(size.out()));
+            const auto [dx, dy] = coordsOf(size.get());
+            if (!(dx > 0) || !(dy > 0)) fail(E_FAIL, "The image's cells have no size.");
+            Ref<IEnvelope> extent, domain;
+            check(props->get_Extent(extent.out()));
+            check(space_->get_Domain(domain.out()));
+            check(extent->Project(space_.get()));
+            Box2 area = boxOf(extent.get());
+            area = area.isEmpty() ? area : area.grown(area.width(), area.height()).common(boxOf(domain.get()));
+            if (area.isEmpty()) area = boxOf(domain.get());
+
+            const Ref<IGeodataXform> xform = topup_ ? copyOf(topup_) : create<IGeodataXform>(classes::IdentityXform);
+            check(xform->putref_SpatialReference(space_.get()));
+            const GridGeometry grid = GridGeometry::fitted(area, dx, dy);
+            check(raster->put_GeodataXform(xform.get()));
+            check(props->put_Width(std::max(grid.columns, 1)));
+            check(props->put_Height(std::max(grid.rows, 1)));
+            check(props->put_Extent(newEnvelope(grid.extent(), space_.get()).get()));
+        });
+    }
+    HRESULT Reset() override {
+        dataset_ = nullptr, space_ = nullptr, topup_ = nullptr;
+        enabled_ = computed_ = false;
+        return S_OK;
+    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override {
+        const auto placed = dataset_.query<IGeoDataset2>();
+        return placed ? placed->get_GeodataXform(xform) : E_PENDING;
+    }
+    HRESULT ComputeTopAngle(IEnvelope* extent, double* degrees) override {
+        if (!extent || !degrees) return E_POINTER;
+        if (ComputeImageCoordinateSystem(nullptr) != S_OK) return S_FALSE;
+        return guarded([&] {
+            Ref<IGeodataXform> xform;
+            Ref<ISpatialReference> map;
+            check(space_->get_GeodataXform(xform.out()));
+            check(space_->get_MapSpatialReference(map.out()));
+            Coord image = boxIn(extent, map.get()).centre();
+            moveThrough(*xform, TransformReverse, {&image, 1});
+            *degrees = topAngle(*xform, image, 1);
+        });
+    }
+    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT put_Name(BSTR name) override {
+        return name ? guarded([&] { name_ = bstrToUtf8(name); }) : E_INVALIDARG;
+    }
+    HRESULT get_Topup(VARIANT_BOOL* topup) override { return give(topup, turnsUp_); }
+    HRESULT put_Topup(VARIANT_BOOL topup) override {
+        return std::exchange(turnsUp_, topup != VARIANT_FALSE) == turnsUp_ ? S_FALSE : S_OK;
+    }
+    HRESULT get_ConstantElevation(double* elevation) override { return give(elevation, elevation_); }
+    HRESULT put_ConstantElevation(double elevation) override { return elevation_ = elevation, S_OK; }
+
+private:
+    void build() {
+        const auto placed = dataset_.query<IGeoDataset2>();
+        if (!placed) return;
+        Ref<IGeodataXform> own;
+        Ref<IEnvelope> native, map;
+        check(placed->get_GeodataXform(own.out()));
+        if (const auto approximation = own.query<IApproximationXform>())
+            check(approximation->get_GeodataXform(own.out()));
+        if (isIdentity(own.get())) return;
+        if (referenceBehind(*own, TransformForward).query<IImageCoordinateSystem>()) return;  // it lies there already
+        check(placed->get_NativeExtent(native.out()));
+        check(placed->get_Extent(map.out()));
+        const Box2 box = boxOf(native.get());
+
+        TransformChain chain = TransformChain::of(copyOf(own).get());
+        Ref<IEnvelope> domain = newEnvelope(box);
+        const double angle = turnsUp_ ? topAngle(*own, box.centre(), box.height() / 100) : 0;
+        if (angle != 0) {
+            topup_ = turnAbout(box.centre(), angle);
+            const Ref<IGeodataXform> back = turnAbout(box.centre(), -angle);
+            chain.steps.insert(chain.steps.begin(), back);
+            check(back->TransformExtent(TransformReverse, domain.get()));
+        }
+        const auto space = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+        check(space->put_Name(Bstr(name_ + (turnsUp_ ? "" : "_s"))));
+        check(space->putref_GeodataXform(chain.whole().get()));
+        check(space->putref_NativeExtent(native.get()));
+        if (const Ref<IPnt> cell = cellSize(box)) check(space->put_CellSize(cell.get()));
+        check(space->putref_Extent(map.get()));
+        check(space->putref_Domain(domain.get()));
+        space_ = space;
+    }
+    Ref<IPnt> cellSize(const Box2& native) const {
+        Ref<IRasterBand> band = dataset_.query<IRasterBand>();
+        if (const auto bands = dataset_.query<IRasterBandCollection>()) check(bands->Item(0, band.out()));
+        const auto props = band.query<IRasterProps>();
+        if (!props) return nullptr;
+        int32_t columns = 0, rows = 0;
+        check(props->get_Width(&columns));
+        check(props->get_Height(&rows));
+        return newPnt(native.width() / columns, native.height() / rows);
+    }
+
+    std::string name_;
+    Ref<IUnknown> dataset_;
+    Ref<IImageCoordinateSystem> space_;
+    Ref<IGeodataXform> topup_;  // from the image's cells into the space with north up
+    bool enabled_ = false, computed_ = false, turnsUp_ = threadOption("Topup");
+    double elevation_ = noHeight;
+    int32_t id_ = -1;
+};
+REGISTER_CLASS(ImageCoordinateSystemHelper);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,68 @@
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_store/dataset_files.h"
+#include "xform/geometry_edits.h"
+
+namespace vexa {
+namespace {
+
+// An image that nobody has placed yet: its map is its own pixels.
+bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
+    Ref<ISpatialReference> reference;
+    check(edited.dataset->get_SpatialReference(reference.out()));
+    const Box2 box = edited.nativeExtent();
+    return !systemOf(reference.get()).isKnown() && edited.ownChain().steps.empty() && box.width() == columns &&
+           box.height() == rows && std::fabs(box.xMin) <= 0.5 && std::fabs(box.yMax) <= 0.5;
+}
+
+// The six lines that all programs read: how x and y change along a column and a row, and the upper left cell's centre.
+std::string worldFileText(const Affine& affine, const Box2& native, int32_t columns, int32_t rows) {
+    const double width = native.width() / columns, height = native.height() / rows;
+    const Coord first = affine({native.xMin + width / 2, native.yMax - height / 2});
+    std::string text;
+    for (const double line :
+         {affine.a * width, affine.d * width, -affine.b * height, -affine.e * height, first.x, first.y})
+        text += numberText(line) + "\n";
+    return text;
+}
+
+}  // namespace
+
+HRESULT storeGeoreference(IRaster* raster) {
+    const EditedRaster edited(raster);
+    Ref<IRasterDataset> dataset;
+    check(edited.raster->get_RasterDataset(dataset.out()));
+    const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
+    if (!edited.dataset || !schema) return S_FALSE;
+    const TransformChain chain = TransformChain::of(raster);
+
+    Ref<IRasterBand> band;
+    int32_t columns = 0, rows = 0;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterProps>()->get_Width(&columns));
+    check(band.query<IRasterProps>()->get_Height(&rows));
+    const auto polynomial = chain.steps.size() == 1 ? chain.steps[0].query<IPolynomialXform>() : nullptr;
+    int32_t order = 0;
+    if (polynomial) check(polynomial->get_Order(&order));
+
+    Bstr path;
+    check(dataset->get_CompleteName(path.out()));
+    const std::string worldFile = worldFileOf(bstrToUtf8(path));
+    if (order == 1 && !worldFile.empty() && hasNoPlace(edited, columns, rows)) {
+        Variant table;
+        check(polynomial->GetCoefficients(TransformForward, table.out()));
+        const auto c = columnsOf(table);
+        replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]},
+                                             edited.nativeExtent(), columns, rows));
+        Ref<ISpatialReference> reference;
+        check(polynomial->get_SpatialReference(reference.out()));
+        if (systemOf(reference.get()).isKnown()) check(schema->AlterSpatialReference(reference.get()));
+    } else {
+        check(schema->AlterGeodataXform(chain.whole().get()));
+    }
+    if (const auto reopening = dataset.query<IRasterDataset4>()) check(reopening->Reopen());
+    return S_OK;
+}
+
+}  // namespace vexa

@@ -1,0 +1,124 @@
+#include "xform/transform_chain.h"
+
+#include "platform/com/activation.h"
+#include "xform/control_points.h"
+#include "xform/poly2.h"
+
+namespace vexa {
+
+bool isIdentity(IGeodataXform* xform) { return !xform || queryAs<IIdentityXform>(xform); }
+
+TransformChain TransformChain::of(IGeodataXform* xform) {
+    TransformChain chain;
+    Ref<IGeodataXform> inner(xform);
+    if (auto approximation = inner.query<IApproximationXform>()) {
+        check(approximation->get_GeodataXform(inner.out()));
+        chain.approximation = approximation;
+    }
+    int32_t count = 0;
+    const auto composite = inner.query<ICompositeXform>();
+    if (composite) check(composite->get_Count(&count));
+    else if (!isIdentity(inner.get())) chain.steps.push_back(inner);
+    for (int32_t i = 0; i < count; ++i) check(composite->get_Xform(i, chain.steps.emplace_back().out()));
+    return chain;
+}
+TransformChain TransformChain::of(IRaster* raster) {
+    Ref<IGeodataXform> xform;
+    check(queryAs<IRaster2>(raster)->get_GeodataXform(xform.out()));
+    return of(xform.get());
+}
+
+Ref<IGeodataXform> TransformChain::whole() const {
+    if (steps.empty()) return create<IGeodataXform>(classes::IdentityXform);
+    Ref<IGeodataXform> result = steps.front();
+    if (steps.size() > 1) {
+        const auto composite = create<ICompositeXform>(classes::CompositeXform);
+        for (const auto& step : steps) check(composite->Add(step.get()));
+        result = composite;
+    }
+    if (!approximation) return result;
+    const auto around = create<IApproximationXform>(classes::ApproximationXform);
+    const auto before = approximation.query<IGeodataXformApproximation>(),
+               now = around.query<IGeodataXformApproximation>();
+    double tolerance = 0;
+    int32_t cells = 0;
+    VARIANT_BOOL recalculate = 0, approximate = 0;
+    check(before->get_Tolerance(&tolerance));
+    check(before->get_GridSize(&cells));
+    check(before->get_RecalculateTolerance(&recalculate));
+    check(before->get_Approximation(&approximate));
+    check(now->put_Tolerance(tolerance));
+    check(now->put_GridSize(cells));
+    check(now->put_RecalculateTolerance(recalculate));
+    check(now->put_Approximation(approximate));
+    check(around->putref_GeodataXform(result.get()));
+    return around;
+}
+
+void TransformChain::append(IGeodataXform* xform) {
+    const TransformChain more = of(xform);
+    steps.insert(steps.end(), more.steps.begin(), more.steps.end());
+    if (more.approximation) approximation = more.approximation;
+}
+
+EditedRaster::EditedRaster(IRaster* from) : raster(queryAs<IRaster2>(from)), props(queryAs<IRasterProps>(from)) {
+    if (!from) fail(E_POINTER);
+    if (!raster || !props) fail(E_FAIL, "The place of this raster can't be changed.");
+    Ref<IRasterDataset> below;
+    check(raster->get_RasterDataset(below.out()));
+    dataset = below.query<IGeoDataset2>();
+}
+Box2 EditedRaster::extent() const {
+    Ref<IEnvelope> extent;
+    check(props->get_Extent(extent.out()));
+    return boxOf(extent.get());
+}
+Ref<ISpatialReference> EditedRaster::reference() const {
+    Ref<ISpatialReference> reference;
+    check(props->get_SpatialReference(reference.out()));
+    return reference;
+}
+Box2 EditedRaster::nativeExtent() const {
+    Ref<IEnvelope> extent;
+    check(dataset->get_NativeExtent(extent.out()));
+    return boxOf(extent.get());
+}
+TransformChain EditedRaster::ownChain() const {
+    Ref<IGeodataXform> own;
+    if (dataset) check(dataset->get_GeodataXform(own.out()));
+    return TransformChain::of(own.get());
+}
+
+Box2 EditedRaster::extentThrough(IGeodataXform& whole) const {
+    const Ref<IEnvelope> extent = newEnvelope(nativeExtent());
+    if (!isIdentity(&whole)) check(whole.TransformExtent(TransformForward, extent.get()));
+    return boxOf(extent.get());
+}
+HRESULT EditedRaster::set(const TransformChain& chain) const {
+    const Ref<IGeodataXform> whole = chain.whole();
+    if (!dataset) return check(raster->put_GeodataXform(whole.get())), S_FALSE;
+    set(whole.get(), extentThrough(*whole));
+    return S_OK;
+}
+void EditedRaster::set(IGeodataXform* whole, const Box2& extent) const {
+    const Ref<ISpatialReference> map = reference();
+    check(raster->put_GeodataXform(whole));
+    const Ref<IEnvelope> envelope = newEnvelope(extent, map.get());
+    if (const auto analysis = raster.query<IRasterAnalysisProps>())
+        check(analysis->putref_AnalysisExtent(envelope.get()));
+    check(props->put_Extent(envelope.get()));
+}
+
+Ref<IPolynomialXform> affineXform(const Affine& affine, ISpatialReference* reference) {
+    const auto table = [](const Affine& t) {
+        const double x[]{t.c, t.a, t.b}, y[]{t.f, t.d, t.e};
+        return tableOf({x, y});
+    };
+    const Variant forward = table(affine), reverse = table(affine.inverse());
+    const auto made = create<IPolynomialXform>(classes::PolynomialXform);
+    check(made->DefineFromCoefficients(&forward.get(), &reverse.get(), 1));
+    check(made->putref_SpatialReference(reference));
+    return made;
+}
+
+}  // namespace vexa

@@ -1,0 +1,120 @@
+#include "platform/com/activation.h"
+#include "xform/geometry_edits.h"
+#include "xform/poly2.h"
+
+namespace vexa {
+namespace {
+
+constexpr Guid splineXform{"4C777D30-C7AE-45BF-9781-19AF061A62E9"};  // of another library, where there is one
+
+Ref<IGeodataXform> fitted(IPointCollection* source, IPointCollection* target, int32_t type) {
+    const auto defined = [&](const auto& made) {
+        check(made->DefineFromControlPoints(source, target));
+        return made.template query<IGeodataXform>();
+    };
+    if (type == -3) return defined(create<IProjectiveXform>(classes::ProjectiveXform));
+    if (type == -1) return defined(create<IAdjustXform>(classes::AdjustXform));
+    if (type == 0) return defined(create<IGeodataXformInit>(splineXform));
+    const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
+    check(polynomial->DefineFromControlPoints(source, target, type == -2 ? Poly2::shift : type));
+    Variant back;
+    if (polynomial->GetCoefficients(TransformReverse, back.out()) != S_OK)
+        fail(E_FAIL, "The control points settle no way back, so no pixel could be read.");
+    return polynomial;
+}
+
+// How far the way there and back misses the points that it began with.
+double roundTrip(IGeodataXform& xform, IPointCollection* source) {
+    std::vector<Coord> points = pointsOf(source), moved = points;
+    moveThrough(xform, TransformForward, moved);
+    moveThrough(xform, TransformReverse, moved);
+    return Residuals::between(moved, points).rms;
+}
+
+}  // namespace
+
+int32_t typeOf(IGeodataXform* xform) {
+    int32_t order = 0;
+    if (const auto polynomial = queryAs<IPolynomialXform>(xform)) {
+        check(polynomial->get_Order(&order));
+        return order == Poly2::shift ? -2 : order;
+    }
+    if (queryAs<IAdjustXform>(xform) || queryAs<IApproximationXform>(xform)) return -1;
+    return queryAs<IProjectiveXform>(xform) ? -3 : 100;
+}
+
+ptrdiff_t controlPointStep(const TransformChain& chain) {
+    return !chain.steps.empty() && typeOf(chain.steps.back().get()) < 100
+               ? static_cast<ptrdiff_t>(chain.steps.size()) - 1
+               : -1;
+}
+
+HRESULT controlPointsOf(IGeodataXform* xform, Ref<IPointCollection>& source, Ref<IPointCollection>& target) {
+    Ref<IGeodataXform> inner(xform);
+    if (const auto approximation = inner.query<IApproximationXform>())
+        check(approximation->get_GeodataXform(inner.out()));
+    if (const auto polynomial = inner.query<IPolynomialXform>())
+        return polynomial->GetControlPoints(source.out(), target.out());
+    if (const auto adjusting = inner.query<IAdjustXform>())
+        return adjusting->GetControlPoints(source.out(), target.out());
+    if (const auto projective = inner.query<IProjectiveXform>())
+        return projective->GetControlPoints(source.out(), target.out());
+    return S_FALSE;
+}
+
+TransformChain withoutControlPoints(const EditedRaster& raster) {
+    TransformChain own = raster.ownChain();
+    const ptrdiff_t step = controlPointStep(own);
+    Ref<IPointCollection> source, target;
+    if (step >= 0 && controlPointsOf(own.steps[static_cast<size_t>(step)].get(), source, target) == S_OK)
+        own.steps.erase(own.steps.begin() + step);
+    return own;
+}
+
+HRESULT warp(IRaster* raster, IPointCollection* source, IPointCollection* target, int32_t type) {
+    const EditedRaster edited(raster);
+    if (type < -4 || type > 3) fail(E_INVALIDARG, "There is no such kind of warp.");
+    const Ref<IGeodataXform> made = fitted(source, target, type);
+    Ref<ISpatialReference> reference = knownReferenceOf(target);
+    check(made->putref_SpatialReference((reference ? reference : edited.reference()).get()));
+
+    TransformChain chain = withoutControlPoints(edited);
+    chain.append(made.get());
+    if (!edited.dataset || type < 2) return edited.set(chain);
+
+    // A bent polynomial doesn't quite lead back: so much more is shown that nothing of the edge is lost.
+    const Ref<IGeodataXform> whole = chain.whole();
+    const double miss = roundTrip(*made, source);
+    const Box2 native = edited.nativeExtent(), box = edited.extentThrough(*whole);
+    double width = 1, height = 1;
+    check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(native).get()));
+    edited.set(whole.get(), std::isfinite(miss) ? box.grown(width * miss, height * miss) : box);
+    return S_OK;
+}
+
+HRESULT polynomialReport(IPointCollection* source, IPointCollection* target, int32_t order, bool forward,
+                         bool coefficients, Variant& result) {
+    const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
+    const HRESULT defined = polynomial->DefineFromControlPoints(source, target, order >= 1 && order <= 3 ? order : 0);
+    if (defined != S_OK) return check(defined);
+    const vexaTransformDirection direction = forward ? TransformForward : TransformReverse;
+    if (coefficients) return check(polynomial->GetCoefficients(direction, result.out()));
+    Variant table;
+    check(polynomial->GetResiduals(direction, table.out()));
+    const auto missed = columnsOf(table);
+
+    // Pairs that aren't numbers were left out of the fit, but have their row here.
+    const std::vector<Coord> from = pointsOf(source), to = pointsOf(target);
+    std::vector<double> columns[7];
+    for (size_t i = 0, next = 0; i < from.size(); ++i) {
+        const bool kept = std::isfinite(from[i].x + from[i].y + to[i].x + to[i].y);
+        columns[0].push_back(from[i].x), columns[1].push_back(from[i].y);
+        columns[2].push_back(to[i].x), columns[3].push_back(to[i].y);
+        for (size_t k = 0; k < 3; ++k) columns[4 + k].push_back(kept ? missed[k][next] : NAN);
+        next += kept;
+    }
+    result = tableOf({columns[0], columns[1], columns[2], columns[3], columns[4], columns[5], columns[6]});
+    return S_OK;
+}
+
+}  // namespace vexa
