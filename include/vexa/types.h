@@ -62,6 +62,8 @@ VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
 VEXA_RESULT(E_INVALID_COMMAND, 0x80048031u);
 VEXA_RESULT(E_COMMANDS_IN_FLIGHT, 0x80048041u);  // the next one depends on results that are still to come
 VEXA_RESULT(E_BLOCK_TOO_LARGE, 0x80048044u);
+VEXA_RESULT(E_DEM_EXTENT, 0x80047F32u);      // a DEM that doesn't reach as far as the ground that is wanted
+VEXA_RESULT(E_DEM_REFERENCE, 0x80047FCBu);   // a DEM in another reference than WGS 84 degrees and the web's map
 VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);  // a where clause that can't be read
 VEXA_RESULT(E_NO_SUCH_FIELD, 0x80040358u);
 VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);  // a row id or count, where a caller or a file has no more room

@@ -10,6 +10,8 @@
 // else. Nothing changes once it is built: any number of threads may ask.
 #pragma once
 
+#include <vexa/ref.h>
+
 #include "elevation/terrain_tree.h"
 
 #include <limits>
@@ -17,11 +19,21 @@
 
 namespace vexa {
 
+struct DemIdentity {
+    std::string location;  // of its dataset
+    Ref<IUnknown> raster;  // the object itself, where that is all there is
+    int32_t reference = 0;
+    bool operator==(const DemIdentity& other) const {
+        return location == other.location && raster.get() == other.raster.get() && reference == other.reference;
+    }
+};
+
 // A window of a DEM, of which a terrain is built.
 struct ElevationSource {
     TerrainPosts posts;
     std::pair<float, float> range;  // the lowest and the highest height, as the DEM counts them
-    std::string dem;                // which one it is
+    bool finest = true;             // the posts are the DEM's own: there is no more to see of a part of them
+    DemIdentity dem;
 };
 
 // How a camera sees: the ray of the image point (u, v) has the direction u * axisU + v * axisV + axisW.
@@ -34,7 +46,11 @@ public:
     static constexpr double unlimited = std::numeric_limits<double>::infinity();
 
     explicit TerrainHelper(ElevationSource source)
-        : posts_(std::move(source.posts)), tree_(posts_), range_(source.range), dem_(std::move(source.dem)) {}
+        : posts_(std::move(source.posts)),
+          tree_(posts_),
+          range_(source.range),
+          finest_(source.finest),
+          dem_(std::move(source.dem)) {}
 
     double GetHeight(Coord place) const { return posts_.heightAt(place); }
     void GetHeights(std::span<const Coord> places, double* heights) const;
@@ -57,13 +73,15 @@ public:
 
     std::pair<float, float> GetElevationRange() const { return range_; }  // as the DEM counts heights
     Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates
-    const std::string& dem() const { return dem_; }
+    const DemIdentity& dem() const { return dem_; }
+    bool isFinest() const { return finest_; }
 
 private:
     const TerrainPosts posts_;
     const TerrainTree tree_;
     const std::pair<float, float> range_;
-    const std::string dem_;
+    const bool finest_;
+    const DemIdentity dem_;
 };
 
 }  // namespace vexa

@@ -150,7 +150,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
 
 TEST(TerrainHelper, tellsWhatIsBelowAndWhatIsHidden) {
     const GridGeometry grid{10, 46, 1 / 3600.0, 1 / 3600.0, 70, 53};
-    const TerrainHelper ground({hills(grid, false, 20), {300, 700}, "hills"});
+    const TerrainHelper ground({hills(grid, false, 20), {300, 700}});
     const Coord middle = grid.extent().centre();
     const double height = ground.GetHeight(middle);
     const auto above = [&](Coord place, double metres) { return toGeocentric({place.x, place.y, height + metres}); };
@@ -172,7 +172,7 @@ TEST(TerrainHelper, tellsWhatIsBelowAndWhatIsHidden) {
 
 TEST(TerrainHelper, outlinesWhatAnImageShows) {
     const GridGeometry grid{10, 46, 1 / 3600.0, 1 / 3600.0, 120, 120};
-    const TerrainHelper ground({hills(grid, false, 0), {300, 700}, "slope"});
+    const TerrainHelper ground({hills(grid, false, 0), {300, 700}});
     const Coord middle = grid.extent().centre();
     const Geocentric camera = toGeocentric({middle.x, middle.y, 2500}),
                      down = difference(toGeocentric({middle.x, middle.y, 0}), camera),

@@ -52,6 +52,8 @@ VEXA_EXPORT HRESULT DllGetClassObject(const Guid& classId, const Guid& id, void*
 }
 
 VEXA_EXPORT HRESULT DllCanUnloadNow() {
+    for (const auto drop : thisModule.keepers)
+        if (drop) drop();
     for (int32_t before = 0; before != thisModule.live;) {  // objects that go may have held others of the thread's
         before = thisModule.live;
         for (ClassEntry* entry : thisModule.classes)

@@ -44,7 +44,7 @@ struct SourceShape {
 
 class PixelSource {
 public:
-    virtual ~PixelSource() { --thisModule.live; }
+    virtual ~PixelSource() { --live_; }
     PixelSource(const PixelSource&) = delete;
     PixelSource& operator=(const PixelSource&) = delete;
 
@@ -65,10 +65,14 @@ public:
     virtual uint64_t revision() const { return 0; }
 
 protected:
-    PixelSource() { ++thisModule.live; }  // the library that made it stays as long
+    PixelSource() { ++live_; }
 
     virtual void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const = 0;
+
+private:
+    // The library that made it stays as long. Remembered: the destructor may be another library's copy.
+    std::atomic<int32_t>& live_ = thisModule.live;
 };
 
 uint64_t newRevision();  // none that any source had before

@@ -1,0 +1,152 @@
+#include "elevation/elevation_source.h"
+
+#include "platform/com/numbers.h"
+#include "platform/core/in_order.h"
+#include "platform/core/settings.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/owned_plane.h"
+
+namespace vexa {
+namespace {
+
+constexpr int32_t most = 4096;  // columns and rows
+constexpr int32_t rowsAtOnce = 64;
+
+// From heights of the DEM to heights above the ellipsoid: what lies between the two changes so slowly that it is worked
+// out for some places only.
+class HeightCorrection {
+public:
+    HeightCorrection(const GridGeometry& grid, const SpatialReference& reference)
+        : factor_(reference.verticalUnitFactor()) {
+        const auto steps = [](int32_t cells) { return std::clamp(cells / 8, 1, 64); };
+        across_ = steps(grid.columns), down_ = steps(grid.rows);
+        columnsEach_ = static_cast<double>(grid.columns) / across_, rowsEach_ = static_cast<double>(grid.rows) / down_;
+        std::vector<Coord> places;
+        for (int32_t row = 0; row <= down_; ++row)
+            for (int32_t column = 0; column <= across_; ++column)
+                places.push_back(
+                    {grid.left + column * columnsEach_ * grid.cellWidth, grid.top - row * rowsEach_ * grid.cellHeight});
+        shifts_.resize(places.size());
+        Projection(reference, SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights))
+            .apply(places, shifts_.data());
+        if (!std::ranges::all_of(shifts_, [](double shift) { return std::isfinite(shift); }))
+            fail(E_FAIL, "The heights of the DEM can't be brought above the ellipsoid everywhere.");
+    }
+
+    void apply(int32_t row, float* heights, int32_t columns) const {
+        const double down = (row + 0.5) / rowsEach_;
+        const auto upper = static_cast<size_t>(std::min(static_cast<int32_t>(down), down_ - 1));
+        const auto shiftAt = [&](size_t column) {
+            const size_t width = static_cast<size_t>(across_) + 1;
+            return std::lerp(shifts_[upper * width + column], shifts_[(upper + 1) * width + column],
+                             down - static_cast<double>(upper));
+        };
+        int32_t column = 0;
+        for (size_t i = 0; i < static_cast<size_t>(across_); ++i) {
+            const double left = shiftAt(i), slope = (shiftAt(i + 1) - left) / columnsEach_,
+                         begin = static_cast<double>(i) * columnsEach_ - 0.5;
+            const int32_t end = i + 1 < static_cast<size_t>(across_)
+                                    ? static_cast<int32_t>(static_cast<double>(i + 1) * columnsEach_)
+                                    : columns;
+            for (; column < end; ++column)
+                heights[column] = static_cast<float>(heights[column] * factor_ + left + slope * (column - begin));
+        }
+    }
+
+private:
+    double factor_;  // metres a unit
+    int32_t across_, down_;
+    double columnsEach_, rowsEach_;
+    std::vector<double> shifts_;
+};
+
+// The window in cells of the DEM where those are coarse enough, else in cells of the size that was asked for.
+GridGeometry windowAround(const Box2& area, const GridGeometry& dem, double cellSize) {
+    const Box2 window = area.grown(area.width() / 2, area.height() / 2);
+    if (window.isEmpty() || !(window.width() > 0) || !(window.height() > 0))
+        fail(E_INVALIDARG, "The area of the terrain is empty.");
+    if (!dem.extent().holds(window)) fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
+    if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
+        const CellWindow cells = dem.window(window).common({0, 0, dem.columns, dem.rows});
+        const Box2 extent = dem.extentOf(cells);
+        if (cells.columns <= most && cells.rows <= most)
+            return {extent.xMin,
+                    extent.yMax,
+                    dem.cellWidth,
+                    dem.cellHeight,
+                    static_cast<int32_t>(cells.columns),
+                    static_cast<int32_t>(cells.rows)};
+    }
+    const auto sizeFor = [&](double length) { return std::max(cellSize, length / most); };
+    return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellCount::whole);
+}
+
+}  // namespace
+
+int32_t DefaultVerticalCoordinateSystemCode() {
+    static const int32_t code = setting("SOFTWARE\\VEXA\\Data\\CoordinateSystemsData", "InstallDir") ? 3855 : 5773;
+    return code;
+}
+
+ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize) {
+    const std::shared_ptr<const SourceShape> shape = dem.source->shape();
+    const int32_t code = shape->reference.code();
+    if (code != 4326 && code != 3857)
+        fail(E_DEM_REFERENCE, "Terrain is built of DEMs in WGS 84 degrees or in the web's Mercator map.");
+    const GridGeometry grid = windowAround(area, shape->grid, cellSize);
+    cellSize = (grid.cellWidth + grid.cellHeight) / 2;
+    const HeightCorrection correction(grid, shape->reference.verticalCode()
+                                                ? shape->reference
+                                                : shape->reference.withVertical(DefaultVerticalCoordinateSystemCode()));
+
+    struct Found {
+        int64_t count = 0;
+        float low = std::numeric_limits<float>::infinity(), high = -low;
+    };
+    Found all;
+    TerrainPosts posts(grid, code == 3857);
+    const Coord corner = shape->grid.cellsAt({grid.left, grid.top});
+    const double columnsEach = grid.cellWidth / shape->grid.cellWidth,
+                 rowsEach = grid.cellHeight / shape->grid.cellHeight;
+    inOrder(
+        static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
+        [&](size_t part) {
+            const int32_t first = static_cast<int32_t>(part) * rowsAtOnce,
+                          rows = std::min(rowsAtOnce, grid.rows - first);
+            const OwnedPlane plane(grid.columns, rows, PT_F32);
+            dem.read({corner.x, corner.y + first * rowsEach, grid.columns * columnsEach, rows * rowsEach},
+                     {&plane.plane(), 1}, Resampling::bilinear);
+            const auto view = plane.plane().as<float>();
+            view.fillInvalid(std::numeric_limits<float>::quiet_NaN());
+            Found found;
+            for (int32_t row = 0; row < rows; ++row) {
+                float* const heights = posts.heights(first + row);
+                for (int32_t column = 0; column < grid.columns; ++column) {
+                    const float height = view.row(row)[column];
+                    const bool is = std::isfinite(height);
+                    heights[column] = is ? height : std::numeric_limits<float>::quiet_NaN();
+                    found.count += is;
+                    found.low = height < found.low && is ? height : found.low,
+                    found.high = height > found.high && is ? height : found.high;
+                }
+                correction.apply(first + row, heights, grid.columns);
+            }
+            return found;
+        },
+        [&](size_t, const Found& found) {
+            all.count += found.count;
+            all.low = std::min(all.low, found.low), all.high = std::max(all.high, found.high);
+        });
+    if (all.count * 4 < grid.cellCount() * 3) {
+        const Box2 window = grid.extent();
+        throw TooFewHeights("The DEM has too few heights between " + numberText(window.xMin) + ", " +
+                            numberText(window.yMin) + " and " + numberText(window.xMax) + ", " +
+                            numberText(window.yMax) + ".");
+    }
+    return {std::move(posts),
+            {all.low, all.high},
+            grid.cellWidth == shape->grid.cellWidth && grid.cellHeight == shape->grid.cellHeight,
+            {}};
+}
+
+}  // namespace vexa

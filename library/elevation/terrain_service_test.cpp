@@ -1,0 +1,160 @@
+#include "elevation/elevation_source.h"
+#include "elevation/terrain_cache.h"
+#include "elevation/terrain_service.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/memory_source.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+constexpr double second = 1 / 3600.0, web = 111319.49079327357;
+
+double slopeAt(Coord place, double cell) { return 400 + 0.3 * place.x / cell - 0.2 * place.y / cell; }
+
+// A slope that is the same between the cells, so that it shows where each height was put.
+SourceBands slope(const GridGeometry& grid, int code, int verticalCode = 0) {
+    const auto source =
+        std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(code, verticalCode), {{PT_F32}}});
+    const auto view = source->plane(1).as<float>();
+    const Coord middle = grid.extent().centre();
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column) {
+            const Coord place = grid.centreOf(column, row);
+            view.at(column, row) =
+                static_cast<float>(slopeAt({place.x - middle.x, place.y - middle.y}, grid.cellWidth));
+        }
+    return {source, 1, 1};
+}
+
+TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
+    struct Case {
+        const char* name;
+        GridGeometry grid;
+        int code, vertical;
+    };
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> part(-0.99, 0.99);
+    for (const Case& at :
+         {Case{"Alps", {10, 46, second, second, 600, 600}, 4326, 0},
+          Case{"on the equator", {-0.1, 0.1, second, second, 720, 720}, 4326, 0},
+          Case{"a web map", {10 * web, 5780000, 25, 25, 600, 600}, 3857, 0},
+          Case{"finer than needed", {10, 46, second / 20, second / 20, 1200, 1200}, 4326, 0},
+          Case{
+              "above the ellipsoid", {10, 46, second, second, 600, 600}, 4326, SpatialReference::ellipsoidalHeights}}) {
+        SCOPED_TRACE(at.name);
+        const SourceBands dem = slope(at.grid, at.code, at.vertical);
+        const Box2 whole = at.grid.extent(), area = whole.grown(-0.3 * whole.width(), -0.3 * whole.height());
+        double cellSize = second / 10 * (at.code == 3857 ? web : 1);
+        const TerrainHelper ground(FetchElevationSource(dem, area, cellSize));
+        EXPECT_DOUBLE_EQ(cellSize, std::max(at.grid.cellWidth, second / 10 * (at.code == 3857 ? web : 1)));
+        const Projection upwards(SpatialReference::fromCode(at.code, at.vertical ? at.vertical : 5773),
+                                 SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
+        for (int i = 0; i < 20000; ++i) {
+            const Coord offset{part(random) * area.width(), part(random) * area.height()};
+            Coord place{whole.centre().x + offset.x, whole.centre().y + offset.y};
+            double height = slopeAt(offset, at.grid.cellWidth);
+            upwards.apply({&place, 1}, &height);
+            ASSERT_NEAR(ground.GetHeight(place), height, 0.01) << place.x << ' ' << place.y;
+        }
+        EXPECT_NEAR(ground.GetElevationRange().first, 400 - 0.25 * whole.width() / at.grid.cellWidth * 0.8, 2);
+    }
+}
+
+TEST(ElevationSource, refusesWhatIsNoDem) {
+    const SourceBands dem = slope({10, 46, second, second, 600, 600}, 4326);
+    const auto failureFor = [](const SourceBands& dem, const Box2& area) {
+        double cellSize = second;
+        try {
+            FetchElevationSource(dem, area, cellSize);
+        } catch (const Failure& failure) {
+            return failure.code();
+        }
+        return S_OK;
+    };
+    EXPECT_EQ(failureFor(slope({500000, 5000000, 25, 25, 100, 100}, 32633), {500500, 4998000, 501000, 4999000}),
+              E_DEM_REFERENCE);
+    EXPECT_EQ(failureFor(dem, {10.01, 45.9, 10.05, 45.95}), E_DEM_EXTENT) << "too near to the border";
+    EXPECT_EQ(failureFor(dem, {10.05, 45.9, 10.05, 45.95}), E_INVALIDARG);
+    EXPECT_EQ(failureFor(slope({10, 46, second, second, 600, 600}, 4326, 3855), {10.05, 45.9, 10.06, 45.91}), E_FAIL)
+        << "its geoid isn't installed";
+}
+
+TEST(ElevationSource, countsHeightsThatAreNone) {
+    const GridGeometry grid{10, 46, second, second, 400, 400};
+    const auto dem = [&](int32_t every) {  // one cell in so many is no number, though it is valid
+        const SourceBands made = slope(grid, 4326);
+        const auto view = static_cast<const MemorySource&>(*made.source).plane(1).as<float>();
+        for (size_t i = 0; i < view.size(); i += static_cast<size_t>(every)) view.pixels[i] = std::nanf("");
+        return made;
+    };
+    const Box2 area = grid.extent().grown(-0.03, -0.03);
+    double cellSize = second;
+    EXPECT_THROW(FetchElevationSource(dem(3), area, cellSize), TooFewHeights);
+    const TerrainHelper ground(FetchElevationSource(dem(7), area, cellSize));
+    EXPECT_TRUE(std::isfinite(ground.GetElevationRange().first));
+}
+
+TEST(TerrainService, sharesTheGroundOfOneDem) {
+    const GridGeometry grid{10, 46, second, second, 600, 600};
+    const SourceBands dem = slope(grid, 4326);
+    const Box2 area{10.06, 45.90, 10.08, 45.92}, part{10.065, 45.905, 10.075, 45.915};
+    const DemIdentity one{"/a/dem.tif", {}, 4326}, other{"/b/dem.tif", {}, 4326};
+
+    std::vector<Terrain> found(8);
+    std::vector<std::thread> crew;
+    for (Terrain& terrain : found) crew.emplace_back([&] { terrain = GetTerrainHelper(dem, one, area); });
+    for (std::thread& thread : crew) thread.join();
+    for (const Terrain& terrain : found) EXPECT_EQ(terrain, found[0]);
+
+    EXPECT_EQ(GetTerrainHelper(dem, one, part), found[0]);
+    EXPECT_NE(GetTerrainHelper(dem, other, area), found[0]) << "another DEM of the same name";
+    EXPECT_NE(GetTerrainHelper(dem, one, {10.06, 45.90, 10.10, 45.92}), found[0]) << "reaches beyond";
+    for (const auto drop : thisModule.keepers)
+        if (drop) drop();
+    EXPECT_EQ(GetTerrainHelper(dem, one, area), found[0]) << "in use, therefore kept";
+    found.clear();
+    for (const auto drop : thisModule.keepers)
+        if (drop) drop();
+    EXPECT_EQ(thisModule.live, 0) << "the thread that looks after them has ended, too";
+}
+
+TEST(TerrainCache, keepsWhatWasUsedLast) {
+    TerrainCache cache;
+    const auto add = [&] {
+        return cache.findOrMake([](const TerrainHelper&) { return false; },
+                                [] {
+                                    return std::make_shared<const TerrainHelper>(ElevationSource{
+                                        TerrainPosts({10, 46, second, second, 4, 4}, false), {0, 0}, true, {}});
+                                });
+    };
+    std::vector<Terrain> used;
+    std::vector<std::weak_ptr<const TerrainHelper>> all;
+    for (int i = 0; i < 20; ++i) all.push_back(used.emplace_back(add()));
+    const auto kept = [&] {
+        return std::ranges::count_if(all, [](const auto& terrain) { return !terrain.expired(); });
+    };
+    const auto now = TerrainCache::Clock::now();
+    using std::chrono::seconds;
+
+    cache.sweep(now + seconds(1000));
+    EXPECT_EQ(kept(), 20) << "in use";
+    used.erase(used.begin(), used.begin() + 17);
+    cache.sweep(now + seconds(1001));
+    EXPECT_EQ(kept(), 19) << "sixteen may wait";
+    cache.sweep(now + seconds(1180));
+    EXPECT_EQ(kept(), 19) << "three minutes long";
+    cache.sweep(now + seconds(1181));
+    EXPECT_EQ(kept(), 3);
+    EXPECT_FALSE(cache.release());
+    used.clear();
+    EXPECT_TRUE(cache.release());
+    EXPECT_EQ(kept(), 0);
+}
+
+}  // namespace
+}  // namespace vexa
