@@ -225,7 +225,7 @@ struct IFeatureWorkspace : IUnknown {
 };
 struct ITableWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F0A95170-96A8-48DF-BC60-DA9C5638E1C8"};
-    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are dBASE files; an
+    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are shapefiles and dBASE files; an
     // empty path: one in memory. The workspace answers IWorkspace, too.
     virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
 };

@@ -20,7 +20,7 @@ TableSchema schemaOf(IFields* fields);
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
 Ref<IName> newTableName(IDataset* table);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);
-Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are dBASE files
+Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are shapefiles and dBASE files
 
 // What a filter asks, with its shape in the reference of the table; a null filter asks for all rows.
 Query queryOf(IQueryFilter* filter, const TableSchema& schema);

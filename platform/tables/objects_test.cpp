@@ -334,6 +334,74 @@ TEST(TableObjects, HoldRastersAliasesAndDefaults) {
     std::filesystem::remove_all(folder);
 }
 
+TEST(TableObjects, KeepFoldersOfShapefiles) {
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const std::string folder = mkdtemp(pattern);
+    Ref<IWorkspace> home;
+    ASSERT_EQ(create<IWorkspaceFactory>(classes::ShapefileWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, home.out()),
+              S_OK);
+    const auto workspace = home.query<IFeatureWorkspace>();
+    const auto definition = create<IGeometryDef>(classes::GeometryDef);
+    definition->put_GeometryType(GeometryPoint);
+    definition->put_HasZ(VARIANT_TRUE);
+    definition->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get());
+    const auto shape = field("SHAPE", FieldGeometry);
+    shape->putref_GeometryDef(definition.get());
+    const auto all = create<IFieldsEdit>(classes::Fields);
+    for (const auto& one : {field("OBJECTID", FieldOID), shape, field("IMAGEID", FieldInteger),
+                            field("CALIBRATED", FieldString), field("Seen", FieldDate)})
+        all->AddField(one.get());
+    Ref<ITable> table;
+    Ref<IRow> row;
+    ASSERT_EQ(workspace->CreateTable(Bstr("AdjustedPositions.shp"), all.get(), table.out()), S_OK);
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
+        ASSERT_EQ(row.query<IFeature>()->putref_Shape(newPoint({500000.0 + i, 5600000}, 100.5).get()), S_OK);
+        row->put_Value(2, Variant(i).get());
+        row->put_Value(3, Variant(std::string("M\xC3\xBCll")).get());
+        row->put_Value(4, Variant(45351.0).to(VT_DATE).get());
+        ASSERT_EQ(row->Store(), S_OK);
+    }
+    ASSERT_EQ(table->DeleteSearchedRows(newQueryFilter("IMAGEID = 1").get()), S_OK);
+    ASSERT_EQ(table->GetRow(3, row.out()), S_OK);
+    row->put_Value(2, Variant(20).get());
+    ASSERT_EQ(row->Store(), S_OK);
+
+    ASSERT_EQ(workspace->OpenTable(Bstr("AdjustedPositions"), table.out()), S_OK);
+    ASSERT_TRUE(table.query<IFeatureClass>());
+    int64_t count = 0;
+    table->RowCount(nullptr, &count);
+    EXPECT_EQ(count, 3);
+    ASSERT_EQ(table->GetRow(3, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 2), Variant(20));
+    EXPECT_EQ(valueAt(row.get(), 3), Variant(std::string("M\xC3\xBCll")));
+    EXPECT_EQ(valueAt(row.get(), 4), Variant(45351.0).to(VT_DATE));
+    Ref<IGeometry> point;
+    row.query<IFeature>()->get_Shape(point.out());
+    EXPECT_EQ(shapeOf(point.get()).points[0], (Coord{500002, 5600000}));
+    EXPECT_EQ(shapeOf(point.get()).z[0], 100.5);
+    Ref<ISpatialReference> reference;
+    table.query<IGeoDataset>()->get_SpatialReference(reference.out());
+    EXPECT_EQ(systemOf(reference.get()).code(), 32633);
+    if (std::system("which ogrinfo >/dev/null 2>&1") == 0) {
+        FILE* pipe = popen(("ogrinfo -al " + folder + "/AdjustedPositions.shp 2>&1").c_str(), "r");
+        std::string text(9000, 0);
+        text.resize(fread(text.data(), 1, text.size(), pipe));
+        pclose(pipe);
+        for (const char* part : {"3D Point", "Feature Count: 3", "POINT Z (500002 5600000 100.5)", "ID[\"EPSG\",32633]",
+                                 "IMAGEID (Integer) = 20", "Seen (Date) = 2024/02/29"})
+            EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
+    }
+    Ref<IEnumDatasetName> names;
+    Ref<IDatasetName> name;
+    ASSERT_EQ(home->get_DatasetNames(DatasetAny, names.out()), S_OK);
+    EXPECT_EQ(names->Next(name.out()), S_OK);
+    EXPECT_EQ(names->Next(name.out()), S_FALSE) << "its dBASE file is a part of it";
+    ASSERT_EQ(workspace->DeleteTable(Bstr("AdjustedPositions")), S_OK);
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    std::filesystem::remove_all(folder);
+}
+
 TEST(TableObjects, RefuseStoredFieldsWithAnEmptyPlace) {
     const auto fields = create<IFieldsEdit>(classes::Fields);
     fields->AddField(field("A", FieldInteger).get());

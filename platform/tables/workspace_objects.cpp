@@ -1,4 +1,4 @@
-// Workspaces that hold tables: a GeoPackage, a folder of dBASE files, or memory.
+// Workspaces that hold tables: a GeoPackage, a folder of shapefiles and dBASE files, or memory.
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"
@@ -8,6 +8,7 @@
 #include "platform/core/file.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/objects.h"
+#include "platform/tables/shapefile.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -119,7 +120,7 @@ private:
 class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
 public:
     explicit FolderWorkspace(const std::string& folder) : folder_(folder) {}
-    // Each file is written whole, by itself: several can't change together.
+    // Each file is written by itself: several can't change together.
     HRESULT StartTransaction() override { return E_NOTIMPL; }
     HRESULT CommitTransaction() override { return E_NOTIMPL; }
     HRESULT AbortTransaction() override { return E_NOTIMPL; }
@@ -129,33 +130,42 @@ protected:
     bool IsFolder() const override { return true; }
     std::vector<std::string> names() const override {
         std::vector<std::string> found;
-        for (const auto& entry : std::filesystem::directory_iterator(folder_))
-            if (const std::string name = entry.path().stem().string();
-                equalNoCase(entry.path().extension().string(), ".dbf") && entry.path() == fileOf(name))
+        for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
+            const std::string name = entry.path().stem().string(), extension = entry.path().extension().string();
+            if ((equalNoCase(extension, ".dbf") || equalNoCase(extension, ".shp")) && entry.path() == fileOf(name))
                 found.push_back(name);
+        }
         std::sort(found.begin(), found.end());
         return found;
     }
-    Table open(const std::string& name) override { return openDbf(fileOf(name)); }
+    Table open(const std::string& name) override {
+        const std::string file = fileOf(name);
+        return hasShapes(file) ? openShapefile(file) : openDbf(file);
+    }
     Table make(const std::string& name, const TableSchema& schema) override {
         if (fileExists(fileOf(name))) fail(E_INVALIDARG, "There is a table " + name + " already.");
-        if (schema.shape != ShapeKind::none) fail(E_INVALIDARG, "A dBASE table holds no shapes.");
-        writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
+        if (schema.shape != ShapeKind::none) createShapefile(fileOf(hasShapes(name) ? name : name + ".shp"), schema);
+        else writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
         return open(name);
     }
     void drop(const std::string& name) override {
         if (!fileExists(fileOf(name))) fail(E_FAIL, "There is no table " + name + " in " + folder_ + ".");
-        removeDbf(fileOf(name));
+        if (hasShapes(fileOf(name))) removeShapefile(fileOf(name));
+        else removeDbf(fileOf(name));
     }
 
 private:
+    static bool hasShapes(const std::string& file) {
+        return equalNoCase(std::filesystem::path(file).extension().string(), ".shp");
+    }
     std::string fileOf(const std::string& name) const {
         if (name.empty() || name.find_first_of("/\\") != std::string::npos)
             fail(E_INVALIDARG, "A table can't be called \"" + name + "\".");
-        const bool whole = name.size() > 4 && equalNoCase(name.substr(name.size() - 4), ".dbf");
         const std::string file = (std::filesystem::path(folder_) / name).string();
-        if (whole) return file;
-        return !fileExists(file + ".dbf") && fileExists(file + ".DBF") ? file + ".DBF" : file + ".dbf";
+        if (hasShapes(name) || equalNoCase(std::filesystem::path(name).extension().string(), ".dbf")) return file;
+        for (const char* extension : {".shp", ".SHP", ".dbf", ".DBF"})
+            if (fileExists(file + extension)) return file + extension;
+        return file + ".dbf";
     }
     std::string folder_;
 };

@@ -1,0 +1,245 @@
+#include "platform/tables/shapefile.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/geometry/wkb.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/field_names.h"
+#include "platform/tables/locked_file.h"
+
+#include <ogrsf_frmts.h>
+
+#include <filesystem>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+GDALDriver* driver() {
+    RegisterOGRShape();  // once is enough, more do no harm
+    return GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
+}
+
+std::string beside(const std::string& path, const char* extension) {
+    return std::filesystem::path(path).replace_extension(extension).string();
+}
+
+// What GDAL complains of between its making and `check` is raised. Values that don't fit are only a warning to it.
+class Complaints {
+public:
+    Complaints() { CPLErrorReset(); }
+    void check(const std::string& path, bool isWell = true) const {
+        const std::string text = CPLGetLastErrorMsg();
+        if (isWell && CPLGetLastErrorType() < CE_Failure && text.find("not successfully written") == std::string::npos)
+            return;
+        fail(E_FAIL, path + ": " + (text.empty() ? "the shapefile can't be used." : text));
+    }
+
+private:
+    CPLErrorHandlerPusher quiet_{CPLQuietErrorHandler};
+};
+
+GDALDatasetUniquePtr open(const std::string& path, unsigned access) {
+    driver();
+    const char* const drivers[] = {"ESRI Shapefile", nullptr};
+    const Complaints complaints;
+    GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_VECTOR | access, drivers));
+    complaints.check(path, file && file->GetLayerCount() == 1);
+    return file;
+}
+
+void close(GDALDatasetUniquePtr file, const std::string& path) {
+    const Complaints complaints;
+    file->FlushCache(true);
+    file.reset();
+    complaints.check(path);
+}
+
+struct Kind {
+    ShapeKind shape;
+    OGRwkbGeometryType type;
+};
+constexpr Kind kinds[] = {{ShapeKind::point, wkbPoint},
+                          {ShapeKind::multipoint, wkbMultiPoint},
+                          {ShapeKind::line, wkbLineString},
+                          {ShapeKind::polygon, wkbPolygon}};
+
+std::unique_ptr<OGRFieldDefn> definitionOf(const Field& field, const std::string& name) {
+    auto definition = std::make_unique<OGRFieldDefn>(name.c_str(), OFTString);
+    switch (field.type) {
+        case FieldType::smallInteger:
+        case FieldType::integer: definition->SetType(OFTInteger); break;
+        case FieldType::bigInteger: definition->SetType(OFTInteger64); break;
+        case FieldType::single:
+        case FieldType::real: definition->SetType(OFTReal); break;
+        case FieldType::date: definition->SetType(OFTDate); break;
+        case FieldType::blob:
+        case FieldType::raster: fail(E_INVALIDARG, "A shapefile can't hold the bytes of " + field.name + ".");
+        default: definition->SetWidth(std::clamp(field.length > 0 ? field.length : 254, 1, 254));
+    }
+    return definition;
+}
+
+Field fieldOf(const OGRFieldDefn& definition) {
+    const std::string name = definition.GetNameRef();
+    switch (definition.GetType()) {
+        case OFTInteger: return {name, FieldType::integer};
+        case OFTInteger64: return {name, FieldType::bigInteger};
+        case OFTReal: return {name, FieldType::real};
+        case OFTDate: return {.name = name, .type = FieldType::date, .wholeDays = true};
+        default: return {name, FieldType::text, definition.GetWidth()};
+    }
+}
+
+Value valueOf(const OGRFeature& feature, int i) {
+    if (!feature.IsFieldSetAndNotNull(i)) return {};
+    switch (feature.GetFieldDefnRef(i)->GetType()) {
+        case OFTInteger:
+        case OFTInteger64: return int64_t{feature.GetFieldAsInteger64(i)};
+        case OFTReal: return feature.GetFieldAsDouble(i);
+        case OFTDate: {
+            int year = 0, month = 0, day = 0, none;
+            feature.GetFieldAsDateTime(i, &year, &month, &day, &none, &none, &none, &none);
+            char text[40];
+            std::snprintf(text, sizeof text, "%04d-%02d-%02d", year, month, day);
+            double days;
+            return readDate(text, days) ? Value(std::string(text)) : Value();
+        }
+        default: return std::string(feature.GetFieldAsString(i));
+    }
+}
+
+Shape shapeOf(const OGRGeometry* geometry) {
+    if (!geometry || geometry->IsEmpty()) return {};
+    std::vector<uint8_t> bytes(geometry->WkbSize());
+    if (geometry->exportToWkb(wkbNDR, bytes.data(), wkbVariantIso) != OGRERR_NONE) fail(E_FAIL, "A shape is damaged.");
+    return fromWkb(bytes);
+}
+
+void put(OGRFeature& feature, const Row& row) {
+    for (int i = 0; i < feature.GetFieldCount(); ++i) {
+        const Value& value = row.values[static_cast<size_t>(i)];
+        if (value == valueOf(feature, i)) continue;  // keeps its text as it is
+        if (isNull(value)) feature.SetFieldNull(i);
+        else if (const auto* whole = std::get_if<int64_t>(&value)) feature.SetField(i, GIntBig{*whole});
+        else if (const auto* real = std::get_if<double>(&value)) feature.SetField(i, *real);
+        else feature.SetField(i, textOf(value).c_str());
+    }
+    if (row.shape == shapeOf(feature.GetGeometryRef())) return;
+    OGRGeometry* geometry = nullptr;
+    if (!row.shape.isEmpty()) {
+        const std::vector<uint8_t> bytes = toWkb(row.shape);
+        if (OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &geometry, bytes.size(), wkbVariantIso) !=
+            OGRERR_NONE)
+            fail(E_FAIL, "The shape can't be written.");
+    }
+    feature.SetGeometryDirectly(geometry);
+}
+
+// By the row's id the record that it stands in: those that were added may not follow the ones that were read.
+using Records = std::unordered_map<int64_t, GIntBig>;
+
+void keepShapes(const std::string& path, Records& records, const Table& table, const std::set<int64_t>& rows) {
+    if (!fileExists(path)) fail(E_FAIL, "The table " + path + " has been deleted.");  // it stays so
+    const LockedFile lock(path, LockedFile::write);
+    GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
+    OGRLayer& layer = *file->GetLayer(0);
+    const std::vector<Field>& fields = table.schema().fields;
+    FieldNames names(longestDbfName);
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const std::string name = names.take(fields[i].name);
+        if (static_cast<int>(i) < layer.GetLayerDefn()->GetFieldCount()) continue;
+        const Complaints complaints;
+        const auto definition = definitionOf(fields[i], name);
+        complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
+    }
+    for (const int64_t id : rows) {
+        const auto record = records.find(id);
+        const std::optional<Row> row = table.get(id);
+        const Complaints complaints;
+        if (!row) {
+            if (record == records.end()) continue;  // came and went
+            complaints.check(path, layer.DeleteFeature(record->second) == OGRERR_NONE);
+            records.erase(record);
+        } else if (record != records.end()) {
+            const OGRFeatureUniquePtr feature(layer.GetFeature(record->second));
+            complaints.check(path, feature != nullptr);
+            put(*feature, *row);
+            complaints.check(path, layer.SetFeature(feature.get()) == OGRERR_NONE);
+        } else {
+            const OGRFeatureUniquePtr feature(OGRFeature::CreateFeature(layer.GetLayerDefn()));
+            put(*feature, *row);
+            complaints.check(path, layer.CreateFeature(feature.get()) == OGRERR_NONE);
+            records[id] = feature->GetFID();
+        }
+    }
+    close(std::move(file), path);
+}
+
+}  // namespace
+
+void createShapefile(const std::string& path, const TableSchema& schema) {
+    const Complaints complaints;
+    GDALDatasetUniquePtr file(driver()->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    complaints.check(path, file != nullptr);
+    OGRwkbGeometryType type = wkbNone;
+    for (const Kind& kind : kinds)
+        if (kind.shape == schema.shape) type = schema.hasZ ? wkbSetZ(kind.type) : kind.type;
+    char encoding[] = "ENCODING=UTF-8";
+    char* options[] = {encoding, nullptr};
+    OGRLayer* layer = file->CreateLayer(std::filesystem::path(path).stem().c_str(), nullptr, type, options);
+    complaints.check(path, layer != nullptr);
+    FieldNames names(longestDbfName);
+    for (const Field& field : schema.fields) {
+        const auto definition = definitionOf(field, names.take(field.name));
+        complaints.check(path, layer->CreateField(definition.get()) == OGRERR_NONE);
+    }
+    close(std::move(file), path);
+    if (schema.reference.isKnown()) replaceFile(beside(path, ".prj"), schema.reference.prjText());
+}
+
+Table openShapefile(const std::string& path) {
+    const LockedFile lock(path, LockedFile::read);
+    const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
+    OGRLayer& layer = *file->GetLayer(0);
+    TableSchema schema;
+    for (const Kind& kind : kinds)
+        if (kind.type == wkbFlatten(layer.GetGeomType())) schema.shape = kind.shape;
+    schema.hasZ = wkbHasZ(layer.GetGeomType());
+    std::string reference;
+    if (readFileIfThere(beside(path, ".prj"), reference) && !reference.empty())
+        schema.reference = SpatialReference::fromText(reference);
+    FieldNames names;
+    for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
+        schema.fields.push_back(fieldOf(*layer.GetLayerDefn()->GetFieldDefn(i)));
+        schema.fields.back().name = names.take(schema.fields.back().name);
+    }
+    schema.idName = names.take(schema.idName), schema.shapeName = names.take(schema.shapeName);
+    Database base = Database::inMemory();
+    Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
+    const auto records = std::make_shared<Records>();
+    {
+        Transaction all(base);
+        const Complaints complaints;
+        for (const auto& feature : layer) {
+            Row row{.id = feature->GetFID() + 1, .shape = shapeOf(feature->GetGeometryRef())};
+            for (int i = 0; i < feature->GetFieldCount(); ++i) row.values.push_back(valueOf(*feature, i));
+            table.insert(row);
+            (*records)[row.id] = feature->GetFID();
+        }
+        complaints.check(path);
+        all.commit();
+    }
+    // The connection holds the way, so the way must not hold the connection.
+    base.keepBy([path, records, name = table.name()](const Database& own, const std::set<int64_t>& rows) {
+        keepShapes(path, *records, own.table(name), rows);
+    });
+    return table;
+}
+
+void removeShapefile(const std::string& path) {
+    const Complaints complaints;
+    complaints.check(path, driver()->Delete(path.c_str()) == CE_None);
+}
+
+}  // namespace vexa
