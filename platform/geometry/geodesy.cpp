@@ -32,12 +32,7 @@ Coord geodesicTarget(Coord from, double azimuth, double distance, const Ellipsoi
 }
 
 Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid) {
-    const double f = ellipsoid.flattening, squared = f * (2 - f);
-    const double sine = std::sin(place.latitude * degree), cosine = std::cos(place.latitude * degree);
-    const double normal = ellipsoid.semiMajorAxis / std::sqrt(1 - squared * sine * sine);
-    const double across = (normal + place.height) * cosine;
-    return {across * std::cos(place.longitude * degree), across * std::sin(place.longitude * degree),
-            (normal * (1 - squared) + place.height) * sine};
+    return geocentricAt(place.longitude * degree, place.latitude * degree, place.height, ellipsoid);
 }
 
 // Bowring's step, repeated until the latitude stands; it does after two or three, and at the poles too.

@@ -21,6 +21,15 @@ struct Geodetic {
     double longitude, latitude, height;
 };
 using Geocentric = std::array<double, 3>;  // from the earth's centre; z to the north pole
+inline Geocentric geocentricAt(double longitudeInRadians, double latitudeInRadians, double height,
+                               const Ellipsoid& ellipsoid) {
+    const double f = ellipsoid.flattening, squared = f * (2 - f);
+    const double sine = std::sin(latitudeInRadians), cosine = std::cos(latitudeInRadians);
+    const double normal = ellipsoid.semiMajorAxis / std::sqrt(1 - squared * sine * sine);
+    const double across = (normal + height) * cosine;
+    return {across * std::cos(longitudeInRadians), across * std::sin(longitudeInRadians),
+            (normal * (1 - squared) + height) * sine};
+}
 Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid = {});
 Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid = {});
 

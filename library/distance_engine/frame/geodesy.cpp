@@ -1,5 +1,7 @@
 #include "distance_engine/frame/geodesy.h"
 
+#include "platform/geometry/geodesy.h"
+
 #include <geodesic.h>
 
 #include <cmath>
@@ -27,12 +29,8 @@ void cellCentres(const DistanceSettings& settings, Host& host, std::span<const P
 }
 
 GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<double, 2>& lonLat, double height) {
-    const double eccentricity2 = (2 - settings.flattening) * settings.flattening;
-    const double sinLatitude = std::sin(lonLat[1]), cosLatitude = std::cos(lonLat[1]);
-    const double normal = settings.semiMajorAxis / std::sqrt(1 - eccentricity2 * sinLatitude * sinLatitude);
-    return {(normal + height) * cosLatitude * std::cos(lonLat[0]),
-            (normal + height) * cosLatitude * std::sin(lonLat[0]),
-            (normal * (1 - eccentricity2) + height) * sinLatitude};
+    const auto [x, y, z] = geocentricAt(lonLat[0], lonLat[1], height, {settings.semiMajorAxis, settings.flattening});
+    return {x, y, z};
 }
 
 double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, Position to) {
