@@ -168,14 +168,16 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     bool common = shape.noData && (std::isnan(*shape.noData) ? !isInteger(type_) : rangeOf(type_).holds(*shape.noData));
     for (int32_t i = 1; common && i < shape.bands; ++i) common = sameNoData(shape.noData, noDataOf(noData, i));
     if (!common) shape.noData.reset();
-    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get()),
-                          last = implementation<RasterBand>(bands_.back().get());
+    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
     if (first && !xform_ && !reference_.isKnown() && first->file()->info()->isTilted()) {
         const auto info = first->file()->info();
         shape.transform = info->transformOf(target);
         shape.reference = info->reference;
     }
-    shape.hasAlpha = last && !filter_ && last->info().isAlpha;
+    for (size_t i = 0; i < bands_.size() && !filter_; ++i) {
+        const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
+        shape.colorRoles.push_back(band ? band->info().colorRole : 0);
+    }
     if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
 

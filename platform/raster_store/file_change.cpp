@@ -58,7 +58,13 @@ void changeCopy(const std::string& path, const std::vector<std::string>& foreign
         copyFile(file, joinPath(splitPath(save.path()).folder, splitPath(file).name));
     if (change.dropsDerivedData) dropDerivedCompanions(save.path());
     const GdalErrors errors(path);
-    DatasetHandle dataset = openRasterFile(save.path(), true);
+    DatasetHandle dataset = [&] {
+        try {
+            return openRasterFile(save.path(), true);
+        } catch (const Failure&) {
+            refuse(path);  // it can be read, so its format doesn't let anybody change it
+        }
+    }();
     if (change.dropsDerivedData) dropDerivedData(*dataset);
     if (change.make(*dataset) != CE_None) refuse(path);
     closeChecked(std::move(dataset), errors);

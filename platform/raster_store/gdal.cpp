@@ -64,12 +64,16 @@ GdalErrors::~GdalErrors() {
 
 void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
-    if (kind < CE_Failure || state.failed) return;
+    // Half of a JPEG file is worth a warning to GDAL, and the rest is grey.
+    const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
+    if ((kind < CE_Failure && !cut) || state.failed) return;
     state.failed = true;
     state.systemError = errno;
     if (number == CPLE_OutOfMemory) state.systemError = ENOMEM;
     state.text = text;
 }
+
+bool GdalErrors::anyElsewhere() const { return failuresElsewhere > state_.failuresElsewhere; }
 
 void GdalErrors::raise(const char* what, HRESULT otherwise) const {
     HRESULT code = otherwise;

@@ -27,6 +27,7 @@ public:
     GdalErrors& operator=(const GdalErrors&) = delete;
 
     bool any() const { return state_.failed; }  // something went wrong, whatever the call answered
+    bool anyElsewhere() const;                  // in GDAL's own threads, perhaps while they worked for somebody else
     [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;
     void check(const char* what) const {
         if (any()) raise(what);

@@ -30,7 +30,11 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
                            &statistics.standardDeviation) == CE_None)
         info.statistics = statistics;
-    info.isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;
+    info.colorRole = band.GetColorInterpretation();
+    info.isAlpha = info.colorRole == GCI_AlphaBand;
+    if (info.isAlpha) info.validity = BandInfo::Validity::all;  // a value that marks holes in colours is opacity here
+    // GDAL takes these bytes for unsigned, and would miss a value below 0.
+    else if (info.type == PT_S8 && info.noData) info.validity = BandInfo::Validity::byNoData;
     info.hasColors = band.GetColorTable() != nullptr;
     info.hasTable = band.GetDefaultRAT() != nullptr;
     double low = 0, high = 0;

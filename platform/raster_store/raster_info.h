@@ -46,6 +46,7 @@ struct BandInfo {
     int32_t blockWidth = 0, blockHeight = 0;            // how the file stores it
     std::vector<std::pair<int32_t, int32_t>> pyramids;  // columns and rows of each level, the finest first
     std::optional<StoredStatistics> statistics;         // as stored; nothing is computed
+    int32_t colorRole = 0;                              // GDAL's number: 3 red, 4 green, 5 blue, 6 opacity
     bool isAlpha = false;                               // tells how opaque the pixels of the other bands are
     bool hasColors = false, hasTable = false, hasHistogram = false;
     std::string unit;

@@ -1,6 +1,7 @@
 #include "platform/raster_store/raster_writer.h"
 
 #include "platform/core/file.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
@@ -52,20 +53,74 @@ std::optional<double> usableNoData(std::optional<double> value, rstPixelType typ
     return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;
 }
 
-// Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes.
-void checkWritten(const std::string& target, const std::string& written, int32_t columns, int32_t rows, int32_t bands,
-                  rstPixelType type, const std::function<bool()>& hasHoles) {
+struct Wanted {
+    int32_t columns = 0, rows = 0;
+    rstPixelType type = PT_U8;
+    std::optional<std::array<double, 6>> transform;
+    SpatialReference reference;
+    std::vector<std::optional<double>> noData;  // of each band
+    Colors colors;
+};
+
+// To a hundredth of a cell.
+bool haveSamePlace(const Wanted& wanted, const RasterInfo& info) {
+    if (!wanted.transform) return true;
+    if (!info.transform) return false;
+    const auto& a = *wanted.transform;
+    const auto& b = *info.transform;
+    const double room = 0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5]));
+    for (const double column : {0, wanted.columns})
+        for (const double row : {0, wanted.rows})
+            for (const int at : {0, 3})
+                if (!(std::abs(a[at] - b[at] + column * (a[at + 1] - b[at + 1]) + row * (a[at + 2] - b[at + 2])) <=
+                      room))
+                    return false;
+    return true;
+}
+
+// Where the format can't: the pixels are worth more.
+void keepColors(RasterSource& raster, const Colors& colors) {
+    try {
+        raster.setColors(1, colors);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+        if (traces(1)) writeTrace("raster_store.colors", failure.text());
+    }
+}
+
+// What the format has no place for goes into the companion of the draft. Raises E_NOTIMPL where nobody would look there.
+void complete(RasterSource& draft, const Wanted& wanted) {
+    const std::shared_ptr<const RasterInfo> info = draft.info();
+    if (!haveSamePlace(wanted, *info)) draft.setTransform(*wanted.transform);
+    if (wanted.reference.isKnown() && !info->reference.sameAs(wanted.reference)) try {
+            draft.setReference(wanted.reference);
+        } catch (const Failure& failure) {
+            // Some formats write a reference in words of their own.
+            if (failure.code() != E_NOTIMPL || !info->reference.isKnown()) throw;
+        }
+    for (size_t i = 0; i < wanted.noData.size(); ++i)
+        if (const auto& value = wanted.noData[i];
+            value && !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
+            draft.setNoData(static_cast<int32_t>(i + 1), value);
+    if (!wanted.colors.empty() && !info->bands[0].hasColors) keepColors(draft, wanted.colors);
+}
+
+// Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes or its place.
+// `hasHoles` answers for a band, from 0.
+void checkWritten(const std::string& target, const std::string& written, const Wanted& wanted,
+                  const std::function<bool(size_t band)>& hasHoles) {
     const std::string lost = "The format of " + target + " can't keep this raster: ";
     try {
         const std::shared_ptr<RasterSource> source = RasterSource::open(written);
-        const std::shared_ptr<const RasterInfo> info = source->info();
-        if (info->columns != columns || info->rows != rows || static_cast<int32_t>(info->bands.size()) != bands)
+        std::shared_ptr<const RasterInfo> info = source->info();
+        if (info->columns != wanted.columns || info->rows != wanted.rows || info->bands.size() != wanted.noData.size())
             fail(E_FAIL, lost + "its size.");
-        if (!holdsAll(info->type(), type)) fail(E_FAIL, lost + "its pixel type.");
-        const bool unmarked = std::ranges::any_of(info->bands, [](const BandInfo& band) {
-            return band.validity == BandInfo::Validity::all && !band.isAlpha;
-        });
-        if (unmarked && hasHoles()) fail(E_FAIL, lost + "which pixels hold no data.");
+        if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
+        complete(*source, wanted);
+        info = source->info();
+        for (size_t i = 0; i < info->bands.size(); ++i)
+            if (info->bands[i].validity == BandInfo::Validity::all && !info->bands[i].isAlpha && hasHoles(i))
+                fail(E_FAIL, lost + "which pixels hold no data.");
     } catch (const Failure& failure) {
         fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + failure.text());
     }
@@ -96,9 +151,33 @@ struct RasterWriter::State {
     SaveFolder save;
     std::string draft;  // for formats that are only written from a finished raster
     DatasetHandle dataset;
-    int32_t columns = 0, rows = 0, bands = 0;
-    bool hasHoles = false;  // something invalid was written, or may be there by its value
+    Wanted wanted;
+    bool hasHoles = false;     // something invalid was written, or may be there by its value
+    bool laterNoData = false;  // when the file is finished: its format has one value for all bands
 };
+
+namespace {
+
+// What the format refuses here is seen when the raster is finished.
+void describeDraft(GDALDataset& dataset, const RasterShape& shape, std::optional<double> noData,
+                   std::span<const int32_t> roles) {
+    const GdalErrors later(dataset.GetDescription());
+    if (shape.transform) dataset.SetGeoTransform(const_cast<double*>(shape.transform->data()));
+    if (shape.reference.isKnown()) {
+        const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
+        dataset.SetSpatialRef(&reference);
+    }
+    GDALColorTable colors = gdalColorsOf(shape.colors);
+    for (int i = 1; i <= shape.bands; ++i) {
+        GDALRasterBand& band = *dataset.GetRasterBand(i);
+        const auto role = static_cast<GDALColorInterp>(roles[static_cast<size_t>(i - 1)]);
+        if (role > GCI_PaletteIndex && role != band.GetColorInterpretation()) band.SetColorInterpretation(role);
+        if (noData) band.SetNoDataValue(*noData);
+        if (!shape.colors.empty()) band.SetColorTable(&colors);
+    }
+}
+
+}  // namespace
 
 RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape,
                            bool replace) {
@@ -107,11 +186,14 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     state_ = std::make_unique<State>(path, format, shape, replace);
     State& s = *state_;
-    const std::optional<double> noData = usableNoData(shape.noData, s.type);
+    std::optional<double> noData = usableNoData(shape.noData, s.type);
+    s.wanted = {shape.columns, shape.rows, s.type, shape.transform, shape.reference, {}, shape.colors};
+    s.wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
+    for (size_t i = 0; i < shape.noDataOfBands.size() && i < s.wanted.noData.size(); ++i)
+        s.wanted.noData[i] = usableNoData(shape.noDataOfBands[i], s.type);
+    s.laterNoData = std::ranges::any_of(s.wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
+    if (s.laterNoData) noData.reset();
     s.hasHoles = noData.has_value();
-    s.columns = shape.columns;
-    s.rows = shape.rows;
-    s.bands = shape.bands;
     if (!format.canCreate) s.draft = s.save.path() + ".draft.tif";
 
     const GdalErrors errors(path);
@@ -119,27 +201,22 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     const RasterFormat made = s.draft.empty() ? format : formatNamed("TIFF");
     CPLStringList options = creationOptions(made, s.type, s.draft.empty() ? shape.options : std::vector<std::string>());
     // Left to itself, the driver takes the last of four bands for their opacity.
-    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", shape.hasAlpha ? "YES" : "NO");
+    std::vector<int32_t> roles = shape.colorRoles;
+    roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
+    if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
+    const bool isRgb =
+        shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
+    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
+    if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
+        options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
     GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
     s.dataset.reset(driver.Create(s.draft.empty() ? s.save.path().c_str() : s.draft.c_str(), shape.columns, shape.rows,
                                   shape.bands, gdalTypeOf(s.type), const_cast<char**>(options.List())));
     if (!s.dataset) errors.raise("can't be written");
-    if (shape.transform) s.dataset->SetGeoTransform(const_cast<double*>(shape.transform->data()));
-    if (shape.reference.isKnown()) {
-        const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
-        s.dataset->SetSpatialRef(&reference);
-    }
-    if (made.driver == "CRF" && shape.hasAlpha)
-        s.dataset->GetRasterBand(shape.bands)->SetColorInterpretation(GCI_AlphaBand);
-    for (int i = 1; i <= shape.bands; ++i) {
-        if (noData) s.dataset->GetRasterBand(i)->SetNoDataValue(*noData);
-        if (!shape.colors.empty()) {
-            GDALColorTable colors = gdalColorsOf(shape.colors);
-            s.dataset->GetRasterBand(i)->SetColorTable(&colors);
-        }
-    }
+    describeDraft(*s.dataset, shape, noData, roles);
     errors.check("can't be written");
-    if ((shape.hasHoles || shape.noData) && !noData && s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
+    if ((shape.hasHoles || shape.noData) && !noData && !s.laterNoData &&
+        s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
         const GdalErrors notYet(path);  // a format without masks is good enough while nothing invalid comes
         s.dataset->CreateMaskBand(GMF_PER_DATASET);
     }
@@ -160,7 +237,9 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
         fail(E_INVALIDARG, "Each band needs its plane.");
     for (const Plane& plane : planes) s.hasHoles = s.hasHoles || !plane.valid.allValid();
     const GdalErrors errors(s.save.target());
-    writePlanes(*s.dataset, 1, column, row, planes, errors);
+    writePlanes(*s.dataset, 1, column, row, planes, errors,
+                s.laterNoData ? std::span<const std::optional<double>>(s.wanted.noData)
+                              : std::span<const std::optional<double>>());
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish() {
@@ -180,43 +259,57 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         });
         removeFile(s.draft);
     }
-    checkWritten(s.save.target(), s.save.path(), s.columns, s.rows, s.bands, s.type, [&] { return s.hasHoles; });
+    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t) { return s.hasHoles; });
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
 }
 
 namespace {
 
-// Block by block through our own planes, which keep what each band says of its pixels.
-std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
-                                         const RasterFormat& format, const CopyOptions& options) {
-    const std::shared_ptr<const RasterInfo> info = source.info();
-    const auto bands = static_cast<int32_t>(info->bands.size());
-    const CellWindow part = partOf(*info, options);
-    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
-    std::optional<std::array<double, 6>> transform = info->transform;
+std::optional<std::array<double, 6>> partTransform(const RasterInfo& info, const CellWindow& part) {
+    std::optional<std::array<double, 6>> transform = info.transform;
     for (const int at : {0, 3})
         if (transform)
             (*transform)[at] += static_cast<double>(part.column) * (*transform)[at + 1] +
                                 static_cast<double>(part.row) * (*transform)[at + 2];
+    return transform;
+}
+
+bool sameInAll(const RasterInfo& info) {
+    return std::ranges::all_of(info.bands, [&](const BandInfo& band) {
+        return band.isAlpha || sameNoData(band.noData, info.bands[0].noData);
+    });
+}
+
+// Block by block through our own planes, which keep what each band says of its pixels.
+std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options,
+                                         bool withColors = true) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const auto bands = static_cast<int32_t>(info->bands.size());
+    const CellWindow part = partOf(*info, options);
+    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
     bool hasHoles = false;
     for (const BandInfo& band : info->bands) hasHoles = hasHoles || band.validity == BandInfo::Validity::byMask;
     const rstPixelType type = options.type.value_or(info->type());
-    const bool canHaveColors = type <= PT_U16 && type != PT_S8;
-    // One band's value may be data in another. Folders of blocks know each band's holes without any value.
-    const std::optional<double> noData = info->bands[0].noData;
-    const bool marksAll = format.driver != "CRF" ||
-                          std::ranges::all_of(info->bands, [&](const BandInfo& band) { return band.noData == noData; });
+    const bool canHaveColors = withColors && type <= PT_U16 && type != PT_S8;
+    std::vector<std::optional<double>> noData;  // one band's value may be data in another
+    std::vector<int32_t> roles;
+    for (const BandInfo& band : info->bands) {
+        noData.push_back(band.isAlpha ? std::nullopt : band.noData);
+        roles.push_back(band.colorRole);
+    }
     RasterWriter writer(path, format,
                         {.columns = columns,
                          .rows = rows,
                          .bands = bands,
                          .type = type,
-                         .transform = transform,
+                         .transform = partTransform(*info, part),
                          .reference = info->reference,
-                         .noData = marksAll ? noData : std::nullopt,
+                         .noData = noData[0],
                          .hasHoles = hasHoles,
-                         .hasAlpha = info->bands.back().isAlpha,
+                         .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
+                         .colorRoles = roles,
                          .colors = canHaveColors ? source.colors(1) : Colors(),
                          .options = options.options},
                         options.replace);
@@ -245,17 +338,12 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
 
 }  // namespace
 
-std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
-                                         const RasterFormat& format, const CopyOptions& options) {
-    const std::shared_ptr<const RasterInfo> info = source.info();
-    const rstPixelType type = storedType(format, options.type.value_or(info->type()));
-    // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
-    // and signed bytes for unsigned ones.
-    const bool special = info->bands[0].hasColors || info->type() == PT_S8;
-    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
-    if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
-    if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
+namespace {
 
+// By GDAL's own copying, which takes along what only it knows of.
+std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
+                                        rstPixelType type, const CopyOptions& options) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
     const CellWindow part = partOf(*info, options);
     SaveFolder save(path);
     source.use([&](GDALDataset& dataset) {
@@ -264,6 +352,8 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         CPLStringList arguments;
         arguments.AddString("-of");
         arguments.AddString(format.driver.c_str());
+        if (!sameInAll(*info) && (format.driver == "GTiff" || format.driver == "COG"))
+            for (const char* word : {"-a_nodata", "none"}) arguments.AddString(word);  // it has one value for all bands
         if (type != info->type()) {
             arguments.AddString("-ot");
             arguments.AddString(GDALGetDataTypeName(gdalTypeOf(type)));
@@ -291,31 +381,62 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         if (cancelled) fail(E_CANCELLED, "Cancelled.");
         if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
         closeChecked(std::move(copy), errors);
+        // This format is unpacked in other threads, whose failures GDAL passes over.
+        if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
     });
-    const auto hasHoles = [&] {
+    const auto hasHoles = [&](size_t i) {
+        const BandInfo::Validity validity = info->bands[i].validity;
+        // A mask may mark nothing; opacity is copied as a band.
+        if (validity != BandInfo::Validity::byMask || info->bands.back().isAlpha)
+            return validity == BandInfo::Validity::byNoData;
         bool holes = false;
-        for (size_t i = 0; i < info->bands.size(); ++i) {
-            const BandInfo::Validity validity = info->bands[i].validity;
-            holes = holes || validity == BandInfo::Validity::byNoData;
-            // A mask may mark nothing; opacity is copied as a band.
-            if (holes || validity == BandInfo::Validity::all || info->bands.back().isAlpha) continue;
-            forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
-                        [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                            if (holes) return;
-                            const OwnedPlane read(width, height, info->bands[i].type);
-                            source.read(static_cast<int32_t>(i + 1),
-                                        {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
-                                         static_cast<double>(width), static_cast<double>(height)},
-                                        read.plane());
-                            holes = !read.plane().valid.allValid();
-                        });
-        }
+        forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
+                    [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                        if (holes) return;
+                        const OwnedPlane read(width, height, info->bands[i].type);
+                        source.read(static_cast<int32_t>(i + 1),
+                                    {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                                     static_cast<double>(width), static_cast<double>(height)},
+                                    read.plane());
+                        holes = !read.plane().valid.allValid();
+                    });
         return holes;
     };
-    checkWritten(path, save.path(), static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
-                 static_cast<int32_t>(info->bands.size()), type, hasHoles);
+    Wanted wanted{static_cast<int32_t>(part.columns),
+                  static_cast<int32_t>(part.rows),
+                  type,
+                  partTransform(*info, part),
+                  info->reference,
+                  {},
+                  {}};
+    for (const BandInfo& band : info->bands)
+        wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+    checkWritten(path, save.path(), wanted, hasHoles);
     save.publish(options.replace);
     return RasterSource::open(path);
+}
+
+}  // namespace
+
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const rstPixelType type = storedType(format, options.type.value_or(info->type()));
+    // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
+    // and signed bytes for unsigned ones.
+    const bool special = info->bands[0].hasColors || info->type() == PT_S8;
+    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
+    if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
+    if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
+    try {
+        return translate(source, path, format, type, options);
+    } catch (const Failure& failure) {
+        // A colour table that the format can't hold stops GDAL, but not us.
+        if (!info->bands[0].hasColors || failure.code() != E_FAIL) throw;
+        const auto saved = copyBlocks(source, path, format, options, false);
+        keepColors(*saved, source.colors(1));
+        return saved;
+    }
 }
 
 }  // namespace vexa

@@ -15,8 +15,10 @@ struct RasterShape {
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
     std::optional<double> noData;
-    bool hasHoles = true;   // there may be invalid pixels; without a NoData value the file gets a mask for them
-    bool hasAlpha = false;  // the last band tells how opaque the pixels are
+    bool hasHoles = true;  // there may be invalid pixels; without a NoData value the file gets a mask for them
+    std::vector<std::optional<double>> noDataOfBands;  // in place of `noData`, where they have different ones
+    bool hasAlpha = false;                             // the last band tells how opaque the pixels are
+    std::vector<int32_t> colorRoles;                   // of the bands (BandInfo::colorRole); none: they have none
     Colors colors;
     std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"
 };

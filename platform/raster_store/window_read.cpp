@@ -54,11 +54,17 @@ void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, 
     transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
     target.valid.setAll();
     if (info.validity == BandInfo::Validity::all) return;
-    const bool pixelsTell =
-        info.validity == BandInfo::Validity::byNoData && how.eResampleAlg == GRIORA_NearestNeighbour;
-    if (pixelsTell) return maskNoData(target, *info.noData);
+    const bool nearest = std::exchange(how.eResampleAlg, GRIORA_NearestNeighbour) == GRIORA_NearestNeighbour;
+    if (info.validity == BandInfo::Validity::byNoData && nearest) return maskNoData(target, *info.noData);
+    if (info.validity == BandInfo::Validity::byNoData) {
+        const OwnedPlane picked(target.width, target.height, info.type);
+        transfer(band, from, picked.plane().pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
+        picked.plane().valid.setAll();
+        maskNoData(picked.plane(), *info.noData);
+        std::memcpy(target.valid.data(), picked.plane().valid.data(), BitMask::bytesFor(target.size()));
+        return;
+    }
     std::vector<uint8_t> mask(target.size());
-    how.eResampleAlg = GRIORA_NearestNeighbour;
     transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
     bytesToMask(mask.data(), mask.size(), target.valid);
 }
@@ -151,7 +157,7 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
 }  // namespace
 
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
-                 const GdalErrors& errors) {
+                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
         if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
                         nullptr) != CE_None)
@@ -170,21 +176,29 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         const Plane& source = planes[i];
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
         const rstPixelType type = pixelTypeOf(band);
+        const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // its 0 is what tells of holes
         int hasNoData = FALSE;
-        const double noData = band.GetNoDataValue(&hasNoData);
+        double noData = band.GetNoDataValue(&hasNoData);
+        const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
+        if (laterNoData) hasNoData = TRUE, noData = *noDataOfBands[i];
         const bool allValid = source.valid.allValid();
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
-        if (source.type != type || !allValid) {
+        if (source.type != type || !allValid || type < PT_U8) {
             own.emplace(source.width, source.height, type);
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        if (!allValid && !(hasNoData && fillInvalid(pixels, noData))) fillInvalid(pixels, 0);
+        if (type < PT_U8) {  // what doesn't fit would lose its upper bits
+            const auto most = static_cast<uint8_t>((1 << bitsPerPixel(type)) - 1);
+            const std::span values(static_cast<uint8_t*>(pixels.pixels), pixels.size());
+            for (uint8_t& value : values) value = std::min(value, most);
+        }
+        if (!allValid && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
-        if (band.GetColorInterpretation() == GCI_AlphaBand) continue;  // its 0 is what tells of holes
+        if (isAlpha || laterNoData) continue;
         if (!allValid && band.GetMaskFlags() & GMF_ALL_VALID) {
             makeMask(dataset, band, errors);
             madeMask = true;

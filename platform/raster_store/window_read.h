@@ -16,8 +16,9 @@ void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area
 // Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of
 // them. Where the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
 // True when the file had no mask and got one.
+// `noDataOfBands`: values that the file will get when it is finished.
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
-                 const GdalErrors& errors);
+                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {});
 
 // Masks of TIFF files go into the file, as long as this lives.
 class InternalMasks {

@@ -1,0 +1,205 @@
+// Copies are what they are copies of, or aren't made: where the format has no place for something, the companion has.
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+using namespace vexa;
+
+namespace {
+
+constexpr int32_t width = 50, height = 40;
+
+std::vector<double> valuesOf(const RasterSource& source, int32_t band, Resampling how = Resampling::nearest) {
+    const OwnedPlane plane(width, height, PT_F64);
+    source.read(band, {0, 0, width, height}, plane.plane(), how);
+    std::vector<double> values;
+    for (size_t i = 0; i < plane.plane().size(); ++i)
+        values.push_back(plane.plane().valid.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : -1e9);
+    return values;
+}
+
+}  // namespace
+
+class FaithfulCopyTest : public TestFolder {
+protected:
+    // Made by GDAL: pixels are (column + 3 row + band) % 250.
+    std::string make(const std::string& name, GDALDataType type, int bands, std::vector<const char*> options,
+                     const std::function<void(GDALDataset&)>& finish = {}) {
+        setUpGdal();
+        const GdalErrors errors(name);
+        options.push_back(nullptr);
+        GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("GTiff");
+        const DatasetHandle dataset(
+            driver->Create(path(name).c_str(), width, height, bands, type, const_cast<char**>(options.data())));
+        if (finish) finish(*dataset);
+        for (int band = 1; band <= bands; ++band) {
+            std::vector<double> values;
+            for (int i = 0; i < width * height; ++i) values.push_back((i % width + 3 * (i / width) + band) % 250);
+            EXPECT_EQ(dataset->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, width, height, values.data(), width,
+                                                             height, GDT_Float64, 0, 0, nullptr),
+                      CE_None);
+        }
+        return path(name);
+    }
+};
+
+TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
+    const std::array<double, 6> places[] = {{500000, 20, 0, 4600000, 0, -20},
+                                            {500000, 20, 5, 4600000, 4, -20},  // rotated
+                                            {500000, 20, 0, 4600000, 0, 20},   // rows run north
+                                            {500000, 20, 0, 4600000, 0, -30}};
+    for (const char* format : {"TIFF", "COG", "IMG", "CRF", "ENVI", "BIL", "BSQ", "MRF", "JP2", "PNG", "BMP", "ASC",
+                               "RST", "HDF", "NITF", "GIF", "JPEG"}) {
+        int kept = 0;
+        for (const auto& place : places) {
+            SCOPED_TRACE(std::string(format) + " " + std::to_string(kept));
+            const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [&](GDALDataset& dataset) {
+                OGRSpatialReference reference;
+                reference.importFromEPSG(32633);
+                dataset.SetSpatialRef(&reference);
+                dataset.SetGeoTransform(const_cast<double*>(place.data()));
+            }));
+            const RasterFormat chosen = formatNamed(format);
+            const std::string name = path("copy." + chosen.extension);
+            try {
+                const auto copy = saveRaster(*source, name, chosen);
+                const auto told = RasterSource::open(name)->info();
+                ASSERT_TRUE(told->transform);
+                for (size_t i = 0; i < 6; ++i) EXPECT_NEAR((*told->transform)[i], place[i], 0.01);
+                EXPECT_TRUE(told->reference.sameAs(source->info()->reference));
+                if (std::string(format) != "JPEG") {
+                    EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));
+                }
+                removeRasterFiles(name);
+                ++kept;
+            } catch (const Failure& failure) {
+                EXPECT_TRUE(failure.text().find("can't") != std::string::npos) << failure.text();
+            }
+            EXPECT_FALSE(fileExists(name));
+            removeRasterFiles(path("a.tif"));
+        }
+        EXPECT_GE(kept, 1) << format;
+    }
+}
+
+TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {}));
+    source->setNoData(2, 17);
+    source->setNoData(3, 18);
+    ASSERT_EQ(source->info()->bands[0].noData, std::nullopt);
+    for (const auto& [format, type] : {std::pair("TIFF", PT_U8), {"TIFF", PT_S16}, {"IMG", PT_U8}, {"CRF", PT_U8}}) {
+        SCOPED_TRACE(format);
+        const std::string name = path("copy." + formatNamed(format).extension);
+        const auto copy = saveRaster(*source, name, formatNamed(format), {.type = type, .replace = true});
+        for (int32_t band = 1; band <= 3; ++band) EXPECT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << band;
+    }
+}
+
+// With a type change and without, each road of copying.
+TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
+    for (const int bands : {3, 4, 5})
+        for (const GDALDataType type : {GDT_Byte, GDT_UInt16}) {
+            SCOPED_TRACE(std::to_string(bands) + " bands of type " + std::to_string(type));
+            const auto source =
+                RasterSource::open(make("a.tif", type, bands, {"PHOTOMETRIC=RGB"}, [&](GDALDataset& dataset) {
+                    if (bands > 3) dataset.GetRasterBand(bands)->SetColorInterpretation(GCI_AlphaBand);
+                }));
+            for (const rstPixelType stored : {PT_U16, PT_F32, PT_U8}) {
+                saveRaster(*source, path("copy.tif"), formatNamed("TIFF"), {.type = stored, .replace = true});
+                const DatasetHandle gdal(GDALDataset::Open(path("copy.tif").c_str()));
+                for (int band = 1; band <= bands; ++band)
+                    EXPECT_EQ(gdal->GetRasterBand(band)->GetColorInterpretation(), band < 4 ? GCI_RedBand + band - 1
+                                                                                   : band == bands ? GCI_AlphaBand
+                                                                                                   : GCI_Undefined)
+                        << "band " << band << " as type " << stored;
+            }
+        }
+}
+
+TEST_F(FaithfulCopyTest, fillsOpacityWithNothingWhereThereIsNoData) {
+    RasterWriter writer(
+        path("a.tif"), formatNamed("TIFF"),
+        {.columns = 4, .rows = 1, .bands = 4, .noData = 255, .hasAlpha = true, .colorRoles = {3, 4, 5, 6}});
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    for (int i = 0; i < 4; ++i) {
+        planes.push_back(owned.emplace_back(4, 1, PT_U8).plane());
+        std::fill_n(static_cast<uint8_t*>(planes.back().pixels), 4, uint8_t(i == 3 ? 255 : 9));
+        planes.back().valid.setAll();
+        planes.back().valid.clear(2);
+    }
+    writer.write(0, 0, planes);
+    const auto saved = writer.finish();
+    const OwnedPlane opacity(4, 1, PT_U8);
+    saved->read(4, {0, 0, 4, 1}, opacity.plane());
+    const auto* values = static_cast<uint8_t*>(opacity.plane().pixels);
+    EXPECT_EQ(std::vector<int>(values, values + 4), (std::vector<int>{255, 255, 0, 255}));
+    EXPECT_TRUE(opacity.plane().valid.allValid());
+}
+
+TEST_F(FaithfulCopyTest, cutsWhatFewBitsCannotHold) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
+    for (const auto& [type, most] : {std::pair(PT_U1, 1), {PT_U2, 3}, {PT_U4, 15}}) {
+        const auto copy = saveRaster(*source, path("copy.tif"), formatNamed("TIFF"), {.type = type, .replace = true});
+        std::vector<double> expected = valuesOf(*source, 1);
+        for (double& value : expected) value = std::min<double>(value, most);
+        EXPECT_EQ(valuesOf(*copy, 1), expected) << most;
+    }
+}
+
+TEST_F(FaithfulCopyTest, seesNoDataBelowZeroInSignedBytes) {
+    const auto source =
+        RasterSource::open(make("a.tif", GDT_Byte, 1, {"PIXELTYPE=SIGNEDBYTE"},
+                                [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-128); }));
+    const OwnedPlane column(1, height, PT_S8);
+    std::fill_n(static_cast<int8_t*>(column.plane().pixels), height, int8_t{-128});
+    column.plane().valid.setAll();
+    source->write(1, 20, 0, column.plane());
+    source->flush();
+    for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::majority}) {
+        const OwnedPlane read(10, 8, PT_S8);
+        source->read(1, {15.5, 0, 10, 8}, read.plane(), how);
+        int holes = 0;
+        for (size_t i = 0; i < 10; ++i) {
+            holes += !read.plane().valid.isValid(i);
+            if (read.plane().valid.isValid(i)) {
+                EXPECT_GE(static_cast<int8_t*>(read.plane().pixels)[i], 0) << i;
+            }
+        }
+        EXPECT_EQ(holes, 1);
+    }
+}
+
+// Its colours may be lost, its pixels not.
+TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
+    const auto source = RasterSource::open(make("a.tif", GDT_UInt16, 1, {}, [](GDALDataset& dataset) {
+        GDALColorTable colors;
+        const GDALColorEntry red{255, 0, 0, 255};
+        colors.SetColorEntry(1000, &red);
+        dataset.GetRasterBand(1)->SetColorTable(&colors);
+    }));
+    ASSERT_TRUE(source->info()->bands[0].hasColors);
+    for (const char* format : {"PNG", "JP2", "ENVI", "IMG", "BIL", "COG"}) {
+        SCOPED_TRACE(format);
+        const auto copy = saveRaster(*source, path("copy." + formatNamed(format).extension), formatNamed(format));
+        EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));
+    }
+}
+
+TEST_F(FaithfulCopyTest, refusesHalfAFile) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
+    for (const char* format : {"JPEG", "JP2", "PNG", "TIFF", "IMG"}) {
+        SCOPED_TRACE(format);
+        const std::string whole = path("whole." + formatNamed(format).extension),
+                          half = path("half." + formatNamed(format).extension);
+        saveRaster(*source, whole, formatNamed(format));
+        const std::string content = readFile(whole);
+        replaceFile(half, content.substr(0, content.size() / 2));
+        EXPECT_THROW(saveRaster(*RasterSource::open(half), path("copy.tif"), formatNamed("TIFF")), Failure);
+        EXPECT_FALSE(fileExists(path("copy.tif")));
+    }
+}
