@@ -23,6 +23,7 @@ struct Command {
     const char* usage;
     const char* purpose;
     void (*run)(const Arguments&);
+    const char* details = "";  // lines that `vexa COMMAND --help` shows, too
 };
 
 void listClasses(const Arguments&);

@@ -12,7 +12,14 @@ namespace {
 const host::Command commands[] = {
     {"classes", "", "list the classes that can be created", &host::listClasses},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]",
-     "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster},
+     "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster,
+     "  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; else by the target's "
+     "extension\n"
+     "  pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64\n"
+     "  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference\n"
+     "  cellsize=SIZE or WIDTH,HEIGHT\n"
+     "  reference=EPSG:CODE           or another text that names one, or a .prj file\n"
+     "  resampling=METHOD             nearest, bilinear, cubic or majority\n"},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
@@ -23,6 +30,11 @@ int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands)
         std::fprintf(where, "  %-34s %s\n", (std::string(command.name) + " " + command.usage).c_str(), command.purpose);
+    return where == stdout ? 0 : 2;
+}
+
+int usage(const host::Command& command, std::FILE* where) {
+    std::fprintf(where, "usage: vexa %s %s\n%s", command.name, command.usage, command.details);
     return where == stdout ? 0 : 2;
 }
 
@@ -39,6 +51,8 @@ int main(int count, char** words) {
     const auto* command =
         std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
     if (command == std::end(commands)) return help(stderr);
+    if (std::find(arguments.words.begin(), arguments.words.end(), "--help") != arguments.words.end())
+        return usage(*command, stdout);
     try {
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")
@@ -47,9 +61,8 @@ int main(int count, char** words) {
         if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw std::runtime_error("the answer can't be written");
         return 0;
     } catch (const host::Usage& wrong) {
-        std::fprintf(stderr, "vexa %s: %s\nusage: vexa %s %s\n", command->name, wrong.what(), command->name,
-                     command->usage);
-        return 2;
+        std::fprintf(stderr, "vexa %s: %s\n", command->name, wrong.what());
+        return usage(*command, stderr);
     } catch (const std::exception& problem) {
         std::fprintf(stderr, "vexa %s: %s\n", command->name, problem.what());
         return 1;

@@ -2,6 +2,7 @@
 #include "host/command.h"
 
 #include <vexa/events.h>
+#include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 
 #include <algorithm>
@@ -63,7 +64,17 @@ std::string referenceText(ISpatialReference* reference) {
     int32_t code = 0;
     Bstr text;
     require(reference->get_FactoryCode(&code), "reading the reference");
-    if (code > 0) return "EPSG:" + std::to_string(code);
+    // A code counts with the authority that gave it.
+    for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
+        Ref<ISpatialReference> known;
+        const std::string name = authority + std::to_string(code);
+        if (code <= 0 || failed(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
+                                    ->CreateFromText(Bstr(name), known.out())))
+            continue;
+        VARIANT_BOOL same = VARIANT_FALSE;
+        require(known.query<IClone>()->IsEqual(queryAs<IClone>(reference).get(), &same), "comparing references");
+        if (same) return name;
+    }
     require(reference->ExportToText(text.out()), "reading the reference");
     return text.str();
 }
@@ -331,7 +342,11 @@ void copyRaster(const Arguments& arguments) {
     require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folder.get(),
                                             Bstr(options["format"]), saved.out()),
             "saving " + target);
-    if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(target).c_str());
+    if (!arguments.json) return;
+    Bstr name;  // with the extension that it got
+    require(saved->get_Name(name.out()), "reading the name");
+    std::printf("{\"target\": %s}\n",
+                host::quoted(std::filesystem::path(target).replace_filename(name.str()).string()).c_str());
 }
 
 }  // namespace host

@@ -53,6 +53,10 @@ expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 import json, os, sys
 target = json.load(sys.stdin)["target"]
 if not os.path.exists(target): sys.exit("copy --json names " + ascii(target))' || wrong=1
+expect "a copy says what it wrote" 0 '"target": "plain.tif"' "$vexa" copy ramp.tif plain --json
+gdal_translate -q -of PNG -ot Byte -a_srs ESRI:102003 ramp.tif albers.png
+expect "a code of another authority" 0 '"ESRI:102003"' "$vexa" info albers.png --json
+expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
 expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10

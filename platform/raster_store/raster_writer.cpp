@@ -431,8 +431,9 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     try {
         return translate(source, path, format, type, options);
     } catch (const Failure& failure) {
-        // A colour table that the format can't hold stops GDAL, but not us.
-        if (!info->bands[0].hasColors || failure.code() != E_FAIL) throw;
+        // A colour table that the format can't hold stops GDAL, and it forgets some masks.
+        const bool known = info->bands[0].hasColors || info->bands[0].validity == BandInfo::Validity::byMask;
+        if (!known || failure.code() != E_FAIL) throw;
         const auto saved = copyBlocks(source, path, format, options, false);
         keepColors(*saved, source.colors(1));
         return saved;

@@ -156,8 +156,9 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
     EXPECT_THROW(saveRaster(*source, path("x.vrt"), formatNamed("VRT")), Failure);
-    // A format without masks is good enough for a mask that marks nothing.
-    EXPECT_THROW(saveRaster(*source, path("x.rst"), formatNamed("RST")), Failure);
+    // GDAL's own copying knows no masks in this format, which may have one beside it all the same.
+    const auto holed = saveRaster(*source, path("x.rst"), formatNamed("RST"));
+    EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*holed, 1).plane()), 0);
     saveRaster(*write("whole.tif", "TIFF", plain, false, false), path("whole.rst"), formatNamed("RST"));
     EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}),
                  Failure);
