@@ -9,6 +9,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <optional>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,6 +22,16 @@ class Handle {
 public:
     Handle(const std::string& path, int flags, mode_t mode = 0)
         : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
+    // A file without a name, which is gone with its process, in the folder of `path`. Not all systems can do it.
+    static std::optional<Handle> unnamedBeside(const std::string& path, mode_t mode) {
+        const std::string folder = std::filesystem::path(path).parent_path().string();
+        const int handle = ::access("/proc/self/fd", X_OK) == 0
+                               ? ::open(folder.empty() ? "." : folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)
+                               : -1;
+        return handle < 0 ? std::nullopt : std::optional<Handle>(std::in_place, path, handle, Opened());
+    }
+    struct Opened {};
+    Handle(const std::string& path, int handle, Opened) : path_(path), handle_(handle) {}
     ~Handle() {
         if (handle_ >= 0) ::close(handle_);
     }
@@ -34,6 +45,12 @@ public:
             if (put < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
             if (put > 0) content.remove_prefix(static_cast<size_t>(put));
         }
+    }
+    void giveName(const std::string& name) {
+        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
+        const std::string here = "/proc/self/fd/" + std::to_string(handle_);
+        if (::linkat(AT_FDCWD, here.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            failWithErrno(path_, "can't be written");
     }
     void finish() {
         if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
@@ -95,12 +112,16 @@ void replaceFile(const std::string& path, std::string_view content, uint32_t mod
     const std::string beside = path + "." + std::to_string(::getpid()) + "-" + std::to_string(++writes) + ".part";
     try {
         ::unlink(beside.c_str());  // left by a killed process that had the same number
-        Handle file(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
+        std::optional<Handle> unnamed = Handle::unnamedBeside(path, mode);
+        std::optional<Handle> named;
+        if (!unnamed) named.emplace(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
+        Handle& file = unnamed ? *unnamed : *named;
         if (!file) failWithErrno(path, "can't be written");
         struct stat old;
         if (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0)
             failWithErrno(path, "can't be written");
         file.write(content);
+        if (unnamed) file.giveName(beside);
         file.finish();
         renameFile(beside, path);
     } catch (...) {

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <sys/stat.h>
 #include <thread>
@@ -57,6 +61,24 @@ TEST_F(Files, TemporaryNamesAreTheirOwnersAlone) {
     EXPECT_NE(one, two);
     EXPECT_TRUE(one.starts_with(folder + "/run 1") && one.ends_with(".i3o")) << one;
     EXPECT_EQ(modeOf(two), 0600u);
+}
+
+// Killed at any moment: the file has the old content or the new, and nothing else lies there.
+TEST_F(Files, LeaveNothingOfAKilledWriter) {
+    const std::string path = at("a");
+    replaceFile(path, "old");
+    const std::string large(30'000'000, 'x');
+    int left = 0;
+    for (int turn = 0; turn < 10; ++turn) {
+        const pid_t child = ::fork();
+        if (!child)
+            for (;;) replaceFile(path, large);
+        ::usleep(4000);
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        left += static_cast<int>(std::distance(std::filesystem::directory_iterator(folder), {})) - 1;
+    }
+    EXPECT_LE(left, 1);  // the moment between its name and its place is short, but there
 }
 
 }  // namespace

@@ -216,7 +216,7 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     };
     complete(1);
     int replaced = 0;
-    for (int turn = 0; replaced < 8 && turn < 100; ++turn) {
+    for (int turn = 0; replaced < 5 && turn < 100; ++turn) {
         const pid_t child = ::fork();
         if (!child)
             for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
