@@ -1,0 +1,130 @@
+#include "platform/raster_store/dimensions.h"
+
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/window_read.h"
+
+#include <functional>
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+DatasetHandle openVariables(const std::string& path) {
+    setUpGdal();
+    const GdalErrors errors(path);
+    if (!files::exists(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
+    DatasetHandle file(
+        GDALDataset::Open(files::gdalName(path).c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
+    if (!file || !file->GetRootGroup()) errors.raise("holds no variables");
+    return file;
+}
+
+std::vector<GUInt64> sizesOf(GDALMDArray& array) {
+    std::vector<GUInt64> sizes;
+    for (const auto& dimension : array.GetDimensions()) sizes.push_back(dimension->GetSize());
+    return sizes;
+}
+
+std::vector<double> numbersOf(GDALMDArray& array) {
+    const std::vector<GUInt64> sizes = sizesOf(array);
+    if (sizes.size() != 1 || array.GetDataType().GetClass() != GEDTC_NUMERIC || sizes[0] > 10'000'000) return {};
+    std::vector<double> values(sizes[0]);
+    const GUInt64 start = 0;
+    const size_t count = values.size();
+    if (!array.Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data()))
+        return {};
+    return values;
+}
+
+rstPixelType typeOf(GDALDataType type) {
+    for (const rstPixelType known : {PT_U8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_CF32, PT_CF64, PT_CS16, PT_CS32})
+        if (gdalTypeOf(known) == type) return known;
+    return PT_F64;
+}
+
+void visitArrays(const std::shared_ptr<GDALGroup>& group, const std::function<void(GDALMDArray&)>& visit) {
+    for (const std::string& name : group->GetMDArrayNames())
+        if (const auto array = group->OpenMDArray(name)) visit(*array);
+    for (const std::string& name : group->GetGroupNames())
+        if (const auto below = group->OpenGroup(name)) visitArrays(below, visit);
+}
+
+// One slice, which GDAL shows as a raster with one band. It serves one thread at a time.
+class SliceSource final : public PixelSource {
+public:
+    SliceSource(const std::string& path, DatasetHandle file, DatasetHandle slice)
+        : path_(path), file_(std::move(file)), slice_(std::move(slice)), info_(describeRaster(path, *slice_)) {
+        shape_ = std::make_shared<const SourceShape>(
+            SourceShape{info_.grid(), info_.gridReference(), {{info_.bands.at(0).type, info_.bands[0].noData}}});
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+protected:
+    void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const std::lock_guard lock(mutex_);
+        const GdalErrors errors(path_);
+        for (const Plane& plane : planes)
+            readWindow(*slice_->GetRasterBand(1), info_.bands[0], area, plane, resampling, errors);
+    }
+
+private:
+    const std::string path_;
+    const DatasetHandle file_, slice_;  // the second lives from the first
+    const RasterInfo info_;
+    std::shared_ptr<const SourceShape> shape_;
+    mutable std::mutex mutex_;
+};
+
+}  // namespace
+
+uint64_t Variable::slices() const {
+    uint64_t count = 1;
+    for (size_t i = 0; i + 2 < dimensions.size(); ++i) count *= dimensions[i].size;
+    return count;
+}
+
+std::vector<Variable> variablesIn(const std::string& path) {
+    const DatasetHandle file = openVariables(path);
+    const GdalErrors errors(path);
+    std::vector<Variable> variables;
+    visitArrays(file->GetRootGroup(), [&](GDALMDArray& array) {
+        if (array.GetDimensionCount() < 2 || array.GetDataType().GetClass() != GEDTC_NUMERIC) return;
+        Variable variable{
+            array.GetFullName().substr(1), array.GetUnit(), typeOf(array.GetDataType().GetNumericDataType()), {}};
+        for (const auto& dimension : array.GetDimensions()) {
+            Dimension told{dimension->GetName(), "", dimension->GetSize(), {}};
+            if (const auto places = dimension->GetIndexingVariable()) {
+                told.unit = places->GetUnit();
+                told.values = numbersOf(*places);
+            }
+            variable.dimensions.push_back(std::move(told));
+        }
+        variables.push_back(std::move(variable));
+    });
+    return variables;
+}
+
+std::shared_ptr<PixelSource> sliceOf(const std::string& path, const std::string& variable,
+                                     const std::vector<uint64_t>& positions) {
+    DatasetHandle file = openVariables(path);
+    const GdalErrors errors(path);
+    const auto array = file->GetRootGroup()->OpenMDArrayFromFullname("/" + variable);
+    if (!array) fail(E_INVALIDARG, path + " has no variable \"" + variable + "\".");
+    const std::vector<GUInt64> sizes = sizesOf(*array);
+    bool known = sizes.size() == positions.size() + 2;
+    std::string view = "[";
+    for (size_t i = 0; known && i < positions.size(); ++i) {
+        known = positions[i] < sizes[i];
+        view += std::to_string(positions[i]) + ",";
+    }
+    if (!known) fail(E_INVALIDARG, "The variable \"" + variable + "\" has no such slice.");
+    const auto plane = positions.empty() ? array : array->GetView(view + ":,:]");
+    DatasetHandle slice(plane ? plane->AsClassicDataset(1, 0) : nullptr);
+    if (!slice) errors.raise("can't be read");
+    return std::make_shared<SliceSource>(path, std::move(file), std::move(slice));
+}
+
+}  // namespace vexa
