@@ -40,9 +40,12 @@ public:
     File(const std::string& path, const char* mode) : path_(path), errors_(path_) {
         VSIErrorReset();
         errno = 0;
-        handle_ = VSIFOpenExL(gdalName(path).c_str(), mode, TRUE);
+        // Some stores open whatever they are asked for, and have nothing to read then.
+        const bool missing = !isLocal(path) && *mode == 'r' && !exists(path);
+        if (missing && VSIGetLastErrorNo() != VSIE_AWSAccessDenied)
+            fail(STG_E_FILENOTFOUND, "There is no " + path_ + ", or it is closed to us.");
+        if (!missing) handle_ = VSIFOpenExL(gdalName(path).c_str(), mode, TRUE);
         if (!handle_ && isLocal(path) && errno) failWithErrno(path_, "can't be opened");
-        if (!handle_ && *mode == 'r' && !exists(path)) fail(STG_E_FILENOTFOUND, "There is no " + path_ + ".");
         if (!handle_) raise(path_, "can't be opened", errors_);
     }
     ~File() {
@@ -110,7 +113,10 @@ std::optional<Facts> facts(const std::string& path) {
     setUpGdal();
     const GdalErrors errors(path);
     VSIStatBufL found;
-    if (path.empty() || VSIStatL(gdalName(path).c_str(), &found) != 0) return std::nullopt;
+    if (path.empty()) return std::nullopt;
+    if (VSIStatExL(gdalName(path).c_str(), &found,
+                   VSI_STAT_SET_ERROR_FLAG | VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG | VSI_STAT_SIZE_FLAG) != 0)
+        return std::nullopt;
     return factsOf(found.st_mode, static_cast<uint64_t>(found.st_size), found.st_mtime);
 }
 
@@ -217,8 +223,10 @@ void makeFolder(const std::string& path) {
 
 void setAccess(const std::string& start, const std::map<std::string, std::string>& options) {
     setUpGdal();
-    for (const auto& [name, value] : options)
-        VSISetPathSpecificOption(gdalName(start).c_str(), name.c_str(), value.c_str());
+    std::string prefix = gdalName(start);
+    while (prefix.ends_with('/'))
+        prefix.pop_back();  // or it wouldn't count for the bucket itself, which is asked for lists
+    for (const auto& [name, value] : options) VSISetPathSpecificOption(prefix.c_str(), name.c_str(), value.c_str());
 }
 
 }  // namespace vexa::files

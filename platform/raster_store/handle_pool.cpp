@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/write_claim.h"
 
@@ -151,7 +152,7 @@ namespace {
 // TIFF files decide about their threads as they are opened; null leaves it to the process.
 DatasetHandle openWithThreads(const std::string& path, unsigned flags, const char* threads) {
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", threads);
-    DatasetHandle dataset(GDALDataset::Open(path.c_str(), flags));
+    DatasetHandle dataset(GDALDataset::Open(files::gdalName(path).c_str(), flags));
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
     return dataset;
 }
