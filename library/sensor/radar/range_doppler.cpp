@@ -1,6 +1,7 @@
 #include "sensor/radar/range_doppler.h"
 
 #include "platform/com/error.h"
+#include "sensor/radar/range_contour.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,32 +67,8 @@ std::optional<Geodetic> RangeDopplerModel::toGround(double line, double sample, 
 }
 
 std::optional<Geodetic> RangeDopplerModel::toGroundAt(double time, double slantRange, double height) const {
-    // All places at this range that the satellite flies past lie on a circle across its way; one angle tells them apart.
     const Orbit::State state = scene_.orbit.at(time);
-    const Geocentric ahead = scaled(state.velocity, 1 / lengthOf(state.velocity));
-    Geocentric down = minus(scaled(ahead, dot(state.position, ahead)), state.position);
-    down = scaled(down, 1 / lengthOf(down));
-    const Geocentric aside = scene_.looksRight ? cross(down, ahead) : cross(ahead, down);
-
-    const double distance = lengthOf(state.position);
-    const double radius = distance - toGeodetic(state.position).height + height;  // of the earth below the satellite
-    double angle =
-        std::acos((distance * distance + slantRange * slantRange - radius * radius) / (2 * distance * slantRange));
-    for (int i = 0; i < 20; ++i) {
-        const double cosine = std::cos(angle), sine = std::sin(angle);
-        Geocentric place, turned;  // and how the place moves as the angle grows
-        for (size_t axis = 0; axis < 3; ++axis) {
-            place[axis] = state.position[axis] + slantRange * (cosine * down[axis] + sine * aside[axis]);
-            turned[axis] = slantRange * (cosine * aside[axis] - sine * down[axis]);
-        }
-        const Geodetic ground = toGeodetic(place);
-        const Geocentric up = minus(toGeocentric({ground.longitude, ground.latitude, ground.height + 1}), place);
-        const double change = (height - ground.height) / dot(turned, up);
-        if (!(std::fabs(change) < 1)) return std::nullopt;  // the range doesn't reach down to this height
-        if (std::fabs(height - ground.height) < 1e-5) return ground;
-        angle += change;
-    }
-    return std::nullopt;
+    return groundOnContour({state.position, state.velocity, slantRange, 0, scene_.looksRight}, height);
 }
 
 }  // namespace vexa

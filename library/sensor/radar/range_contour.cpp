@@ -1,0 +1,37 @@
+#include "sensor/radar/range_contour.h"
+
+#include <cmath>
+
+namespace vexa {
+
+std::optional<Geodetic> groundOnContour(const RangeContour& contour, double height) {
+    // The circle lies across the flight. One angle tells its places apart: from straight down to the side of the antenna.
+    const double speed = lengthOf(contour.velocity), along = -contour.range * contour.rate / speed;
+    const double radius = std::sqrt(contour.range * contour.range - along * along);
+    const Geocentric ahead = scaled(contour.velocity, 1 / speed), back = scaled(ahead, -along),
+                     centre = minus(contour.position, back);
+    Geocentric down = minus(scaled(ahead, dot(centre, ahead)), centre);
+    down = scaled(down, 1 / lengthOf(down));
+    const Geocentric aside = contour.looksRight ? cross(down, ahead) : cross(ahead, down);
+
+    const double distance = lengthOf(centre);
+    const double earth = distance - toGeodetic(centre).height + height;  // from its centre to the ground
+    double angle = std::acos((distance * distance + radius * radius - earth * earth) / (2 * distance * radius));
+    for (int i = 0; i < 20; ++i) {
+        const double cosine = std::cos(angle), sine = std::sin(angle);
+        Geocentric place, turned;  // and how the place moves as the angle grows
+        for (size_t axis = 0; axis < 3; ++axis) {
+            place[axis] = centre[axis] + radius * (cosine * down[axis] + sine * aside[axis]);
+            turned[axis] = radius * (cosine * aside[axis] - sine * down[axis]);
+        }
+        const Geodetic ground = toGeodetic(place);
+        if (std::fabs(height - ground.height) < 1e-5) return ground;
+        const Geocentric up = minus(toGeocentric({ground.longitude, ground.latitude, ground.height + 1}), place);
+        const double change = (height - ground.height) / dot(turned, up);
+        if (!(std::fabs(change) < 1)) return std::nullopt;
+        angle += change;
+    }
+    return std::nullopt;
+}
+
+}  // namespace vexa
