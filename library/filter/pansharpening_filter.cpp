@@ -7,6 +7,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/stored_raster.h"
 
 namespace vexa {
 namespace {
@@ -25,8 +26,8 @@ public:
         int32_t method = SharpenDifference;
         BandWeights weights;
         void fields(auto& a) {
-            a("PanchromaticRaster", pan);
-            a("InfraredRaster", infrared);
+            a("PanchromaticRaster", StoredRaster{pan});
+            a("InfraredRaster", StoredRaster{infrared});
             a("Method", method);
             a("Weights", weights);
         }

@@ -1,0 +1,21 @@
+#include "platform/raster_core/stored_raster.h"
+
+#include "platform/com/activation.h"
+
+namespace vexa {
+
+Ref<IRaster> storableRaster(IRaster* raster) {
+    if (!raster || queryAs<IPersistStream>(raster)) return Ref(raster);
+    const auto bands = queryAs<IRasterBandCollection>(raster);
+    if (!bands) fail(E_FAIL, "This raster has no bands that could be stored by name.");
+    const auto stored = create<IRaster>(classes::GenericRaster);
+    check(stored.query<IRasterBandCollection>()->AppendBands(bands.get()));
+    check(stored.query<IRasterImpl>()->CopyProperties(raster));
+    const auto from = queryAs<IPixelOperation>(raster);
+    Ref<IPixelFilter> filter;
+    if (from) check(from->get_PixelFilter(filter.out()));
+    if (filter) check(stored.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+    return stored;
+}
+
+}  // namespace vexa
