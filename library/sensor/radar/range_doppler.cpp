@@ -51,14 +51,14 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
         const double moved = std::fabs(next - time);
         time = next;
         if (moved < std::fabs(scene_.lineInterval) * 1e-6) break;
-        if (!(moved < 1e9) || i == 30) return {none, none, none};
+        if (!(moved < 1e9) || i == 30) return {none, none, none, none};
     }
     const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
-    if (!(line >= -0.5 && line <= scene_.lines - 0.5)) return {none, none, none};
+    if (!(line >= -0.5 && line <= scene_.lines - 0.5)) return {none, none, none, none};
     near = time;
     const double range = lengthOf(way);
     const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);
-    return {line, along / scene_.sampleSpacing, time};
+    return {line, along / scene_.sampleSpacing, time, range};
 }
 
 std::optional<Geodetic> RangeDopplerModel::toGround(double line, double sample, double height) const {

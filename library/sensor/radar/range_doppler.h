@@ -31,7 +31,7 @@ public:
 
     struct Pixel {
         double line, sample;  // fractions count from the middle of a pixel
-        double time;
+        double time, range;   // when the satellite passed the place, and how far away
         bool isKnown() const { return line == line; }
     };
     // Not known where the satellite's recording doesn't pass the place. `near` is the time of a neighbour, which makes the

@@ -1,0 +1,98 @@
+// The sensor models of satellites, as geodata transforms. What they share stands in xform.h.
+#pragma once
+
+#include <vexa/containers.h>
+#include <vexa/raster.h>
+#include <vexa/xform.h>
+
+namespace vexa {
+
+// Rational polynomials, as suppliers hand them out: 90 numbers, in the order of the published RPC00B record without its
+// errors (offsets and scales of line, sample, latitude, longitude and height, then 20 coefficients each of line and
+// sample, numerator before denominator).
+struct IRPCXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"FBFC2EEA-2177-48E2-B79B-5451FB6FD123"};
+    // A simpler way to the map, taken where the ground's height shall not count.
+    virtual HRESULT get_ForwardXform(IGeodataXform** xform) = 0;
+    virtual HRESULT putref_ForwardXform(IGeodataXform* xform) = 0;
+    virtual HRESULT put_Coefficients(VARIANT coefficients) = 0;  // an array of 90 doubles
+    virtual HRESULT get_Coefficients(VARIANT* coefficients) = 0;
+    virtual HRESULT PutCoefficients(const double* coefficients) = 0;
+    virtual HRESULT QueryCoefficients(double* coefficients) = 0;
+    virtual HRESULT DefineForwardXform(IEnvelope* extent) = 0;
+};
+struct IRPCXform2 : IRPCXform {
+    using Base = IRPCXform;
+    static constexpr Guid iid{"35F17F4A-45EE-4462-BC0A-BA9FCD17EFFC"};
+};
+
+// A radar image by its orbit, the times of its lines and the ranges of its samples. Times are in seconds since 17 November
+// 1858, places and speeds count from the earth's centre in metres. Reverse transforms are exact; the way to the map
+// starts from ForwardXform.
+struct IRDXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"753DCD8B-4CC0-4D8C-912B-77CA2E779285"};
+    virtual HRESULT get_ProductType(BSTR* type) = 0;
+    virtual HRESULT put_ProductType(BSTR type) = 0;
+    virtual HRESULT get_MissionId(BSTR* mission) = 0;
+    virtual HRESULT put_MissionId(BSTR mission) = 0;
+    virtual HRESULT get_LineTimeOrdering(BSTR* ordering) = 0;
+    virtual HRESULT put_LineTimeOrdering(BSTR ordering) = 0;
+    virtual HRESULT get_PixelTimeOrdering(BSTR* ordering) = 0;
+    virtual HRESULT put_PixelTimeOrdering(BSTR ordering) = 0;
+    virtual HRESULT get_OrbitPositions(IPointCollection** positions) = 0;
+    virtual HRESULT putref_OrbitPositions(IPointCollection* positions) = 0;
+    virtual HRESULT get_OrbitTimes(IDoubleArray** times) = 0;
+    virtual HRESULT putref_OrbitTimes(IDoubleArray* times) = 0;
+    virtual HRESULT get_OrbitVelocities(IPointCollection** velocities) = 0;
+    virtual HRESULT putref_OrbitVelocities(IPointCollection* velocities) = 0;
+    virtual HRESULT get_RadarFrequency(double* frequency) = 0;
+    virtual HRESULT put_RadarFrequency(double frequency) = 0;
+    virtual HRESULT get_InflationHeight(double* height) = 0;
+    virtual HRESULT put_InflationHeight(double height) = 0;
+    virtual HRESULT get_AzimuthTimeInterval(double* interval) = 0;
+    virtual HRESULT put_AzimuthTimeInterval(double interval) = 0;
+    virtual HRESULT get_FirstLineTime(double* time) = 0;
+    virtual HRESULT put_FirstLineTime(double time) = 0;
+    virtual HRESULT get_LastLineTime(double* time) = 0;
+    virtual HRESULT put_LastLineTime(double time) = 0;
+    virtual HRESULT get_Rows(int32_t* rows) = 0;
+    virtual HRESULT put_Rows(int32_t rows) = 0;
+    virtual HRESULT get_Cols(int32_t* columns) = 0;
+    virtual HRESULT put_Cols(int32_t columns) = 0;
+    virtual HRESULT get_RangePixelSpacing(double* spacing) = 0;
+    virtual HRESULT get_TargetPosition(IPoint** target) = 0;
+    virtual HRESULT putref_TargetPosition(IPoint* target) = 0;
+    virtual HRESULT put_RangePixelSpacing(double spacing) = 0;
+    // The records that tell how ground range follows from slant range: a time, two origins and a list of coefficients
+    // each.
+    virtual HRESULT get_ConversionAzimuthTimes(IDoubleArray** times) = 0;
+    virtual HRESULT putref_ConversionAzimuthTimes(IDoubleArray* times) = 0;
+    virtual HRESULT get_GroundRangeOrigins(IDoubleArray** origins) = 0;
+    virtual HRESULT putref_GroundRangeOrigins(IDoubleArray* origins) = 0;
+    virtual HRESULT get_SlantRangeOrigins(IDoubleArray** origins) = 0;
+    virtual HRESULT putref_SlantRangeOrigins(IDoubleArray* origins) = 0;
+    virtual HRESULT get_SlantToGroundCoefficients(IArray** coefficients) = 0;
+    virtual HRESULT putref_SlantToGroundCoefficients(IArray* coefficients) = 0;
+    virtual HRESULT get_GroundToSlantCoefficients(IArray** coefficients) = 0;
+    virtual HRESULT putref_GroundToSlantCoefficients(IArray* coefficients) = 0;
+    virtual HRESULT get_SlantRangeTime(double* time) = 0;  // there and back
+    virtual HRESULT put_SlantRangeTime(double time) = 0;
+    // From a dataset's "SAR_Product_" properties.
+    virtual HRESULT InitFromKeyProperties(IRasterKeyProperties* properties) = 0;
+    virtual HRESULT get_ForwardXform(IGeodataXform** xform) = 0;
+    virtual HRESULT putref_ForwardXform(IGeodataXform* xform) = 0;
+    virtual HRESULT DefineForwardXform(IEnvelope* extent) = 0;
+    virtual HRESULT CreateRPCApproximation(IEnvelope* extent, int32_t count, IGeodataXform** xform) = 0;
+    // With `timeAsAzimuth`, lines become their times.
+    virtual HRESULT Transform3DEx(vexaTransformDirection direction, VARIANT_BOOL timeAsAzimuth, int32_t count,
+                                  WKSPointZ* points) = 0;
+};
+
+namespace classes {
+inline constexpr Guid RPCXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
+inline constexpr Guid RDXform{"7D8C6766-4BA8-46D2-A874-7466CCBC436C"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,139 @@
+#include <vexa/satellite.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/object.h"
+#include "platform/com/variant.h"
+#include "platform/core/file.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// The properties of a dataset, out of a text.
+class Properties final : public Object<Properties, IRasterKeyProperties> {
+public:
+    static constexpr auto className = "Properties";
+    Json all;
+
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        *value = {};
+        const auto found = all.find(bstrToUtf8(name));
+        if (found == all.end()) return E_FAIL;
+        if (found->is_number()) *value = Variant(found->get<double>()).detach();
+        else if (found->is_string()) *value = Variant(found->get<std::string>()).detach();
+        else *value = Variant(newJsonArray(*found)).detach();
+        return S_OK;
+    }
+    HRESULT SetProperty(BSTR, VARIANT) override { return E_NOTIMPL; }
+    HRESULT RemoveProperty(BSTR) override { return E_NOTIMPL; }
+    HRESULT GetAllProperties(IStringArray**, IVariantArray**) override { return E_NOTIMPL; }
+    HRESULT GetBandProperty(BSTR, int32_t, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT SetBandProperty(BSTR, int32_t, VARIANT) override { return E_NOTIMPL; }
+    HRESULT RemoveBandProperty(BSTR, int32_t) override { return E_NOTIMPL; }
+    HRESULT GetAllBandProperties(int32_t, IStringArray**, IVariantArray**) override { return E_NOTIMPL; }
+};
+
+Ref<Properties> sample(const std::string& name) {
+    const Ref<Properties> properties = make<Properties>();
+    properties->all = parseJson(readFile(RADAR_SAMPLES "/" + name + ".json"));
+    return properties;
+}
+
+Ref<IRDXform> transformOf(const std::string& name) {
+    const auto xform = create<IRDXform>(classes::RDXform);
+    EXPECT_EQ(xform->InitFromKeyProperties(sample(name).get()), S_OK);
+    return xform;
+}
+
+TEST(RDXform, placesTheTiePointsOfAProductAndLeadsBack) {
+    for (const char* name : {"sentinel1_slc", "sentinel1_grdh"}) {
+        SCOPED_TRACE(name);
+        const Ref<IRDXform> xform = transformOf(name);
+        const auto high = xform.query<IGeodataXform2>();
+        std::vector<WKSPointZ> places, pixels;
+        const Json points = sample(name)->all["geolocationGrid"];
+        for (const Json& point : points) {
+            places.push_back({point["longitude"], point["latitude"], point["height"]});
+            pixels.push_back({point["sample"].get<double>(), -point["line"].get<double>(), point["height"]});
+        }
+        const auto count = static_cast<int32_t>(places.size());
+        std::vector<WKSPointZ> moved = places;
+        ASSERT_EQ(high->Transform3D(TransformReverse, count, moved.data()), S_OK);
+        Box2 extent;
+        for (size_t i = 0; i < moved.size(); ++i) {
+            EXPECT_NEAR(moved[i].x, pixels[i].x, 0.01);
+            EXPECT_NEAR(moved[i].y, pixels[i].y, 0.25);
+            extent.add(Coord{places[i].x, places[i].y});
+        }
+
+        WKSPoint flat{1000, -1000};
+        EXPECT_EQ(xform->Transform(TransformForward, 1, &flat), E_PENDING);
+        ASSERT_EQ(xform->DefineForwardXform(newEnvelope(extent).get()), S_OK);
+        ASSERT_EQ(high->Transform3D(TransformForward, count, moved.data()), S_OK);
+        for (size_t i = 0; i < moved.size(); ++i) {
+            EXPECT_NEAR(moved[i].x, places[i].x, 1e-6);
+            EXPECT_NEAR(moved[i].y, places[i].y, 1e-6);
+        }
+    }
+}
+
+TEST(RDXform, changedPropertiesChangeTheAnswer) {
+    const Ref<IRDXform> xform = transformOf("sentinel1_slc");
+    const Json point = sample("sentinel1_slc")->all["geolocationGrid"][5];
+    const WKSPointZ place{point["longitude"], point["latitude"], point["height"]};
+    const auto pixelOf = [&] {
+        WKSPointZ pixel = place;
+        EXPECT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), S_OK);
+        return pixel;
+    };
+    const WKSPointZ before = pixelOf();
+    ASSERT_EQ(xform->put_PixelTimeOrdering(Bstr("Decreasing")), S_OK);
+    int32_t columns = 0;
+    ASSERT_EQ(xform->get_Cols(&columns), S_OK);
+    EXPECT_NEAR(pixelOf().x, columns - 1 - before.x, 1e-6);
+
+    // In metres of a projection the same pixel comes out.
+    ASSERT_EQ(xform->put_PixelTimeOrdering(Bstr("Increasing")), S_OK);
+    const SpatialReference zone = SpatialReference::fromCode(32738);
+    ASSERT_EQ(xform->putref_SpatialReference(newReference(zone).get()), S_OK);
+    Coord there{place.x, place.y};
+    Projection(SpatialReference::fromCode(4326), zone).apply({&there, 1});
+    WKSPointZ pixel{there.x, there.y, place.z};
+    ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), S_OK);
+    EXPECT_NEAR(pixel.x, before.x, 1e-3);
+    EXPECT_NEAR(pixel.y, before.y, 1e-3);
+
+    WKSPointZ timed = pixel = {there.x, there.y, place.z};
+    ASSERT_EQ(xform->Transform3DEx(TransformReverse, VARIANT_TRUE, 1, &timed), S_OK);
+    double first = 0, interval = 0;
+    ASSERT_EQ(xform->get_FirstLineTime(&first), S_OK);
+    ASSERT_EQ(xform->get_AzimuthTimeInterval(&interval), S_OK);
+    EXPECT_NEAR(timed.y, first - before.y * interval, 1e-5);
+    ASSERT_EQ(xform->put_Rows(7), S_OK);
+    EXPECT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), E_FAIL);
+}
+
+TEST(RDXform, comesBackFromAStream) {
+    checkPersisted(transformOf("sentinel1_slc"), false);
+    checkPersisted(transformOf("sentinel1_grdh"), false);
+}
+
+TEST(RDXform, productsThatLackSomethingLeaveTheModelAlone) {
+    const Ref<IRDXform> xform = transformOf("sentinel1_slc");
+    const Ref<Properties> part = sample("sentinel1_grdh");
+    part->all.erase("SAR_Product_CoordinateConversion");
+    EXPECT_EQ(xform->InitFromKeyProperties(part.get()), E_FAIL);
+    Bstr type;
+    ASSERT_EQ(xform->get_ProductType(type.out()), S_OK);
+    EXPECT_EQ(type.str(), "SLC");
+    EXPECT_EQ(xform->InitFromKeyProperties(nullptr), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vexa
