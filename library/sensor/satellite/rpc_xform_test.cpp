@@ -1,0 +1,120 @@
+#include <vexa/satellite.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "platform/com/variant.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+// A plain scene: 8,000 samples by 10,000 lines of about a metre, leaning by the height.
+std::vector<double> coefficients() {
+    std::vector<double> all(90);
+    const double head[10] = {5000, 4000, 47, 12, 300, 5000, 4000, 0.045, 0.055, 700};
+    std::copy(head, head + 10, all.begin());
+    all[10 + 2] = -1, all[10 + 3] = 0.001, all[10 + 8] = 1e-4, all[30] = 1, all[31] = 1e-5;
+    all[50 + 1] = 1, all[50 + 3] = 0.05, all[50 + 7] = 2e-4, all[70] = 1, all[72] = 2e-5;
+    return all;
+}
+
+Ref<IRPCXform> model() {
+    const auto xform = create<IRPCXform>(classes::RPCXform);
+    EXPECT_EQ(xform->PutCoefficients(coefficients().data()), S_OK);
+    return xform;
+}
+
+TEST(RPCXform, movesBetweenImageAndGroundAtAnyHeight) {
+    const Ref<IRPCXform> xform = model();
+    const auto high = xform.query<IGeodataXform2>();
+    WKSPointZ points[3] = {{12, 47, 300}, {12.02, 46.99, 900}, {11.95, 47.01, 0}};
+    const std::vector<WKSPointZ> given(points, points + 3);
+    ASSERT_EQ(high->Transform3D(TransformReverse, 3, points), S_OK);
+    EXPECT_NEAR(points[0].x, 4000, 1e-9);
+    EXPECT_NEAR(points[0].y, -5000, 1e-9);
+    ASSERT_EQ(high->Transform3D(TransformForward, 3, points), S_OK);
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_NEAR(points[i].x, given[i].x, 1e-9);
+        EXPECT_NEAR(points[i].y, given[i].y, 1e-9);
+        EXPECT_EQ(points[i].z, given[i].z);
+    }
+
+    // Without heights the constant one counts, and the simple way to the map comes close to the exact one.
+    ASSERT_EQ(xform.query<ISensorXform>()->put_ConstantZ(300), S_OK);
+    WKSPoint exact{1000, -2000}, simple = exact;
+    ASSERT_EQ(xform->Transform(TransformForward, 1, &exact), S_OK);
+    ASSERT_EQ(xform.query<IRasterXform3>()->put_ApplyDEM(VARIANT_FALSE), S_OK);
+    ASSERT_EQ(xform->Transform(TransformForward, 1, &simple), S_OK);
+    EXPECT_NEAR(simple.x, exact.x, 1e-6);
+    EXPECT_NEAR(simple.y, exact.y, 1e-6);
+}
+
+TEST(RPCXform, coversItsImageAndALittleMore) {
+    const Ref<IRPCXform> xform = model();
+    Ref<IGeometryCollection> domains;
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    ASSERT_TRUE(domains);
+    Ref<IGeometry> area;
+    ASSERT_EQ(domains->get_Geometry(0, area.out()), S_OK);
+    const Box2 box = extentOf(shapeOf(area.get()));
+    EXPECT_NEAR(box.width(), 2 * 0.055 * 1.2, 0.005);
+    EXPECT_NEAR(box.height(), 2 * 0.045 * 1.2, 0.005);
+
+    std::vector<double> moved = coefficients();
+    moved[3] += 5;  // another scene: the old domain must not stay
+    ASSERT_EQ(xform->PutCoefficients(moved.data()), S_OK);
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    ASSERT_EQ(domains->get_Geometry(0, area.out()), S_OK);
+    EXPECT_NEAR(extentOf(shapeOf(area.get())).xMin, box.xMin + 5, 1e-6);
+}
+
+TEST(RPCXform, answersWhatItCanNotDo) {
+    const auto empty = create<IRPCXform>(classes::RPCXform);
+    WKSPointZ point{12, 47, 0};
+    WKSPoint flat{1, 1};
+    EXPECT_EQ(empty.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &point), E_PENDING);
+    EXPECT_EQ(empty->Transform(TransformForward, 1, &flat), E_PENDING);
+    EXPECT_EQ(empty->PutCoefficients(nullptr), E_INVALIDARG);
+    EXPECT_EQ(empty->put_Coefficients(Variant(std::vector<double>(89)).get()), E_INVALIDARG);
+    EXPECT_EQ(empty->put_Coefficients(Variant(std::vector<float>(90)).get()), E_INVALIDARG);
+    EXPECT_EQ(empty->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()), E_INVALIDARG);
+    EXPECT_EQ(empty->putref_SpatialReference(nullptr), E_INVALIDARG);
+    Variant all;
+    ASSERT_EQ(model()->get_Coefficients(all.out()), S_OK);
+    EXPECT_EQ(all.list<double>(), coefficients());
+}
+
+TEST(RPCXform, isFittedToControlPoints) {
+    const Ref<IRPCXform> from = model();
+    std::vector<WKSPointZ> ground, image;
+    for (int i = 0; i < 196; ++i)
+        ground.push_back({11.95 + 0.1 * (i % 7) / 6, 46.96 + 0.08 * (i / 7 % 7) / 6, 300.0 * (i / 49)});
+    image = ground;
+    ASSERT_EQ(from.query<IGeodataXform2>()->Transform3D(TransformReverse, 196, image.data()), S_OK);
+    const auto listed = [](const std::vector<WKSPointZ>& points) {
+        const auto list = create<IPointCollectionZ>(classes::Multipoint);
+        EXPECT_EQ(list->SetPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
+        return list.query<IPointCollection>();
+    };
+    const auto fitted = create<IGeodataXformInit>(classes::RPCXform);
+    ASSERT_EQ(fitted->DefineFromControlPoints(listed(ground).get(), listed(image).get()), S_OK);
+    WKSPointZ there{12.01, 47.002, 444}, here = there;
+    ASSERT_EQ(fitted.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &there), S_OK);
+    ASSERT_EQ(from.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &here), S_OK);
+    EXPECT_NEAR(there.x, here.x, 1e-3);
+    EXPECT_NEAR(there.y, here.y, 1e-3);
+    EXPECT_EQ(create<IGeodataXformInit>(classes::RPCXform)
+                  ->DefineFromControlPoints(listed({ground.begin(), ground.begin() + 7}).get(),
+                                            listed({image.begin(), image.begin() + 7}).get()),
+              HRESULT(0x80048034));
+}
+
+TEST(RPCXform, comesBackFromEveryStoredForm) { checkPersisted(model()); }
+
+}  // namespace
+}  // namespace vexa
