@@ -131,7 +131,19 @@ struct IMultithreadedCommand : IUnknown {
     virtual HRESULT Await(int32_t milliseconds, VARIANT* result) = 0;  // E_PENDING while there is more to come
 };
 
+// What the calling thread knows of the places where data lies; it travels with commands, so that their workers find the
+// same. Answered by the class RasterStoreHelper, where there is one.
+struct IDataStoreInfos : IUnknown {
+    static constexpr Guid iid{"9D3E6F0A-52B1-4C0E-8F77-1B6A4D2C9E58"};
+    virtual HRESULT PackDataStoreInfos(VARIANT* infos) = 0;  // an array
+    virtual HRESULT UnpackDataStoreInfos(VARIANT infos) = 0;
+};
+
+inline constexpr HRESULT E_COPY_FAILED = static_cast<HRESULT>(0x80048005);
+inline constexpr HRESULT E_NO_PYRAMIDS_NEEDED = static_cast<HRESULT>(0x80048070);  // the raster is too small for them
+
 namespace classes {
+inline constexpr Guid RasterStoreHelper{"3AA17A49-B95F-4FD0-AF9A-C66BD4D225FF"};
 inline constexpr Guid CommandExecutor{"2656E528-9246-44E7-9FD4-C2AE1BC748D4"};
 inline constexpr Guid RasterCommand{"069189E3-29F5-4F06-B1DB-89FC4A56C731"};
 inline constexpr Guid RasterCommandResult{"80432F64-DC41-4A7D-9C49-1AEBE9266229"};

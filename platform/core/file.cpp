@@ -202,17 +202,18 @@ std::string reserveTemporaryName(const std::string& name, const std::string& ext
 }
 
 FileLock::FileLock(const std::string& path, Way way) {
+    const bool waits = way == waiting || way == inTurn;
     for (;;) {
         const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (handle < 0) failWithErrno(path, "can't be locked");
         int locked;
-        do locked = ::flock(handle, way == waiting ? LOCK_EX : LOCK_EX | LOCK_NB);
+        do locked = ::flock(handle, waits ? LOCK_EX : LOCK_EX | LOCK_NB);
         while (locked != 0 && errno == EINTR);
         struct stat ours, there;
         if (locked != 0) {
             const int error = errno;
             ::close(handle);
-            if (error == EWOULDBLOCK && way != waiting) return;
+            if (error == EWOULDBLOCK && !waits) return;
             errno = error;
             failWithErrno(path, "can't be locked");
         }
@@ -220,7 +221,7 @@ FileLock::FileLock(const std::string& path, Way way) {
         if (::fstat(handle, &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
             ours.st_dev == there.st_dev) {
             handle_ = handle;
-            if (way == claimed) claimed_ = path;
+            if (way == claimed || way == inTurn) claimed_ = path;
             return;
         }
         ::close(handle);

@@ -1,9 +1,11 @@
 #include "platform/core/path.h"
 
+#include "platform/com/error.h"
 #include "platform/com/text.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <fnmatch.h>
 
 namespace vexa {
 namespace {
@@ -57,6 +59,13 @@ std::string joinPath(std::string_view folder, std::string_view name) {
     return joined + normalPath(name);
 }
 
+std::string joinInside(std::string_view folder, std::string_view name) {
+    bool leaves = name.empty() || isWholeName(name) || separators.find(name.front()) != none || name.find('\0') != none;
+    for (const std::string& part : splitList(name, separators)) leaves = leaves || part == "..";
+    if (leaves) fail(E_INVALIDARG, "\"" + std::string(name) + "\" is no name of a file inside a folder.");
+    return joinPath(folder, name);
+}
+
 PathParts splitPath(std::string_view path) {
     if (isWholeName(path)) return {"", std::string(path)};
     const size_t last = path.find_last_not_of(separators);
@@ -88,6 +97,14 @@ std::string withExtension(std::string_view path, std::string_view extension) {
     if (!extension.empty() && extension.front() != '.') changed += '.';
     changed += extension;
     return normalPath(changed.append(path.substr(place.end)));
+}
+
+bool matchesFilter(std::string_view name, std::string_view filter) {
+    const std::vector<std::string> patterns = splitList(filter, ";,|");
+    const std::string text(name);
+    return patterns.empty() || std::any_of(patterns.begin(), patterns.end(), [&](const std::string& pattern) {
+               return ::fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD | FNM_NOESCAPE) == 0;
+           });
 }
 
 std::vector<std::string> splitList(std::string_view text, std::string_view delimiters) {

@@ -18,6 +18,9 @@ std::string absolutePath(std::string_view path);  // from the folder that the pr
 // An absolute or whole name stands for itself; an empty one gives the folder with a '/' at its end.
 std::string joinPath(std::string_view folder, std::string_view name);
 
+// The same for a name that somebody else chose: one that would leave the folder raises E_INVALIDARG.
+std::string joinInside(std::string_view folder, std::string_view name);
+
 struct PathParts {
     std::string folder;  // without a '/' at its end, unless it is the root
     std::string name;
@@ -29,6 +32,10 @@ std::string extensionOf(std::string_view path);  // with its dot, as it is writt
 bool hasExtension(std::string_view path, std::string_view extension);
 std::string withExtension(std::string_view path,
                           std::string_view extension);  // in place of the old one; with or without dot
+
+// Whether a file's name fits one of several patterns ("*.tif;*.img", without regard to case); an empty filter lets all
+// pass.
+bool matchesFilter(std::string_view name, std::string_view filter);
 
 // The items of a text between any of the delimiters, without blanks around them; empty items don't count.
 std::vector<std::string> splitList(std::string_view text, std::string_view delimiters);

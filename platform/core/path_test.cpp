@@ -41,6 +41,12 @@ TEST(Path, JoinsOnlyWhatLiesInTheFolder) {
     EXPECT_EQ(joinPath("/data", ""), "/data/");
 }
 
+TEST(Path, NamesOfOthersStayInTheFolder) {
+    EXPECT_EQ(joinInside("/data", "sub\\a..b.tif"), "/data/sub/a..b.tif");
+    for (const char* outside : {"", "/a", "\\a", "..", "a/../../b", "a\\.. ", "s3://bucket/a", "/vsimem/a"})
+        EXPECT_THROW(joinInside("/data", outside), std::exception) << outside;
+}
+
 TEST(Path, ChangesExtensions) {
     EXPECT_TRUE(hasExtension("a.TIF", ".tif"));
     EXPECT_FALSE(hasExtension("a.tiff", ".tif"));
@@ -48,6 +54,13 @@ TEST(Path, ChangesExtensions) {
     EXPECT_EQ(withExtension("c.tif", ".aux.xml"), "c.aux.xml");
     EXPECT_EQ(withExtension("c.tif", ""), "c");
     EXPECT_EQ(withExtension("https://host/a.tif?key=x.y", "ovr"), "https://host/a.ovr?key=x.y");
+}
+
+TEST(Path, FitsFilters) {
+    EXPECT_TRUE(matchesFilter("a.TIF", "*.tif; *.img"));
+    EXPECT_TRUE(matchesFilter("b.img", "*.tif;*.img"));
+    EXPECT_TRUE(matchesFilter("anything", ""));
+    EXPECT_FALSE(matchesFilter("a.tiff", "*.tif;*.img"));
 }
 
 TEST(Lists, SplitAtAnyDelimiter) {
