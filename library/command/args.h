@@ -14,6 +14,9 @@
 
 namespace vexa {
 
+// The object in a value, packed or not; null when there is none.
+Ref<IUnknown> unpacked(const Variant& value);
+
 class Args {
 public:
     explicit Args(const VARIANT& argument) : whole_(argument), set_(whole_.object<IPropertySet>()) {}
@@ -36,9 +39,8 @@ public:
     }
     bool flag(std::string_view name, bool otherwise = false) const { return number(name, otherwise); }
 
-    Ref<IUnknown> anyObject(std::string_view name) const;
     template<class I> Ref<I> object(std::string_view name) const {
-        const Ref<IUnknown> found = anyObject(name);
+        const Ref<IUnknown> found = unpacked(value(name));
         Ref<I> wanted = found.query<I>();
         if (found && !wanted) refuse(name);
         return wanted;

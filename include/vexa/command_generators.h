@@ -1,0 +1,44 @@
+// Generators of commands for executors: an item of work each, or a batch of several when the template's "MTCOptions" ask
+// for a "BatchSize". The template holds what all arguments have in common; each command gets a copy of its own.
+#pragma once
+
+#include <vexa/commands.h>
+#include <vexa/table.h>
+
+namespace vexa {
+
+// One for each row with a raster: "Raster", "OID" and "AttributeSet" (the fields that "AttributeNames" lists). Class
+// SimpleRasterCommands.
+struct ISimpleRasterCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"23A75086-6EFA-4A79-9B2D-AE5CF1C0A3DD"};
+    virtual HRESULT Init(BSTR name, IPropertySet* pattern, int32_t rasterField, ICursor* rows) = 0;
+};
+// One for each property set of a list, whose values take the place of the template's. Class GenericPropertySetCommands.
+struct IGenericPropertySetCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"68DBD6F4-9723-4F1F-A53E-8C1A8CBE3950"};
+    virtual HRESULT Init(BSTR name, IPropertySet* pattern, IArray* arguments) = 0;
+};
+// One for so many rows: their ids as "FIDSet". Class FIDSetCommands.
+struct IFIDSetCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"E9B30C70-34EF-4796-9298-29FCBED460AE"};
+    virtual HRESULT Init(BSTR name, IPropertySet* pattern, ICursor* rows, int32_t batchSize) = 0;
+};
+// One for each file of a folder, or each line of a list file, that matches a filter ("*.tif;*.img"): "Path". Class
+// FileCommands.
+struct IFileCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"9FE3F3EF-6B7C-4C41-8BC3-D04F6F5B9931"};
+    virtual HRESULT Init(BSTR name, BSTR path, BSTR filter, IPropertySet* pattern) = 0;
+};
+
+namespace classes {
+inline constexpr Guid SimpleRasterCommands{"60D47937-25B6-4DA7-B085-C6A968DE3976"};
+inline constexpr Guid GenericPropertySetCommands{"A29365F6-1E77-4892-8987-FD12534288F6"};
+inline constexpr Guid FIDSetCommands{"0D93651A-28CF-4009-A7A6-1964B8C23109"};
+inline constexpr Guid FileCommands{"B3C9442C-92CD-40DE-80B1-C0BC74E8F5B2"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,343 @@
+// Commands on rasters: what they write beside what GDAL writes, alone and with many workers.
+#include <vexa/job_listeners.h>
+#include <vexa/statistics.h>
+
+#include "command/new_command.h"
+#include "command/tile_job.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/core/file.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+class RasterCommands : public TestFolder {
+protected:
+    // A ramp of `type`, x + y * 7 modulo 250, with a hole.
+    std::string ramp(const std::string& name, int32_t width, int32_t height, double left = 500000, double top = 5500000,
+                     double cell = 10, rstPixelType type = PT_U8) {
+        const std::string file = path(name);
+        RasterShape shape;
+        shape.columns = width, shape.rows = height, shape.bands = 1, shape.type = type;
+        shape.transform = {left, cell, 0, top, 0, -cell};
+        shape.reference = SpatialReference::fromCode(32633);
+        RasterWriter writer(file, formatNamed("TIFF"), shape);
+        const Ref<IPixelBlock> block = newPixelBlock({1, width, height, type});
+        visitPlane(planeOf(block.get(), 0), [&](auto view) {
+            for (int32_t y = 0; y < height; ++y)
+                for (int32_t x = 0; x < width; ++x)
+                    view.at(x, y) = static_cast<typename decltype(view)::Value>((x + y * 7) % 250 + 1);
+        });
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
+        return file;
+    }
+    static Ref<IPropertySet> arguments(std::initializer_list<std::pair<const char*, Variant>> values) {
+        const auto set = newPropertySet();
+        for (const auto& [name, value] : values) setProperty(set.get(), name, value);
+        return set;
+    }
+    static HRESULT run(const char* name, std::initializer_list<std::pair<const char*, Variant>> values,
+                       Variant* result = nullptr) {
+        Variant ignored;
+        const auto commander = create<IRasterCommander>(classes::RasterCommander);
+        const HRESULT answer =
+            commander->Execute(Bstr(name), Variant(arguments(values)), (result ? result : &ignored)->out());
+        return answer;
+    }
+    static Variant envelope(const Box2& box, int32_t code = 32633) {
+        return Variant(newEnvelope(box, newReference(SpatialReference::fromCode(code)).get()));
+    }
+    static std::vector<uint8_t> pixelsIn(const std::string& file) {
+        const auto source = RasterSource::open(file);
+        const auto info = source->info();
+        const Ref<IPixelBlock> block = newPixelBlock({1, info->columns, info->rows, PT_U8});
+        const Plane plane = planeOf(block.get(), 0);
+        source->read(1, {0, 0, static_cast<double>(info->columns), static_cast<double>(info->rows)}, plane);
+        const auto* bytes = static_cast<const uint8_t*>(plane.pixels);
+        std::vector<uint8_t> all(bytes, bytes + plane.size());
+        for (size_t i = 0; i < all.size(); ++i)
+            if (!plane.valid.isValid(i)) all[i] = 0;
+        return all;
+    }
+    static int shell(const std::string& command) { return std::system((command + " > /dev/null 2>&1").c_str()); }
+};
+
+TEST_F(RasterCommands, BatchTellsEachOnceAndGoesOnAfterAFailure) {
+    constexpr int32_t count = 24;
+    for (const int32_t workers : {1, 8}) {
+        const auto subcommands = create<IVariantArray>(classes::VariantArray);
+        for (int32_t i = 0; i < count; ++i) {
+            const std::string name = "r" + std::to_string(workers) + "_" + std::to_string(i) + ".tif";
+            const std::string file = i == 5 ? path("missing.tif") : ramp(name, 60 + i, 50);
+            check(subcommands->Add(
+                Variant(arguments({{"ID", i}, {"Argument", Variant(arguments({{"Raster", file}}))}}))));
+        }
+        const auto batch =
+            newCommand("CalculateStatistics", 1,
+                       Variant(arguments({{"Subcommands", Variant(subcommands)}, {"Concurrency", workers}})),
+                       classes::MultithreadedCommand);
+        Variant result;
+        ASSERT_EQ(batch.query<IRasterCommand2>()->Execute(result.out()), S_OK);
+        const auto records = result.object<IVariantArray>();
+        int32_t found = 0;
+        check(records->get_Count(&found));
+        ASSERT_EQ(found, count);
+        std::set<int32_t> ids;
+        for (int32_t i = 0; i < count; ++i) {
+            Variant record;
+            int32_t id = 0;
+            check(records->get_Element(i, record.out()));
+            const auto set = record.object<IPropertySet>();
+            check(property(set.get(), "Command").object<IRasterCommand>()->get_ID(&id));
+            EXPECT_TRUE(ids.insert(id).second);
+            EXPECT_EQ(failed(property(set.get(), "Status").as<int32_t>()), id == 5) << id;
+        }
+        const std::string file = path("r" + std::to_string(workers) + "_3.tif");
+        const auto statistics = RasterSource::open(file)->info()->bands.at(0).statistics;
+        ASSERT_TRUE(statistics);
+        double sum = 0;
+        const std::vector<uint8_t> pixels = pixelsIn(file);
+        for (const uint8_t pixel : pixels) sum += pixel;
+        EXPECT_NEAR(statistics->mean, sum / static_cast<double>(pixels.size()), 1e-9);
+    }
+}
+
+TEST_F(RasterCommands, ABatchIsAwaitedInStepsAndStoppedByAFile) {
+    const auto batchOf = [&](int32_t count, int32_t workers, double time) {
+        const auto subcommands = create<IVariantArray>(classes::VariantArray);
+        for (int32_t i = 0; i < count; ++i)
+            check(subcommands->Add(
+                Variant(arguments({{"ID", i}, {"Argument", Variant(arguments({{"Duration", time}}))}}))));
+        return newCommand("Test", 1,
+                          Variant(arguments({{"Subcommands", Variant(subcommands)},
+                                             {"Concurrency", workers},
+                                             {"CancelFlag", path("stop")},
+                                             {"JobDirectory", path("jobs")}})),
+                          classes::MultithreadedCommand)
+            .query<IMultithreadedCommand>();
+    };
+    std::filesystem::create_directory(path("jobs"));
+    Variant result;
+    const auto steps = batchOf(3, 1, 0);
+    EXPECT_EQ(steps->Await(0, result.out()), static_cast<HRESULT>(0x8000000E));
+    ASSERT_EQ(steps->Execute(), S_OK);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(steps->Await(0, result.out()), E_PENDING);
+    ASSERT_EQ(steps->Await(0, result.out()), S_OK);
+    EXPECT_TRUE(result.text().starts_with(path("jobs") + "/res_Test_1_")) << result.text();
+    EXPECT_EQ(listing(), (std::set<std::string>{"jobs"}));
+
+    const auto listener = create<ISocketListener>(classes::SocketListener);  // which nobody hears
+    const auto long_ = batchOf(100, 4, 60000);
+    ASSERT_EQ(long_->Execute(), S_OK);
+    std::jthread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        std::ofstream(path("stop")) << "now";
+    });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(long_->Await(0x7FFFFFFF, result.out()), E_ABORT);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
+TEST_F(RasterCommands, PyramidsAreThoseOfGdalAndOneWorkerBuildsThem) {
+    const std::string file = ramp("big.tif", 2100, 1300), small = ramp("small.tif", 1000, 900);
+    std::filesystem::copy_file(file, path("gdal.tif"));
+    EXPECT_EQ(run("BuildPyramids", {{"Raster", small}}), static_cast<HRESULT>(0x80048070));
+    {
+        const FileLock other(file + ".w3.ovr.lock", FileLock::claimed);
+        EXPECT_EQ(run("BuildPyramids", {{"Raster", file}, {"Lock", "w3"}}), S_OK);
+        EXPECT_FALSE(RasterSource::open(file)->info()->bands[0].pyramids.size() > 0);
+    }
+    ASSERT_EQ(run("BuildPyramids", {{"Raster", file}, {"Lock", "w3"}, {"Levels", 2}}), S_OK);
+    ASSERT_EQ(shell("gdaladdo -r nearest " + path("gdal.tif") + " 2 4"), 0);
+    ASSERT_EQ(shell("gdal_translate -oo OVERVIEW_LEVEL=1 " + file + " " + path("ours.tif")), 0);
+    ASSERT_EQ(shell("gdal_translate -oo OVERVIEW_LEVEL=1 " + path("gdal.tif") + " " + path("theirs.tif")), 0);
+    EXPECT_EQ(pixelsIn(path("ours.tif")), pixelsIn(path("theirs.tif")));
+
+    std::ofstream(file + ".dead.ovr.lock") << "";
+    Variant messages;
+    ASSERT_EQ(
+        run("ValidatePyramidsStatistics", {{"Raster", file}, {"Pyramids", true}, {"Statistics", true}}, &messages),
+        S_OK);
+    EXPECT_FALSE(fileExists(file + ".dead.ovr.lock"));
+    const std::vector<std::string> told = valuesOf(messages.object<IStringArray>().get());
+    EXPECT_TRUE(std::any_of(told.begin(), told.end(),
+                            [](const std::string& text) { return text.starts_with("Statistics don't exist"); }));
+}
+
+TEST_F(RasterCommands, StatisticsOfASampleAreKeptAsSuch) {
+    const std::string file = ramp("a.tif", 250, 1);  // 1 to 250
+    const auto source = RasterSource::open(file);
+    const auto compute = [&](std::vector<double> ignored) {
+        EXPECT_EQ(run("CalculateStatistics", {{"Raster", file}, {"IgnoreValues", ignored}, {"SkipExisting", true}}),
+                  S_OK);
+        return source->revision();
+    };
+    const uint64_t first = compute({1, 250});
+    EXPECT_EQ(compute({1, 250}), first);
+    const auto found = source->info()->bands[0];
+    EXPECT_EQ(found.statistics->minimum, 2);
+    EXPECT_EQ(found.statistics->maximum, 249);
+    EXPECT_TRUE(found.hasHistogram);
+    compute({});
+    EXPECT_EQ(source->info()->bands[0].statistics->minimum, 1);
+}
+
+TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
+    const std::string source = ramp("source.tif", 700, 500), target = path("target.tif"), wanted = path("wanted.tif");
+    const std::string frame = " -te 500100 5495200 506900 5499900 -tr 10 10 -ot Byte ";
+    ASSERT_EQ(shell("gdalwarp -et 0 " + frame + source + " " + wanted), 0);
+    ASSERT_EQ(
+        shell(
+            "gdal_create -co TILED=YES -co BLOCKXSIZE=64 -co BLOCKYSIZE=64 -ot Byte -outsize 680 470 -a_srs EPSG:32633 "
+            "-a_ullr 500100 5499900 506900 5495200 " +
+            target),
+        0);
+    const auto subcommands = create<IVariantArray>(classes::VariantArray);
+    int32_t id = 0;
+    forEachTile(680, 470, 97, 53, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        const Box2 tile{500100.0 + x * 10, 5499900.0 - (y + height) * 10, 500100.0 + (x + width) * 10,
+                        5499900.0 - y * 10};
+        check(subcommands->Add(Variant(arguments({{"ID", id++},
+                                                  {"Argument", Variant(arguments({{"Raster", source},
+                                                                                  {"OutputURI", target},
+                                                                                  {"Extent", envelope(tile)},
+                                                                                  {"Width", width},
+                                                                                  {"Height", height},
+                                                                                  {"ComputeStatistics", true}}))}}))));
+    });
+    const auto batch =
+        newCommand("GenerateRaster", 1, Variant(arguments({{"Subcommands", Variant(subcommands)}, {"Concurrency", 8}})),
+                   classes::MultithreadedCommand);
+    Variant result;
+    ASSERT_EQ(batch.query<IRasterCommand2>()->Execute(result.out()), S_OK);
+    const auto records = result.object<IVariantArray>();
+    const auto total = create<IStatsHistogram>(classes::StatsHistogram);
+    for (int32_t i = 0; i < id; ++i) {
+        Variant record;
+        check(records->get_Element(i, record.out()));
+        const auto set = record.object<IPropertySet>();
+        ASSERT_EQ(property(set.get(), "Status").as<int32_t>(), S_OK);
+        const auto bands = objectsOf<IStatsHistogram>(property(set.get(), "Value").object<IArray>().get());
+        ASSERT_EQ(bands.size(), 1u);
+        check(total.query<IStatsHistogramImpl>()->Merge(bands[0].get()));
+    }
+    const std::vector<uint8_t> pixels = pixelsIn(target);
+    EXPECT_EQ(pixels, pixelsIn(wanted));
+}
+
+TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
+    const Box2 area{500000, 5499700, 500400, 5500000};
+    const std::string target = ramp("target.tif", 40, 30);
+    const std::vector<uint8_t> before = pixelsIn(target);
+    const std::string source = ramp("source.tif", 20, 30, 500100, 5500000);  // columns 10 to 29 of the target
+    const std::vector<uint8_t> fresh = pixelsIn(source);
+    for (const int32_t rule : {1, 2, 3, 4, 5, 7}) {
+        std::filesystem::remove(target);
+        ramp("target.tif", 40, 30);
+        ASSERT_EQ(run("Mosaic", {{"Raster", source},
+                                 {"OutputURI", target},
+                                 {"Extent", envelope(area)},
+                                 {"Width", 40},
+                                 {"Height", 30},
+                                 {"MosaicOperator", rule}}),
+                  S_OK);
+        const std::vector<uint8_t> after = pixelsIn(target);
+        for (int32_t i = 0; i < 40 * 30; ++i) {
+            const int32_t x = i % 40, old = before[static_cast<size_t>(i)];
+            int32_t expected = old;
+            if (x >= 10 && x < 30) {
+                const int32_t value = fresh[static_cast<size_t>(i / 40 * 20 + x - 10)];
+                const int32_t cases[] = {0,
+                                         value,
+                                         old,
+                                         std::min(value, old),
+                                         std::max(value, old),
+                                         (value + old + 1) / 2,
+                                         0,
+                                         std::min(value + old, 255)};
+                expected = cases[rule];
+            }
+            ASSERT_NEAR(after[static_cast<size_t>(i)], expected, rule == 5 ? 1 : 0) << rule << " at " << i;
+        }
+    }
+    EXPECT_EQ(run("Mosaic", {{"Raster", source},
+                             {"OutputURI", target},
+                             {"Extent", envelope({0, 0, 400, 300})},
+                             {"Width", 40},
+                             {"Height", 30}}),
+              S_FALSE);
+}
+
+TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
+    const std::string source = ramp("source.tif", 100, 80, 0, 800, 10, PT_U32);
+    {
+        const Ref<IPixelBlock> one = newPixelBlock({1, 1, 1, PT_F64});
+        *static_cast<double*>(planeOf(one.get(), 0).pixels) = 4000000001;
+        const auto file = RasterSource::open(source);
+        file->write(1, 50, 40, planeOf(one.get(), 0));
+        file->flush();
+    }
+    std::ofstream(path("cut.json"))
+        << R"({"type":"Feature","properties":{},"crs":{"type":"name","properties":{"name":"EPSG:32633"}},"geometry":)"
+        << R"({"type":"Polygon","coordinates":[[[123,87],[777,95],[610,723],[123,87]]]}})";
+    ASSERT_EQ(shell("gdalwarp -cutline " + path("cut.json") +
+                    " -crop_to_cutline -tap -tr 10 10 -ot Float64 -dstnodata -1 " + source + " " + path("wanted.tif")),
+              0);
+    Variant result;
+    Shape triangle{.kind = ShapeKind::polygon};
+    triangle.addPart(std::array<Coord, 3>{{{123, 87}, {777, 95}, {610, 723}}});
+    ASSERT_EQ(run("SplitRaster",
+                  {{"Raster", source},
+                   {"OutputWorkspace", path("")},
+                   {"BaseName", "tile"},
+                   {"Counter", 7},
+                   {"TileName", "a"},
+                   {"Format", "TIFF"},
+                   {"Extension", "tif"},
+                   {"Extent", envelope({0, 0, 1000, 800})},
+                   {"Width", 100},
+                   {"Height", 80},
+                   {"NoData", "-1"},
+                   {"ClippingGeometry",
+                    Variant(newGeometry(triangle, newReference(SpatialReference::fromCode(32633)).get()))}},
+                  &result),
+              S_OK);
+    const auto ours = RasterSource::open(path("tile7_a.tif")), theirs = RasterSource::open(path("wanted.tif"));
+    ASSERT_EQ(ours->info()->grid(), theirs->info()->grid());
+    const int32_t width = ours->info()->columns, height = ours->info()->rows;
+    const Ref<IPixelBlock> a = newPixelBlock({1, width, height, PT_F64}), b = newPixelBlock({1, width, height, PT_F64});
+    const CellArea all{0, 0, static_cast<double>(width), static_cast<double>(height)};
+    ours->read(1, all, planeOf(a.get(), 0));
+    theirs->read(1, all, planeOf(b.get(), 0));
+    const auto x = planeOf(a.get(), 0).as<double>(), y = planeOf(b.get(), 0).as<double>();
+    double most = 0;
+    for (size_t i = 0; i < x.size(); ++i) {
+        ASSERT_EQ(x.valid.isValid(i), y.valid.isValid(i)) << i;
+        if (!x.valid.isValid(i)) continue;
+        ASSERT_EQ(x.pixels[i], y.pixels[i]) << i;
+        most = std::max(most, x.pixels[i]);
+    }
+    EXPECT_EQ(most, 4000000001);
+    EXPECT_EQ(run("SplitRaster", {{"Raster", source},
+                                  {"OutputWorkspace", path("")},
+                                  {"BaseName", "../out"},
+                                  {"Extension", "tif"},
+                                  {"Extent", envelope({0, 0, 1000, 800})},
+                                  {"Width", 100},
+                                  {"Height", 80}}),
+              E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,19 @@
+// The last command of a run, which reaches every worker: lets go of what the thread kept open.
+#include "command/commander.h"
+#include "command/open_input.h"
+
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+HRESULT finish(const Args& args, Variant& result) {
+    bool released = false;
+    for (const char* name : {"Raster", "OutputURI", "Table"}) released = releaseKept(args, name) || released;
+    result = Variant(released ? static_cast<int32_t>(::getpid()) : 0);
+    return released ? S_OK : S_FALSE;
+}
+CommandHandler finishing{"Finish", &finish};
+
+}  // namespace
+}  // namespace vexa

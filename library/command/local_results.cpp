@@ -1,0 +1,79 @@
+#include "command/local_results.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/com/variant.h"
+
+namespace vexa {
+namespace {
+
+class LocalResults final : public Object<LocalResults, IRasterCommandResults3> {
+public:
+    LocalResults(IRasterCommands* commands, ITrackCancel* cancel) : commands_(commands), status_(cancel) {}
+
+    HRESULT Next(IUnknown** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            Ref<IRasterCommandResult> found;
+            const HRESULT answer = next(found);
+            *result = Ref<IUnknown>(found).detach();
+            return answer;
+        });
+    }
+    HRESULT Reserved() override { return E_NOTIMPL; }
+    HRESULT NextResult(int32_t, IRasterCommandResult** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            Ref<IRasterCommandResult> found;
+            const HRESULT answer = next(found);
+            *result = found.detach();
+            return answer;
+        });
+    }
+
+private:
+    HRESULT next(Ref<IRasterCommandResult>& result) {
+        if (status_.IsCancelled()) return E_ABORT;
+        if (!commands_) return S_FALSE;
+        Ref<IRasterCommand> command;
+        const HRESULT answer = commands_->Next(command.out());
+        if (answer != S_OK || !command) {
+            commands_ = nullptr;
+            return answer == S_OK ? S_FALSE : answer;
+        }
+        Variant value;
+        const HRESULT status = run(*command, value);
+        if (status == E_ABORT || status == E_CANCELLED) return E_ABORT;
+        result = create<IRasterCommandResult>(classes::RasterCommandResult);
+        check(result->Init(command.get(), value, status));
+        return S_OK;
+    }
+    // A failure's text stays on the thread, for whoever checks the status.
+    HRESULT run(IRasterCommand& command, Variant& value) {
+        VARIANT_BOOL runsItself = VARIANT_FALSE;
+        const auto able = queryAs<IRasterCommand2>(&command);
+        if (able) check(able->get_CanExecute(&runsItself));
+        if (runsItself) return able->Execute(value.out());
+        Bstr name;
+        Variant argument;
+        check(command.get_Name(name.out()));
+        check(command.get_Argument(argument.out()));
+        if (!commander_) commander_ = create<IRasterCommander>(classes::RasterCommander);
+        return commander_->Execute(name, argument, value.out());
+    }
+
+    Ref<IRasterCommands> commands_;
+    RasterStatusHelper status_;
+    Ref<IRasterCommander> commander_;
+};
+
+}  // namespace
+
+Ref<IRasterCommandResults3> runHere(IRasterCommands* commands, ITrackCancel* cancel) {
+    return make<LocalResults>(commands, cancel);
+}
+
+}  // namespace vexa

@@ -1,0 +1,296 @@
+// A batch: many calls of one command with different arguments, run here one after the other or side by side on workers,
+// and awaited as a whole or step by step. What each answered is told in a list of records: "Command", "Status", "Value".
+#include <vexa/commands.h>
+#include <vexa/job_listeners.h>
+
+#include "command/args.h"
+#include "command/data_stores.h"
+#include "command/local_results.h"
+#include "command/new_command.h"
+#include "platform/core/path.h"
+#include "platform/core/persisted.h"
+#include "platform/core/scratch.h"
+#include "platform/core/trace.h"
+#include "platform/raster_store/files.h"
+
+#include <chrono>
+#include <cmath>
+#include <thread>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr int32_t forever = 0x7FFFFFFF;
+constexpr HRESULT notNow = static_cast<HRESULT>(0x8000000E);  // asked before there is a name or a run
+
+std::vector<Variant> elementsOf(IVariantArray* array) {
+    int32_t count = 0;
+    if (array) check(array->get_Count(&count));
+    std::vector<Variant> elements(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(array->get_Element(i, elements[static_cast<size_t>(i)].out()));
+    return elements;
+}
+
+// Hands out the subcommands. An object of its own: who runs them holds it, and the batch holds who runs them.
+class Subcommands final : public Object<Subcommands, IRasterCommands> {
+public:
+    Subcommands(std::string name, const Args& batch)
+        : name_(std::move(name)),
+          stores_(batch.value(dataStoreInfos)),
+          elements_(elementsOf(batch.object<IVariantArray>("Subcommands").get())) {}
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        return guarded([&] {
+            if (next_ == elements_.size()) return S_FALSE;
+            const auto element = elements_[next_].object<IPropertySet>();
+            const Variant id = property(element.get(), "ID");
+            Variant argument = property(element.get(), "Argument");
+            if (id.empty() || argument.empty()) fail(E_FAIL, "A subcommand needs \"ID\" and \"Argument\".");
+            if (const auto own = argument.object<IPropertySet>(); own && !stores_.empty()) {
+                const Ref<IPropertySet> withStores = copyOfValues(own.get());  // the caller's stays as it is
+                setProperty(withStores.get(), dataStoreInfos, stores_);
+                argument = Variant(withStores);
+            }
+            const HRESULT given = give(command, newCommand(name_, id.as<int32_t>(), argument));
+            ++next_;
+            return given;
+        });
+    }
+
+private:
+    const std::string name_;
+    const Variant stores_;
+    const std::vector<Variant> elements_;
+    size_t next_ = 0;
+};
+
+// A result file is read by others: keys to data stores and the user's identity don't belong there.
+Variant withoutSecrets(const Variant& value) {
+    if (const auto set = value.object<IPropertySet>()) {
+        const auto clean = newPropertySet();
+        Variant names, values;
+        check(set->GetAllProperties(names.out(), values.out()));
+        for (size_t i = 0; i < countOf(names); ++i) {
+            const std::string name = elementOf(names, i).text();
+            if (!equalNoCase(name, dataStoreInfos) && !equalNoCase(name, "OrgAndUserId") &&
+                !equalNoCase(name, "requestProperties"))
+                setProperty(clean.get(), name, withoutSecrets(elementOf(values, i)));
+        }
+        return Variant(clean);
+    }
+    if (const auto array = value.object<IVariantArray>()) {
+        const auto clean = create<IVariantArray>(classes::VariantArray);
+        for (const Variant& element : elementsOf(array.get())) check(clean->Add(withoutSecrets(element)));
+        return Variant(clean);
+    }
+    if (const auto command = value.object<IRasterCommand>()) {
+        Bstr name;
+        int32_t id = 0;
+        Variant argument;
+        check(command->get_Name(name.out()));
+        check(command->get_ID(&id));
+        check(command->get_Argument(argument.out()));
+        return Variant(newCommand(name.str(), id, withoutSecrets(argument)));
+    }
+    return value;
+}
+
+class MultithreadedCommand final
+    : public Object<MultithreadedCommand, IRasterCommand3, StreamForm<MultithreadedCommand>,
+                    VersionForm<MultithreadedCommand>, IMultithreadedCommand, IRasterCommands> {
+public:
+    static constexpr Guid clsid = classes::MultithreadedCommand;
+    static constexpr auto className = "MultithreadedCommand";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions = Versions::from(330);
+
+    struct State {
+        std::string name;
+        int32_t id = -1;
+        Variant argument;
+        std::string machine;
+        void fields(auto& a) {
+            a("Name", name);
+            a("ID", id);
+            a("Argument", argument);
+            a("MachineName", machine);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
+    HRESULT get_Argument(VARIANT* argument) override {
+        return argument ? VariantCopy(argument, &state.argument.get()) : E_POINTER;
+    }
+    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
+    HRESULT put_MachineName(BSTR name) override {
+        return guarded([&] { state.machine = bstrToUtf8(name); });
+    }
+    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
+    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
+
+    HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
+        return guarded([&] {
+            state = {bstrToUtf8(name), id, Variant(argument), state.machine};
+            if (state.name.empty()) fail(E_INVALIDARG, "name");
+            if (id < -1) fail(E_INVALIDARG, "ID");
+            const Args args(state.argument);
+            if (!args.value("Subcommands").object<IVariantArray>()) fail(E_INVALIDARG, "argument");
+            if (const Variant stores = packDataStores(); !stores.empty())
+                setProperty(args.set(), dataStoreInfos, stores);
+            subcommands_ = nullptr;
+        });
+    }
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        return subcommands_ ? subcommands_->Next(command) : S_FALSE;
+    }
+
+    // Runs the whole batch.
+    HRESULT Execute(VARIANT* result) override {
+        if (!result) return E_POINTER;
+        *result = {};
+        const HRESULT started = Execute();
+        return failed(started) ? started : Await(forever, result);
+    }
+
+    HRESULT Execute() override {
+        return guarded([&] {
+            if (state.name.empty()) return notNow;
+            run_.reset();
+            const Args args(state.argument);
+            auto run = std::make_unique<Run>(cancel_.get());
+            if (const std::string flag = args.text("CancelFlag"); !flag.empty()) {
+                const auto file = create<IFileTrackCancel>(classes::FileTrackCancel);
+                check(file->put_Path(Bstr(flag)));
+                run->listener = create<ICancelListener>(classes::CancelListener);
+                check(run->listener->putref_TrackCancel(file.query<ITrackCancel>().get()));
+            }
+            subcommands_ = make<Subcommands>(state.name, args);
+            const int32_t workers = concurrency(args);
+            if (traces(200))
+                writeTrace("MultithreadedCommand", "Executing '" + state.name + "' command(s) with " +
+                                                       numberText(workers) + " processing instance(s).");
+            if (workers < 2) {
+                run->results = runHere(subcommands_.get(), cancel_.get());
+            } else {
+                auto executor = args.object<ICommandExecutor>("Commander");
+                if (!executor) {
+                    executor = create<ICommandExecutor>(classes::CommandExecutor);
+                    check(executor->put_WorkerType(Bstr("LocalWorker")));
+                    check(executor->put_InstanceCount(workers));
+                }
+                check(executor->put_Option(0));
+                Ref<IRasterCommandResults> results;
+                check(executor->Execute(subcommands_.get(), cancel_.get(), results.out()));
+                run->results = results.query<IRasterCommandResults3>();
+                if (!run->results) fail(E_NOINTERFACE, "The commander doesn't tell when results are ready.");
+            }
+            run_ = std::move(run);
+            return S_OK;
+        });
+    }
+
+    HRESULT Await(int32_t milliseconds, VARIANT* result) override {
+        if (!result) return E_POINTER;
+        *result = {};
+        if (!run_) return notNow;
+        const HRESULT answer = guarded([&] { return await(milliseconds, *result); });
+        if (answer != E_PENDING) run_.reset();
+        return answer;
+    }
+
+private:
+    struct Run {
+        explicit Run(ITrackCancel* cancel) : status(cancel) {}
+        Ref<ICancelListener> listener;
+        RasterStatusHelper status;
+        Ref<IRasterCommandResults3> results;
+        Ref<IVariantArray> records = create<IVariantArray>(classes::VariantArray);
+    };
+
+    // As many as asked for, else as many as processors, as far as the memory lasts for them.
+    static int32_t concurrency(const Args& args) {
+        if (const int32_t asked = args.number("Concurrency", -1); asked >= 0) return asked;
+        const double each = args.number("MemoryPerInstance", 2.0) * (1 << 30);
+        const double memory =
+            static_cast<double>(::sysconf(_SC_PHYS_PAGES)) * static_cast<double>(::sysconf(_SC_PAGESIZE));
+        const double room = each > 0 ? std::floor(memory / each) : 1e6;
+        return static_cast<int32_t>(
+            std::clamp(room, 1.0, static_cast<double>(std::max(1u, std::thread::hardware_concurrency()))));
+    }
+
+    HRESULT await(int32_t milliseconds, VARIANT& result) {
+        const auto start = Clock::now();
+        const auto left = [&]() -> int64_t {
+            if (milliseconds == forever) return forever;
+            return milliseconds - std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+        };
+        for (;;) {
+            Ref<IRasterCommandResult> next;
+            const auto wait = static_cast<int32_t>(std::clamp<int64_t>(left(), 0, 50));
+            const HRESULT answer = run_->results->NextResult(wait, next.out());
+            if (answer == S_FALSE) break;
+            if (answer == E_ABORT || answer == E_CANCELLED || run_->status.IsCancelled())
+                fail(E_ABORT, "The batch was cancelled.");
+            if (answer != E_PENDING) check(answer);
+            if (next) check(run_->records->Add(Variant(recordOf(*next))));
+            if (milliseconds == 0 || left() < 0) return E_PENDING;
+        }
+        result = finished().detach();
+        return S_OK;
+    }
+
+    static Ref<IPropertySet> recordOf(IRasterCommandResult& result) {
+        Ref<IRasterCommand> command;
+        int32_t status = 0;
+        Variant value;
+        check(result.get_Command(command.out()));
+        check(result.get_Status(&status));
+        check(result.get_Result(value.out()));
+        const auto record = newPropertySet();
+        setProperty(record.get(), "Command", Variant(command));
+        setProperty(record.get(), "Status", status);
+        setProperty(record.get(), "Value", value);
+        return record;
+    }
+
+    // The records; or the path of a file with them, when the batch has a folder for that.
+    Variant finished() const {
+        const Args args(state.argument);
+        const std::string folder = args.text("JobDirectory");
+        if (folder.empty()) return Variant(run_->records);
+        std::string name = args.text("ResultSerFileName");
+        if (name.empty()) name = "res_" + GetUniqueName(state.name + "_" + numberText(state.id) + "_") + ".ser";
+        const std::string target = joinInside(folder, name);
+
+        const std::string local = temporaryPath(GetUniqueName("result_"), "ser");
+        const ScratchFileHelper scratch(local);
+        const auto file = create<IFileStream>(classes::FileStream);
+        check(file->Open(Bstr(local), IFileStream::Writing));
+        SaveObject(withoutSecrets(Variant(run_->records)).object().get(), file.get());
+        check(file->Close());
+        try {
+            files::copy(local, target);
+        } catch (const Failure& failure) {
+            fail(E_COPY_FAILED, failure.text());
+        }
+        return Variant(target);
+    }
+
+    Ref<ITrackCancel> cancel_;
+    Ref<Subcommands> subcommands_;
+    std::unique_ptr<Run> run_;
+};
+REGISTER_CLASS(MultithreadedCommand);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,31 @@
+// Commands made in plain C++.
+#pragma once
+
+#include <vexa/commands.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+
+#include <string>
+
+namespace vexa {
+
+inline Ref<IRasterCommand> newCommand(const std::string& name, int32_t id, const Variant& argument,
+                                      const Guid& classId = classes::RasterCommand) {
+    const auto command = create<IRasterCommand>(classId);
+    check(command->Init(Bstr(name), id, argument));
+    return command;
+}
+
+// A set of one's own with the values of another, which may be null; the values themselves are shared.
+inline Ref<IPropertySet> copyOfValues(IPropertySet* from) {
+    const auto copy = newPropertySet();
+    Variant names, values;
+    if (!from) return copy;
+    check(from->GetAllProperties(names.out(), values.out()));
+    if (countOf(names) > 0) check(copy->SetProperties(names, values));
+    return copy;
+}
+
+}  // namespace vexa

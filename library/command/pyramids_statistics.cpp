@@ -1,0 +1,247 @@
+#include "command/pyramids_statistics.h"
+
+#include <vexa/statistics.h>
+
+#include "command/commander.h"
+#include "command/dataset_lock.h"
+#include "command/holes.h"
+#include "command/open_input.h"
+#include "platform/com/activation.h"
+#include "platform/com/numbers.h"
+#include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/raster_source.h"
+
+#include <map>
+
+namespace vexa {
+
+Variant nameOf(const Ref<IRasterDataset>& dataset) {
+    Ref<IName> name;
+    check(dataset.query<IDataset>()->get_FullName(name.out()));
+    return Variant(name);
+}
+
+namespace {
+
+constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without pyramids
+
+std::vector<Ref<IRasterBand>> bandsOf(const Ref<IRasterDataset>& dataset) {
+    const auto all = dataset.query<IRasterBandCollection>();
+    int32_t count = 0;
+    check(all->get_Count(&count));
+    std::vector<Ref<IRasterBand>> bands(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(all->Item(i, bands[static_cast<size_t>(i)].out()));
+    return bands;
+}
+
+bool hasPyramids(const Ref<IRasterDataset>& dataset) {
+    VARIANT_BOOL present = VARIANT_FALSE;
+    const auto pyramid = dataset.query<IRasterPyramid>();
+    if (pyramid) check(pyramid->get_Present(&present));
+    return present;
+}
+
+// ---- pyramids
+
+std::string compressionOf(const Args& args) {
+    const Variant value = args.value("Compression");
+    if (value.empty() || value.type() == VT_BSTR) return args.text("Compression");
+    switch (value.as<int32_t>()) {
+        case 0: return "";  // that of the raster
+        case 2: return "JPEG";
+        default:
+            fail(E_INVALIDARG, "\"Compression\" is none that pyramids can have; a name such as \"LZW\" will do, too.");
+    }
+}
+
+}  // namespace
+
+void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
+    const auto storage = dataset.query<IRasterStorage>();
+    if (!storage) fail(E_FAIL, "This kind of dataset has no pyramids.");
+    check(storage->BuildPyramids(args.number("Levels", -1),
+                                 static_cast<rstResamplingTypes>(args.number<int32_t>("Resampling", ResampleNearest)),
+                                 Bstr(compressionOf(args)), args.number("Quality", 75)));
+}
+
+namespace {
+
+HRESULT buildPyramids(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    const bool skip = args.flag("SkipExisting");
+    result = nameOf(dataset);
+    if (skip && hasPyramids(dataset)) return S_OK;
+    const DatasetLock lock(dataset.get(), args.text("Lock"), ".ovr.lock");
+    if (!lock) return S_OK;
+    if (skip) {  // somebody may have built them between the look and the lock
+        if (const auto reopened = dataset.query<IRasterDataset4>()) check(reopened->Reopen());
+        if (hasPyramids(dataset)) return S_OK;
+    }
+    int32_t width = 0, height = 0;
+    const auto size = bandsOf(dataset).at(0).query<IRasterProps>();
+    check(size->get_Width(&width));
+    check(size->get_Height(&height));
+    if (width < leastSize && height < leastSize) fail(E_NO_PYRAMIDS_NEEDED, completeName(dataset.get()));
+
+    buildPyramidsOf(dataset, args);
+    return S_OK;
+}
+CommandHandler building{"BuildPyramids", &buildPyramids};
+
+HRESULT deletePyramids(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    if (const auto storage = dataset.query<IRasterStorage>()) check(storage->DeletePyramids());
+    result = nameOf(dataset);
+    return S_OK;
+}
+CommandHandler deleting{"DeletePyramids", &deletePyramids};
+
+// ---- statistics
+
+// Which pixels the statistics are of. It is kept beside them, under the names that other programs use, too.
+struct Sample {
+    explicit Sample(const Args& args)
+        : skipX(args.number("SkipX", 1)),
+          skipY(args.number("SkipY", 1)),
+          ignored(args.value("IgnoreValues").list<double>()) {
+        if (skipX < 1 || skipY < 1) fail(E_INVALIDARG, "Skip factors start with 1.");
+    }
+    int32_t skipX, skipY;
+    std::vector<double> ignored;
+
+    bool isAll() const { return skipX == 1 && skipY == 1 && ignored.empty(); }
+    std::map<std::string, std::string> told() const {
+        std::string values;
+        for (const double value : ignored) values += (values.empty() ? "" : " ") + numberText(value);
+        return {{"STATISTICS_SKIPFACTORX", numberText(skipX)},
+                {"STATISTICS_SKIPFACTORY", numberText(skipY)},
+                {"STATISTICS_EXCLUDEDVALUES", values}};
+    }
+};
+
+std::string toldOf(const RasterSource& file, int32_t band, const std::string& name) {
+    const auto kept = file.metadata("", band);
+    const auto found = kept.find(name);
+    if (found != kept.end()) return found->second;
+    return name == "STATISTICS_EXCLUDEDVALUES" ? "" : "1";
+}
+
+bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
+    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    int32_t number = 0;
+    for (const auto& band : bandsOf(dataset)) {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(band->HasStatistics(&has));
+        if (!has) return false;
+        Ref<IRasterStatistics> statistics;
+        double least = 0, most = 0, mean = 0, deviation = 0;
+        check(band->get_Statistics(statistics.out()));
+        if (!statistics) return false;
+        check(statistics->get_Minimum(&least));
+        check(statistics->get_Maximum(&most));
+        check(statistics->get_Mean(&mean));
+        check(statistics->get_StandardDeviation(&deviation));
+        if (!(least <= mean && mean <= most && deviation > 0)) return false;
+        ++number;
+        for (const auto& [name, value] : sample.told())
+            if (toldOf(*file, number, name) != value) return false;
+    }
+    return true;
+}
+
+void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
+    Ref<IRaster> raster;
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const auto properties = raster.query<IRasterProps>();
+    int32_t width = 0, height = 0;
+    check(properties->get_Width(&width));
+    check(properties->get_Height(&height));
+    check(properties->put_Width(std::max(1, width / sample.skipX)));
+    check(properties->put_Height(std::max(1, height / sample.skipY)));
+    Ref<IArray> found;
+    const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
+    leaveOut(raster.get(), sample.ignored);
+    check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
+    const auto bands = bandsOf(dataset);
+    const auto all = objectsOf<IStatsHistogram3>(found.get());
+    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    for (size_t i = 0; i < bands.size(); ++i) {
+        Ref<IRasterStatistics> statistics;
+        check(all.at(i)->ToRasterStatistics(statistics.out()));
+        check(bands[i].query<IRasterBandEdit>()->AlterStatistics(statistics.get()), "A band has no valid pixels.");
+
+        Ref<IRasterHistogram> histogram;
+        Variant counts;
+        BandHistogram stored;
+        int32_t bins = 0;
+        check(all[i]->ToRasterHistogram(histogram.out()));
+        if (!histogram) continue;
+        check(histogram->get_Counts(counts.out()));
+        check(histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &stored.minimum, &stored.maximum));
+        for (const double count : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(count));
+        if (!stored.counts.empty()) file->setHistogram(static_cast<int32_t>(i + 1), stored);
+    }
+}
+
+}  // namespace
+
+void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
+    const Sample sample(args);
+    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    // GDAL keeps the first histogram that a band got, whatever comes after it.
+    if (dropAuxStatistics(file->path())) file->refresh();
+    if (sample.isAll())
+        for (const auto& band : bandsOf(dataset)) check(band->ComputeStatsAndHist());
+    else computeOfSample(dataset, sample);
+    for (int32_t band = 1; band <= static_cast<int32_t>(file->info()->bands.size()); ++band)
+        for (const auto& [name, value] : sample.told())
+            if (toldOf(*file, band, name) != value) file->setMetadata(name, value, band);
+}
+
+namespace {
+
+HRESULT calculateStatistics(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    const Sample sample(args);
+    result = nameOf(dataset);
+    const bool skip = args.flag("SkipExisting");
+    if (skip && hasThem(dataset, sample)) return S_OK;
+    const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
+    if (!lock || (skip && hasThem(dataset, sample))) return S_OK;
+
+    computeStatisticsOf(dataset, args);
+    return S_OK;
+}
+CommandHandler calculating{"CalculateStatistics", &calculateStatistics};
+
+// ---- a look at both
+
+HRESULT validate(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    const std::string name = completeName(dataset.get());
+    std::vector<std::string> messages;
+    if (!removeStaleLocks(dataset.get(), ".ovr.lock")) messages.push_back("Can't delete old ovr lock file: " + name);
+    if (args.flag("Pyramids")) {
+        const bool present = hasPyramids(dataset), file = fileExists(name + ".ovr");
+        if (!present) messages.push_back("The pyramids don't exist: " + name);
+        if (!present && file) messages.push_back("But ovr file exists: " + name);
+        if (present && !file) messages.push_back("The ovr file doesn't exist: " + name);
+    }
+    if (!removeStaleLocks(dataset.get(), ".aux.xml.lock"))
+        messages.push_back("Can't delete old aux.xml lock file: " + name);
+    for (const auto& band : bandsOf(dataset)) {
+        VARIANT_BOOL statistics = VARIANT_FALSE, histogram = VARIANT_FALSE;
+        check(band->HasStatistics(&statistics));
+        if (const auto more = band.query<IRasterBandImpl>()) check(more->HasHistogram(&histogram));
+        const std::string bandName = completeName(band.query<IRasterDataset>().get());
+        if (args.flag("Statistics") && !statistics) messages.push_back("Statistics don't exist: " + bandName);
+        if (args.flag("Histograms") && !(statistics && histogram))
+            messages.push_back("Histograms don't exist: " + bandName);
+    }
+    result = Variant(newStringArray(messages));
+    return S_OK;
+}
+CommandHandler validating{"ValidatePyramidsStatistics", &validate};
+
+}  // namespace
+}  // namespace vexa

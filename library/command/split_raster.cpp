@@ -1,0 +1,135 @@
+// A tile of a raster as a dataset of its own, clipped on request.
+#include <vexa/focal_filters.h>
+#include <vexa/pixel_filter.h>
+
+#include "command/commander.h"
+#include "command/open_input.h"
+#include "command/pyramids_statistics.h"
+#include "command/tile_job.h"
+#include "platform/com/activation.h"
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+GridGeometry gridOf(IRaster* raster) {
+    const auto properties = queryAs<IRasterProps>(raster);
+    Ref<IEnvelope> extent;
+    int32_t width = 0, height = 0;
+    check(properties->get_Extent(extent.out()));
+    check(properties->get_Width(&width));
+    check(properties->get_Height(&height));
+    return GridGeometry::divided(boxOf(extent.get()), width, height);
+}
+
+// False when nothing is left. The caller's geometry stays as it is.
+bool clip(IRaster* raster, IGeometry* area, double overlap) {
+    Ref<IGeometry> shape = copyOf(Ref(area));
+    Ref<ISpatialReference> reference;
+    check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+    if (reference) check(shape->Project(reference.get()));
+    if (overlap > 0) {
+        Ref<IGeometry> wider;
+        check(shape.query<ITopologicalOperator>()->Buffer(overlap, wider.out()));
+        shape = wider;
+    }
+    const GridGeometry grid = gridOf(raster);
+    Ref<IEnvelope> around;
+    check(shape->get_Envelope(around.out()));
+    const CellWindow window =
+        grid.window(boxOf(around.get()), CellCount::covering).common({0, 0, grid.columns, grid.rows});
+    if (window.isEmpty()) return false;
+    setGrid(raster, GridGeometry::divided(grid.extentOf(window), static_cast<int32_t>(window.columns),
+                                          static_cast<int32_t>(window.rows)));
+    const auto filter = create<IClipFilter>(classes::ClipFilter);
+    check(filter->Add(shape.get()));
+    check(queryAs<IPixelOperation>(raster)->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    return true;
+}
+
+// The raster's own type, or the next one that holds the value. 32-bit floats wouldn't keep all 32-bit whole numbers.
+rstPixelType typeFor(double noData, rstPixelType type) {
+    while (isInteger(type) && !rangeOf(type).holds(noData)) {
+        const bool wide = type == PT_U32 || type == PT_S32;
+        type = wide ? PT_F64 : type < PT_U8 ? PT_U8 : type + 2;
+    }
+    return type;
+}
+
+void setNoData(IRaster* raster, const Args& args, bool clipped) {
+    const auto properties = queryAs<IRasterProps>(raster);
+    std::optional<double> value;
+    if (const std::string text = args.text("NoData"); !text.empty()) {
+        double number = 0;
+        if (!readNumber(text, number)) fail(E_INVALIDARG, "\"NoData\" is no number.");
+        value = number;
+    } else if (clipped || args.flag("ComputeNoData")) {
+        Variant found;
+        check(properties->get_NoDataValue(found.out()));
+        if (found.empty()) check(queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(found.out()));
+        value = noDataOf(found, 0);
+    }
+    if (!value) return;
+    rstPixelType type{};
+    check(properties->get_PixelType(&type));
+    check(properties->put_PixelType(typeFor(*value, type)));
+    check(properties->put_NoDataValue(Variant(*value)));
+}
+
+bool hasData(IRaster* raster) {
+    const SourceBands pixels = pixelsOf(raster);
+    const GridGeometry grid = gridOf(raster);
+    bool any = false;
+    forEachTile(grid.columns, grid.rows, 1024, 1024, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        if (any) return;
+        const Ref<IPixelBlock> block = readBlock(pixels, x, y, width, height, PT_U8);
+        const std::vector<Plane> planes = planesOf(block.get());
+        any =
+            std::any_of(planes.begin(), planes.end(), [](const Plane& plane) { return plane.valid.countValid() > 0; });
+    });
+    return any;
+}
+
+HRESULT splitRaster(const Args& args, Variant& result) {
+    const std::string format = args.text("Format");
+    const bool grid = equalNoCase(format, "GRID");
+    std::string name = args.text("BaseName") + numberText(args.number("Counter", 0));
+    if (const std::string tile = args.text("TileName"); !tile.empty()) name += "_" + tile;
+    if (!grid) name += "." + args.text("Extension");
+    const std::string folder = args.text("OutputWorkspace");
+    joinInside(folder, name);  // the parts of the name come from outside
+
+    const Ref<IRaster> raster = rasterOfTile(args);
+    if (const auto reference = args.object<ISpatialReference>("SpatialReference")) {
+        const GridGeometry tile = gridOf(raster.get());
+        check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
+        setGrid(raster.get(), tile);
+    }
+    check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
+    const auto area = args.object<IGeometry>("ClippingGeometry");
+    if (area && !clip(raster.get(), area.get(), args.number("Overlap", 0.0))) return S_OK;
+    setNoData(raster.get(), args, static_cast<bool>(area));
+    if (!hasData(raster.get())) return S_OK;
+
+    Ref<IWorkspace> workspace;
+    Ref<IRasterDataset> dataset;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+    check(raster.query<ISaveAs2>()->SaveAsRasterDataset(
+        Bstr(name), workspace.get(), Bstr(format), args.object<IRasterStorageDef>("StorageDef").get(), dataset.out()));
+    if (args.flag("BuildPyramids")) buildPyramidsOf(dataset, args);
+    if (!grid && args.flag("CalcualteStats")) computeStatisticsOf(dataset, args);
+    result = nameOf(dataset);
+    return S_OK;
+}
+CommandHandler splitting{"SplitRaster", &splitRaster};
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,85 @@
+#include "command/tile_job.h"
+
+#include "command/dataset_lock.h"
+#include "command/open_input.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+struct Tile {
+    Box2 extent;
+    Ref<ISpatialReference> reference;
+    int32_t width, height;
+};
+
+Tile tileOf(const Args& args) {
+    Tile tile;
+    const auto extent = args.object<IEnvelope>("Extent");
+    tile.extent = boxOf(extent.get());
+    tile.width = args.required("Width").number("Width", 0);
+    tile.height = args.required("Height").number("Height", 0);
+    if (tile.width < 1 || tile.height < 1 || !(tile.extent.width() > 0 && tile.extent.height() > 0))
+        fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");
+    check(extent.query<IGeometry>()->get_SpatialReference(tile.reference.out()));
+    return tile;
+}
+
+}  // namespace
+
+void setGrid(IRaster* raster, const GridGeometry& grid) {
+    const auto properties = queryAs<IRasterProps>(raster);
+    Ref<ISpatialReference> reference;
+    check(properties->get_SpatialReference(reference.out()));
+    check(properties->put_Extent(newEnvelope(grid.extent(), reference.get()).get()));
+    check(properties->put_Width(grid.columns));
+    check(properties->put_Height(grid.rows));
+}
+
+Ref<IRaster> rasterOfTile(const Args& args) {
+    const auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
+    const Tile tile = tileOf(args);
+    Ref<IRaster> raster;
+    check(dataset->CreateFullRaster(raster.out()));
+    if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
+    setGrid(raster.get(), GridGeometry::divided(tile.extent, tile.width, tile.height));
+    if (const int32_t method = args.number("ResamplingType", 0); method >= 0)
+        check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(method)));
+    return raster;
+}
+
+std::optional<OutputTile> outputOfTile(const Args& args) {
+    const Tile tile = tileOf(args);
+    const auto dataset = openInput<IRasterDataset>(args, "OutputURI", true);
+    OutputTile output;
+    output.file = RasterSource::open(completeName(dataset.get()));
+    const auto info = output.file->info();
+    const SpatialReference wanted = systemOf(tile.reference.get());
+    if (wanted.isKnown() && info->reference.isKnown() && !wanted.sameAs(info->reference))
+        fail(E_INVALIDARG, "The tile is in another spatial reference than its output.");
+
+    const GridGeometry whole = info->grid();
+    const CellWindow window = whole.window(tile.extent, CellCount::nearest).common({0, 0, whole.columns, whole.rows});
+    if (window.isEmpty()) return std::nullopt;
+    output.column = static_cast<int32_t>(window.column);
+    output.row = static_cast<int32_t>(window.row);
+    output.grid = GridGeometry::divided(whole.extentOf(window), static_cast<int32_t>(window.columns),
+                                        static_cast<int32_t>(window.rows));
+    output.bands = static_cast<int32_t>(info->bands.size());
+    output.type = info->bands.at(0).type;
+    return output;
+}
+
+Ref<IPixelBlock> readBlock(const SourceBands& pixels, int32_t column, int32_t row, int32_t width, int32_t height,
+                           rstPixelType type) {
+    const Ref<IPixelBlock> block = newPixelBlock({pixels.count, width, height, type});
+    pixels.read({static_cast<double>(column), static_cast<double>(row), static_cast<double>(width),
+                 static_cast<double>(height)},
+                planesOf(block.get()));
+    return block;
+}
+
+}  // namespace vexa

@@ -1,0 +1,34 @@
+// What the commands that work tile by tile share: the source as a raster over the tile, and the place of the tile in an
+// output that is there already.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+#include "command/args.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+
+// The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
+// "Height", "ResamplingType". It is the command's own.
+Ref<IRaster> rasterOfTile(const Args& args);
+void setGrid(IRaster* raster, const GridGeometry& grid);
+
+// An output dataset that several workers write at once: all of a process share its file's one source, and other
+// processes wait for their turn.
+struct OutputTile {
+    std::shared_ptr<RasterSource> file;
+    GridGeometry grid;  // of the output's own cells below the tile, so that neighbours never leave a seam
+    int32_t column = 0, row = 0;
+    int32_t bands = 0;
+    rstPixelType type = PT_U8;
+};
+// Of "OutputURI"; the thread keeps it open. Empty when the tile lies beside the output.
+std::optional<OutputTile> outputOfTile(const Args& args);
+
+// Blocks with the pixels of a raster, one below the other.
+Ref<IPixelBlock> readBlock(const SourceBands& pixels, int32_t column, int32_t row, int32_t width, int32_t height,
+                           rstPixelType type);
+
+}  // namespace vexa
