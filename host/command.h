@@ -32,6 +32,7 @@ void unregisterLibrary(const Arguments&);
 void demo(const Arguments&);
 void rasterInfo(const Arguments&);
 void copyRaster(const Arguments&);
+void runBatch(const Arguments&);
 
 class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;

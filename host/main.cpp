@@ -10,6 +10,8 @@
 namespace {
 
 const host::Command commands[] = {
+    {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
+     &host::runBatch},
     {"classes", "", "list the classes that can be created", &host::listClasses},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]",
      "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster,

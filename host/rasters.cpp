@@ -1,4 +1,5 @@
 // What a raster is, and copies of it in another form.
+#include "host/bar.h"
 #include "host/command.h"
 
 #include <vexa/events.h>
@@ -78,42 +79,6 @@ std::string referenceText(ISpatialReference* reference) {
     require(reference->ExportToText(text.out()), "reading the reference");
     return text.str();
 }
-
-// A bar on a terminal while the library works; it hears what every host can hear.
-class Bar final : public IRasterStatusEvent {
-public:
-    Bar() {
-        if (!isatty(STDERR_FILENO)) return;
-        const auto status = create<IConnectionPointContainer>(classes::RasterStatus);
-        require(status->FindConnectionPoint(IRasterStatusEvent::iid, point_.out()), "finding the progress events");
-        require(point_->Advise(this, &cookie_), "listening to the progress");
-    }
-    ~Bar() {
-        if (point_) point_->Unadvise(cookie_);
-    }
-    HRESULT QueryInterface(const Guid& id, void** out) override {
-        *out = id == IUnknown::iid || id == IRasterStatusEvent::iid ? this : nullptr;
-        return *out ? S_OK : E_NOINTERFACE;
-    }
-    ULONG AddRef() override { return 2; }  // it lives as long as its block
-    ULONG Release() override { return 1; }
-
-    HRESULT Start(int32_t minimum, int32_t maximum) override { return first_ = minimum, last_ = maximum, S_OK; }
-    HRESULT Step(int32_t position) override {
-        const int filled = last_ > first_ ? static_cast<int>(40.0 * (position - first_) / (last_ - first_)) : 0;
-        std::fprintf(stderr, "\r[%-40s]", std::string(static_cast<size_t>(std::clamp(filled, 0, 40)), '#').c_str());
-        return S_OK;
-    }
-    HRESULT Stop() override {
-        std::fprintf(stderr, "\r%-42s\r", "");
-        return S_OK;
-    }
-
-private:
-    Ref<IConnectionPoint> point_;
-    uint32_t cookie_ = 0;
-    int32_t first_ = 0, last_ = 0;
-};
 
 struct Facts {
     int32_t columns = 0, rows = 0, bands = 0, pyramids = 0;

@@ -36,6 +36,13 @@ open(sys.argv[1], "wb").write(array.array("f", [-9999 if x == 3 == y else x + 10
 open(sys.argv[1][:-3] + "hdr", "w").write("NROWS 30\nNCOLS 40\nNBANDS 1\nNBITS 32\nPIXELTYPE FLOAT\nBYTEORDER I\nLAYOUT BIL\nNODATA -9999\n")
 END
 cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 ramp.bil ramp.tif -stats || exit 1
+cp ramp.tif other.tif
+echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
+expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
+expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json
+echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Nonsense"}]' > batch.json
+expect "a batch that fails" 1 "2 of 2 commands failed" "$vexa" batch batch.json
+expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
 expect "info for people" 0 'EPSG:32633' "$vexa" info ramp.tif
 "$vexa" info ramp.tif --json | python3 -c '
 import json, sys

@@ -1,0 +1,52 @@
+// A bar on a terminal while the library works; it hears what every host can hear.
+#pragma once
+
+#include <vexa/events.h>
+
+#include "host/command.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <unistd.h>
+
+namespace host {
+
+class Bar final : public vexa::IRasterStatusEvent {
+public:
+    Bar() {
+        if (!isatty(STDERR_FILENO)) return;
+        const auto status = create<vexa::IConnectionPointContainer>(vexa::classes::RasterStatus);
+        require(status->FindConnectionPoint(vexa::IRasterStatusEvent::iid, point_.out()),
+                "finding the progress events");
+        require(point_->Advise(this, &cookie_), "listening to the progress");
+    }
+    ~Bar() {
+        if (point_) point_->Unadvise(cookie_);
+    }
+    vexa::HRESULT QueryInterface(const vexa::Guid& id, void** out) override {
+        *out = id == vexa::IUnknown::iid || id == vexa::IRasterStatusEvent::iid ? this : nullptr;
+        return *out ? vexa::S_OK : vexa::E_NOINTERFACE;
+    }
+    vexa::ULONG AddRef() override { return 2; }  // it lives as long as its block
+    vexa::ULONG Release() override { return 1; }
+
+    vexa::HRESULT Start(int32_t minimum, int32_t maximum) override {
+        return first_ = minimum, last_ = maximum, vexa::S_OK;
+    }
+    vexa::HRESULT Step(int32_t position) override {
+        const int filled = last_ > first_ ? static_cast<int>(40.0 * (position - first_) / (last_ - first_)) : 0;
+        std::fprintf(stderr, "\r[%-40s]", std::string(static_cast<size_t>(std::clamp(filled, 0, 40)), '#').c_str());
+        return vexa::S_OK;
+    }
+    vexa::HRESULT Stop() override {
+        std::fprintf(stderr, "\r%-42s\r", "");
+        return vexa::S_OK;
+    }
+
+private:
+    vexa::Ref<vexa::IConnectionPoint> point_;
+    uint32_t cookie_ = 0;
+    int32_t first_ = 0, last_ = 0;
+};
+
+}  // namespace host

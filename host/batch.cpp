@@ -1,0 +1,248 @@
+// A batch of commands from a file:
+//
+//     [{"command": "BuildPyramids", "Raster": "a.tif", "Levels": 4},
+//      {"command": "CalculateStatistics", "Raster": "b.tif", "IgnoreValues": [0, 255]}]
+//
+// All beside "command" is the command's argument. Lists of numbers go as such, lists of texts as datasets; an object is
+// made from the text form that it names with its type. Ctrl-C stops the batch.
+#include <vexa/commands.h>
+#include <vexa/dataset.h>
+#include <vexa/text_forms.h>
+
+#include "host/bar.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+
+volatile std::sig_atomic_t interrupted = 0;
+
+class Interrupt final : public ITrackCancel {
+public:
+    Interrupt() {
+        std::signal(SIGINT, [](int) { interrupted = 1; });
+    }
+    ~Interrupt() { std::signal(SIGINT, SIG_DFL); }
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        *out = id == IUnknown::iid || id == ITrackCancel::iid ? this : nullptr;
+        return *out ? S_OK : E_NOINTERFACE;
+    }
+    ULONG AddRef() override { return 2; }  // it lives as long as its block
+    ULONG Release() override { return 1; }
+    HRESULT Cancel() override { return interrupted = 1, S_OK; }
+    HRESULT Reset() override { return interrupted = 0, S_OK; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override {
+        *goOn = interrupted ? VARIANT_FALSE : VARIANT_TRUE;
+        return interrupted ? S_FALSE : S_OK;
+    }
+};
+
+// A VARIANT that is cleared with its block.
+struct Value {
+    ~Value() { VariantClear(&v); }
+    VARIANT* out() { return VariantClear(&v), &v; }
+    VARIANT v{};
+};
+
+template<class I> Ref<I> objectIn(const VARIANT& value) {
+    return value.vt == VT_UNKNOWN ? queryAs<I>(value.unknown) : Ref<I>();
+}
+
+// A value of the file as commands take it.
+void convert(const VARIANT& value, VARIANT* out) {
+    if (const auto object = objectIn<IJSONObject>(value)) {
+        Ref<IUnknown> made;
+        require(create<IObjectJSONConverter>(classes::JSONObjectConverter)
+                    ->FromJSONObject(object.get(), nullptr, made.out()),
+                "reading an object");
+        out->vt = VT_UNKNOWN;
+        out->unknown = made.detach();
+    } else if (const auto array = objectIn<IJSONArray>(value)) {
+        int32_t count = 0;
+        require(array->get_Count(&count), "reading a list");
+        bool numbers = true;
+        const auto list = create<IVariantArray>(classes::VariantArray);
+        std::vector<double> found;
+        for (int32_t i = 0; i < count; ++i) {
+            Value raw, element, number;
+            require(array->GetValue(i, raw.out()), "reading a list");
+            convert(raw.v, element.out());
+            numbers =
+                numbers && element.v.vt != VT_BSTR && succeeded(VariantChangeType(number.out(), &element.v, VT_R8));
+            if (numbers) found.push_back(number.v.r8);
+            require(list->Add(element.v), "reading a list");
+        }
+        if (numbers && count > 0) {
+            out->array = SafeArrayCreateVector(VT_R8, 0, static_cast<uint32_t>(count));
+            if (!out->array) throw std::bad_alloc();
+            out->vt = VT_ARRAY | VT_R8;
+            for (int32_t i = 0; i < count; ++i)
+                require(SafeArrayPutElement(out->array, &i, &found[static_cast<size_t>(i)]), "reading a list");
+        } else {
+            out->vt = VT_UNKNOWN;
+            out->unknown = Ref<IUnknown>(list).detach();
+        }
+    } else require(VariantCopy(out, &value), "reading a value");
+}
+
+class Commands final : public IRasterCommands {
+public:
+    explicit Commands(const Ref<IJSONArray>& list) : list_(list) {
+        require(list->get_Count(&count), "reading the file");
+    }
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        *out = id == IUnknown::iid || id == IRasterCommands::iid ? this : nullptr;
+        return *out ? S_OK : E_NOINTERFACE;
+    }
+    ULONG AddRef() override { return 2; }  // it lives as long as its block
+    ULONG Release() override { return 1; }
+
+    HRESULT Next(IRasterCommand** command) override {
+        *command = nullptr;
+        if (next_ == count) return S_FALSE;
+        try {
+            *command = make(next_).detach();
+            ++next_;
+            return S_OK;
+        } catch (const std::exception& problem) {
+            trouble = "command " + std::to_string(next_ + 1) + ": " + problem.what();
+            return E_INVALIDARG;
+        }
+    }
+
+    int32_t count = 0;
+    std::string trouble;
+
+private:
+    Ref<IRasterCommand> make(int32_t index) {
+        Value element;
+        require(list_->GetValue(index, element.out()), "reading the file");
+        const auto object = objectIn<IJSONObject>(element.v);
+        Bstr name;
+        VARIANT_BOOL found = VARIANT_FALSE;
+        if (object) require(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
+        if (!found) throw std::runtime_error("it has no \"command\"");
+        const auto argument = create<IPropertySet>(classes::PropertySet);
+        int32_t members = 0;
+        require(object->get_Count(&members), "reading the file");
+        for (int32_t i = 0; i < members; ++i) {
+            Bstr key;
+            Value raw, value;
+            require(object->GetMember(i, key.out(), raw.out()), "reading the file");
+            if (key.str() == "command") continue;
+            convert(raw.v, value.out());
+            require(argument->SetProperty(key, value.v), "reading the file");
+        }
+        const auto command = create<IRasterCommand>(classes::RasterCommand);
+        VARIANT held{};
+        held.vt = VT_UNKNOWN;
+        held.unknown = argument.get();
+        require(command->Init(name, index + 1, held), "making a command");
+        return command;
+    }
+
+    Ref<IJSONArray> list_;
+    int32_t next_ = 0;
+};
+
+// What a command answered, in a line.
+std::string textOf(const VARIANT& value) {
+    Value text;
+    if (value.vt == VT_EMPTY) return "";
+    if (const auto name = objectIn<IName>(value)) {
+        Bstr path;
+        if (succeeded(name->get_NameString(path.out()))) return path.str();
+    }
+    if (const auto list = objectIn<IStringArray>(value)) {
+        std::string lines;
+        int32_t count = 0;
+        list->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            Bstr line;
+            list->get_Element(i, line.out());
+            lines += (i ? "; " : "") + line.str();
+        }
+        return lines;
+    }
+    if (value.vt == VT_UNKNOWN) {
+        Bstr json;
+        return succeeded(ToJSON(value.unknown, json.out())) ? json.str() : "an object";
+    }
+    return succeeded(VariantChangeType(text.out(), &value, VT_BSTR)) ? bstrToUtf8(text.v.text) : "a value";
+}
+
+std::string reasonOf(int32_t status) {
+    try {
+        require(status, "the command");
+        return "";
+    } catch (const std::exception& problem) {
+        return problem.what();
+    }
+}
+
+}  // namespace
+
+void runBatch(const Arguments& arguments) {
+    if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
+    std::ifstream file(arguments.words[0]);
+    std::stringstream text;
+    if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read");
+    const auto list = create<IJSONArray>(classes::JSONArray);
+    require(list->ParseString(Bstr(text.str())), "reading " + arguments.words[0]);
+
+    Commands commands(list);
+    Interrupt interrupt;
+    const Bar bar;
+    const auto status = create<IRasterStatus>(classes::RasterStatus);
+    const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
+    if (arguments.words.size() > 1)
+        require(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "setting the number of workers");
+    const auto checked = [&](HRESULT result) {
+        if (!commands.trouble.empty()) throw std::runtime_error(commands.trouble);
+        if (result == E_ABORT) throw std::runtime_error("stopped");
+        require(result, "running the commands");
+        return result;
+    };
+
+    Ref<IRasterCommandResults> results;
+    int32_t done = 0, failures = 0;
+    status->FireStart(0, commands.count);
+    checked(executor->Execute(&commands, &interrupt, results.out()));
+    std::string answers;
+    for (Ref<IUnknown> next; checked(results->Next(next.out())) == S_OK;) {
+        const auto result = next.query<IRasterCommandResult>();
+        Ref<IRasterCommand> command;
+        Bstr name;
+        Value value;
+        int32_t id = 0, code = 0;
+        result->get_Status(&code);
+        const std::string reason = reasonOf(code);  // first: it is taken off the thread
+        require(result->get_Command(command.out()), "reading a result");
+        require(result->get_Result(value.out()), "reading a result");
+        command->get_Name(name.out());
+        command->get_ID(&id);
+        failures += failed(code);
+        const std::string answer = failed(code) ? reason : textOf(value.v);
+        if (arguments.json)
+            answers += (answers.empty() ? "" : ",\n ") + ("{\"id\": " + std::to_string(id)) +
+                       ", \"command\": " + quoted(name.str()) +
+                       ", \"succeeded\": " + (failed(code) ? "false" : "true") + ", \"answer\": " + quoted(answer) +
+                       "}";
+        else
+            answers += std::to_string(id) + " " + name.str() + (failed(code) ? " FAILED" : "") +
+                       (answer.empty() ? "" : ": " + answer) + "\n";
+        status->FireStep(++done);
+    }
+    status->FireStop();
+    std::printf(arguments.json ? "[%s]\n" : "%s", answers.c_str());
+    if (failures)
+        throw std::runtime_error(std::to_string(failures) + " of " + std::to_string(done) + " commands failed");
+}
+
+}  // namespace host
