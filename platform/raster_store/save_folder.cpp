@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -83,7 +84,9 @@ void SaveFolder::publish(bool replace) {
     std::erase_if(old, [&](const std::string& file) { return file == target_ || std::ranges::count(made, file) > 0; });
     std::string note = std::to_string(numberOf(path_)) + "\n";
     for (const std::string& file : old) note += file + "\n";
-    replaceFile(notePath(), note);
+    // For a killed process, not for a failing disk: nothing has to wait until it is written there.
+    std::ofstream(notePath() + ".new") << note << std::flush;
+    if (::rename((notePath() + ".new").c_str(), notePath().c_str()) != 0) failWithErrno(target_, "can't be replaced");
 
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
@@ -105,7 +108,9 @@ std::vector<std::string> SaveFolder::companions() const {
 
 void SaveFolder::takePlace(const std::vector<std::string>& old) {
     for (const std::string& file : old) removeFile(file);
-    for (const std::string& file : companions()) renameFile(joinPath(folder_, splitPath(file).name), file);
+    for (const std::string& file : companions())
+        if (::rename(joinPath(folder_, splitPath(file).name).c_str(), file.c_str()) != 0)
+            failWithErrno(file, "can't be written");
 }
 
 void SaveFolder::finishOld() {
