@@ -112,6 +112,13 @@ bool HandlePool::isOutdated() const {
     return now != file_;
 }
 
+bool HandlePool::seemsOutdated() {
+    timespec now;
+    ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    const int64_t hundredths = int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
+    return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths && isOutdated();
+}
+
 void HandlePool::waitForReaders() {
     std::unique_lock lock(mutex_);
     resting_.wait_for(lock, std::chrono::seconds(5), [this] { return inUse_ == 0; });

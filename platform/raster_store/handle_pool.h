@@ -7,6 +7,7 @@
 
 #include "platform/raster_store/gdal.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <utility>
@@ -45,7 +46,8 @@ public:
     Use take();
     void forget();            // the file has changed: handles from before aren't used again
     bool isOutdated() const;  // it has, and nobody told
-    void waitForReaders();    // until no handle is in use, but not for ever: a reader may wait for the caller
+    bool seemsOutdated();   // the same, but it looks only every hundredth of a second: a look takes longer than a read
+    void waitForReaders();  // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }
 
@@ -61,6 +63,7 @@ private:
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
+    std::atomic<int64_t> lastLook_ = 0;
     FileStamp file_;
 };
 

@@ -188,7 +188,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
             const std::lock_guard lock(state.writerMutex);
             if (state.writer) return work(*state.writer);
         }
-        if (state.handles.isOutdated()) {
+        if (state.handles.seemsOutdated()) {
             const std::lock_guard lock(state.writerMutex);
             if (!state.writer && state.handles.isOutdated() && !state.lookAgain())
                 fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
