@@ -3,8 +3,10 @@
 #include <vexa/environment.h>
 #include <vexa/events.h>
 #include <vexa/memoizer.h>
+#include <vexa/persist.h>
 #include <vexa/ref.h>
 #include <vexa/runtime.h>
+#include <vexa/statistics.h>
 #include <vexa/text.h>
 
 #include <gtest/gtest.h>
@@ -205,6 +207,19 @@ TEST(PerThreadObjects, ThatHoldEachOtherLetTheLibraryGo) {
     }
 }
 
+TEST(Servers, OfOtherMakersAreAskedForTheirClasses) {
+    constexpr Guid classId{"F0E16000-0000-4000-8000-000000000001"};
+    Ref<IUnknown> made;
+    const auto create = [&] {
+        return JxCreateInstance(classId, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out()));
+    };
+    ASSERT_EQ(LoadServer(FOREIGN_LIBRARY), S_OK);
+    EXPECT_EQ(create(), S_OK);
+    made = nullptr;
+    EXPECT_EQ(FreeUnusedServers(), S_OK);
+    EXPECT_EQ(create(), REGDB_E_CLASSNOTREG);
+}
+
 // Hosts load the library by a relative name and go to another folder afterwards.
 TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     const std::filesystem::path library = RASTER_LIBRARY, here = std::filesystem::current_path();
@@ -220,6 +235,20 @@ TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     Ref<IUnknown> made;
     EXPECT_EQ(JxCreateInstance(classes::RasterStatus, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out())),
               S_OK);
+    // Stored objects need no more than that.
+    Ref<IObjectStream> stream;
+    Ref<IBlobStream> bytes;
+    JxCreateInstance(classes::ObjectStream, nullptr, 23, IObjectStream::iid, reinterpret_cast<void**>(stream.out()));
+    JxCreateInstance(classes::BlobStream, nullptr, 23, IBlobStream::iid, reinterpret_cast<void**>(bytes.out()));
+    ASSERT_EQ(stream->putref_Stream(bytes.get()), S_OK);
+    JxCreateInstance(classes::RasterStatistics, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out()));
+    EXPECT_EQ(stream->SaveObject(made.get()), S_OK);
+    made = nullptr;
+    EXPECT_EQ(FreeUnusedServers(), S_OK);
+    ASSERT_FALSE(isLoaded());
+    EXPECT_EQ(bytes->Seek(0, IStream::FromStart, nullptr), S_OK);
+    EXPECT_EQ(stream->LoadObject(IUnknown::iid, nullptr, reinterpret_cast<void**>(made.out())), S_OK);
+    EXPECT_TRUE(made);
     made = nullptr;
     EXPECT_EQ(FreeUnusedServers(), S_OK);
     std::filesystem::current_path(here);

@@ -21,7 +21,7 @@ struct RasterNameState {
 
 // Opening stays with the class. Names that stand for something undivided have no subsets.
 template<class Self> struct BasicRasterName : IName, IDatasetName {
-    using Interfaces = Answers<IName, IDatasetName>;
+    OBJECT_PART(IName, IDatasetName);
 
     HRESULT put_NameString(BSTR text) override {
         return guarded([&] { state().nameString = bstrToUtf8(text); });

@@ -52,7 +52,7 @@ private:
 };
 
 struct WorkspaceProperties : IWorkspaceProperties {
-    using Interfaces = Answers<IWorkspaceProperties>;
+    OBJECT_PART(IWorkspaceProperties);
 
     HRESULT get_Property(int32_t group, int32_t type, IWorkspaceProperty** property) override {
         if (!property) return E_POINTER;

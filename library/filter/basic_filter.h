@@ -33,7 +33,7 @@ struct FilterWindow {
 
 class BasicFilter : public IPixelFilter {
 public:
-    using Interfaces = Answers<IPixelFilter>;
+    OBJECT_PART(IPixelFilter);
 
     HRESULT GetSize(int32_t* columns, int32_t* rows) override {
         if (!columns || !rows) return E_POINTER;

@@ -11,7 +11,7 @@ namespace {
 
 // Self says which types it converts and how: `static bool converts(from, to)` and `void convert(source, target)`.
 template<class Self, class Lead> struct ConverterPart : Lead {
-    using Interfaces = Answers<Lead>;
+    OBJECT_PART(Lead);
 
     HRESULT CanConvert(rstPixelType from, rstPixelType to, VARIANT_BOOL* can) override {
         if (can) give(can, Self::converts(from, to));

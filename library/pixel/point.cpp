@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 struct BasicPnt : IPnt2, ICellsizeConversion {
-    using Interfaces = Answers<IPnt2, ICellsizeConversion>;
+    OBJECT_PART(IPnt2, ICellsizeConversion);
 
     HRESULT get_X(double* x) override { return give(x, x_); }
     HRESULT put_X(double x) override { return x_ = x, S_OK; }

@@ -13,7 +13,7 @@ namespace vexa {
 
 // `Lead` extends IPixelResampler by get and put of the method, among others.
 template<class Lead> struct ResamplerPart : Lead, IPixelResampler2 {
-    using Interfaces = Answers<Lead, IPixelResampler2>;
+    OBJECT_PART(Lead, IPixelResampler2);
 
     HRESULT get_SupportsLinearScaling(VARIANT_BOOL* supports) override {
         if (supports) *supports = VARIANT_TRUE;

@@ -38,7 +38,7 @@ void unweigh(const uint16_t* from, size_t count, uint32_t* colors) {
 }
 
 template<class Self> struct ColorResampler : ResamplerPart<IRGB32PixelResampler>, ClonedByAsking<Self> {
-    using Interfaces = Answers<ResamplerPart<IRGB32PixelResampler>, ClonedByAsking<Self>>;
+    OBJECT_PART(ResamplerPart<IRGB32PixelResampler>, ClonedByAsking<Self>);
 
     ColorResampler() { method_ = ResampleBilinear; }
 

@@ -16,7 +16,7 @@ namespace vexa {
 
 class KeyProperties : public IRasterKeyProperties {
 public:
-    using Interfaces = Answers<IRasterKeyProperties>;
+    OBJECT_PART(IRasterKeyProperties);
 
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
     HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }

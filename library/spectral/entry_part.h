@@ -35,7 +35,7 @@ std::map<std::string, std::string> textsOf(IPropertySet* properties);
 bool isOwnFormat(IPropertySet* options);  // asked for a library's own files
 
 template<class Lead, class Value> struct EntryPart : Lead, IJSONObjectSerialize {
-    using Interfaces = Answers<Lead, IJSONObjectSerialize>;
+    OBJECT_PART(Lead, IJSONObjectSerialize);
     Value value;
 
     HRESULT get_Id(Guid* id) override { return handOut(id, value.id); }

@@ -15,7 +15,7 @@ public:
     static constexpr auto className = "RasterStatisticsArray";
     static constexpr auto elementName = "RasterStatistics";
     static constexpr auto typeName = "ArrayOfRasterStatistics";
-    static constexpr Versions versions = Versions::from(4);
+    static constexpr Versions versions = Versions::from(6);
 };
 REGISTER_CLASS(RasterStatisticsArray);
 
@@ -26,7 +26,7 @@ public:
     static constexpr auto className = "RasterHistograms";
     static constexpr auto elementName = "RasterHistogram";
     static constexpr auto typeName = "ArrayOfRasterHistogram";
-    static constexpr Versions versions = Versions::from(4);
+    static constexpr Versions versions = Versions::from(5);
 };
 REGISTER_CLASS(RasterHistograms);
 
@@ -37,7 +37,7 @@ public:
     static constexpr auto className = "RasterHistogramArray";
     static constexpr auto elementName = "RasterHistogram";
     static constexpr auto typeName = "ArrayOfRasterHistogram";
-    static constexpr Versions versions = Versions::from(4);
+    static constexpr Versions versions = Versions::from(6);
 };
 REGISTER_CLASS(RasterHistogramArray);
 

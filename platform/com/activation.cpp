@@ -3,6 +3,8 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/servers.h"
 
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <mutex>
@@ -22,6 +24,12 @@ Ref<IClassFactory> loadedClass(const Guid& classId) {
     if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
     for (const ClassSource* server = firstServer; server; server = server->next)
         if (succeeded(server->find(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
+    return factory;
+}
+
+Ref<IClassFactory> knownClass(const Guid& classId) {
+    Ref<IClassFactory> factory = loadedClass(classId);
+    if (!factory && loadServerOf(classId)) factory = loadedClass(classId);
     return factory;
 }
 
@@ -49,6 +57,14 @@ void detachServer(ClassSource* source) {
     if (*at) *at = source->next.load();
 }
 
+bool isAttached(const void* address) {
+    Dl_info library{}, other{};
+    if (!dladdr(address, &library)) return false;
+    for (const ClassSource* server = firstServer; server; server = server->next)
+        if (dladdr(server, &other) && other.dli_fbase == library.dli_fbase) return true;
+    return false;
+}
+
 HRESULT ListClasses(ClassVisitor visit, void* data) {
     if (!visit) return E_POINTER;
     return guarded([&] {
@@ -61,8 +77,7 @@ HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const G
     if (!out) return E_POINTER;
     *out = nullptr;
     return guarded([&] {
-        Ref<IClassFactory> factory = loadedClass(classId);
-        if (!factory && loadServerOf(classId)) factory = loadedClass(classId);
+        const Ref<IClassFactory> factory = knownClass(classId);
         if (!factory) fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) + " is known.");
         return factory->CreateInstance(outer, id, out);
     });

@@ -22,10 +22,12 @@ struct ClassSource {
 };
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);
+bool isAttached(const void* address);  // whether the library that this address lies in has shown its classes itself
 
-// The factory of a class of the libraries that are loaded now; null when none of them has it. Stored data may only make
-// such.
+// The factory of a class of the libraries that are loaded now; null when none of them has it.
 Ref<IClassFactory> loadedClass(const Guid& classId);
+// Also of those that are registered. Stored data may only make such.
+Ref<IClassFactory> knownClass(const Guid& classId);
 // A new object of the type that a text form names; raises E_FAIL when no loaded library has it.
 Ref<IUnknown> newOfType(std::string_view typeName);
 

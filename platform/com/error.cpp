@@ -2,6 +2,7 @@
 
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/com/thread_value.h"
 
 namespace vexa {
 namespace {
@@ -25,30 +26,42 @@ public:
 };
 
 // The text stays plain until somebody asks for the object; a host's own object takes its place.
-thread_local Story story;
-thread_local Ref<IErrorInfo> given;
+struct Told {
+    Story story;
+    Ref<IErrorInfo> given;
+};
+thread_local ThreadValue<Told> told;
+
+// Also what an object of the host's own has left.
+std::string takeText(HRESULT code) {
+    if (!told.ifMade()) return {};
+    const auto [story, given] = std::exchange(*told, {});
+    Bstr text;
+    if (given) given->GetDescription(text.out());
+    return given ? text.str() : story.code == code ? story.text : std::string();
+}
 
 }  // namespace
 
 void setErrorText(HRESULT code, const std::string& text, const ErrorSource& source) noexcept {
     try {
-        given = nullptr;
-        story = {};
+        if (told.ifMade()) *told = {};
         if (text.empty()) return;
+        Story& story = told->story;
         story = {.code = code, .text = text, .interfaceId = source.interfaceId};
         if (source.program)
             story.source = std::string("\"") + source.program + (source.className ? "." : "") +
                            (source.className ? source.className : "") + '"';
         if (source.helpFile) story.helpFile = std::string("\"") + source.helpFile + '"';
     } catch (...) {
-        story.code = S_OK;  // no memory for the story: the code alone must do
+        // No memory for the story: the code alone must do.
     }
 }
 
 HRESULT check(HRESULT result, const char* text) {
     if (!failed(result)) return result;
-    const Story left = std::exchange(story, {});
-    fail(result, text ? text : left.code == result ? left.text : std::string());
+    const std::string left = takeText(result);
+    fail(result, text ? text : left);
 }
 
 HRESULT currentFailure(const ErrorSource& source) noexcept {
@@ -72,16 +85,16 @@ HRESULT currentFailure(const ErrorSource& source) noexcept {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    story = {};
-    given = Ref(info);
-    return S_OK;
+    return guarded([&] { *told = {.story = {}, .given = Ref(info)}; });
 }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) {
     if (!out) return E_POINTER;
     *out = nullptr;
     return guarded([&] {
-        if (!given && !story.text.empty()) given = make<ErrorInfo>(std::exchange(story, {}));
+        if (!told.ifMade()) return S_FALSE;
+        auto [story, given] = std::exchange(*told, {});
+        if (!given && !story.text.empty()) given = make<ErrorInfo>(std::move(story));
         *out = given.detach();
         return *out ? S_OK : S_FALSE;
     });

@@ -15,8 +15,8 @@
 //   void lastRelease() override             work to do when the last reference goes, with the object still whole
 //   void* answer(const Guid&) override      answers that depend on the object's state
 // A part shared by several classes is a struct template over the leading interface that says which interfaces it
-// brings:
-//   template<class Lead> struct BasicFilter : Lead { using Interfaces = Answers<Lead>; ... };
+// brings; its errors tell of the object that was called, as the object's own do:
+//   template<class Lead> struct BasicFilter : Lead { OBJECT_PART(Lead); ... };
 //
 // Counts are atomic, so a reference may be dropped on any thread; the objects themselves belong to one thread at a
 // time.
@@ -37,6 +37,13 @@
 namespace vexa {
 
 template<class...> struct Answers {};
+
+#define OBJECT_PART(...)                                               \
+    using Interfaces = ::vexa::Answers<__VA_ARGS__>;                   \
+    template<class Body> HRESULT guarded(Body&& body) const noexcept { \
+        return ::vexa::guardedAs(this, std::forward<Body>(body));      \
+    }                                                                  \
+    static_assert(true)
 
 template<class I> void* part(I* object, const Guid& id);
 
@@ -74,6 +81,7 @@ public:
     // Called once by the factory, before anybody else sees the object.
     void aggregate(IUnknown* outer) { outer_ = outer; }
     uint32_t references() const { return references_; }
+    virtual ErrorSource errorSource() const = 0;
 
     HRESULT get_ClassID(Guid* classId) final {
         if (!classId) return E_POINTER;
@@ -91,7 +99,6 @@ protected:
 
     virtual void* answer(const Guid& id) = 0;  // an uncounted pointer
     virtual Guid thisClass() const = 0;
-    virtual ErrorSource errorSource() const = 0;
     virtual void lastRelease() {}
     // Overridden where outside references mean more than the object's life.
     virtual ULONG innerAddRef() { return ++references_; }
@@ -144,6 +151,23 @@ private:
     std::atomic<uint32_t> references_ = 1;
 };
 
+// The body of an operation in a part of an object.
+template<class Part, class Body> HRESULT guardedAs(const Part* part, Body&& body) noexcept {
+    const auto source = [part] {
+        const auto* object = dynamic_cast<const ObjectBase*>(part);
+        return object ? object->errorSource() : ErrorSource{};
+    };
+    return guardedFor(source, std::forward<Body>(body));
+}
+
+// Under this id an object answers its own library with itself. Another copy of the library, loaded beside it, has other
+// classes behind the same ids.
+inline Guid privateId(Guid classId) {
+    const auto library = reinterpret_cast<uintptr_t>(&thisModule);
+    for (size_t i = 0; i < sizeof library; ++i) classId.data4[i] ^= static_cast<uint8_t>(library >> 8 * i);
+    return classId;
+}
+
 template<class Self, class... Parts> class Object : public ObjectBase, public Parts... {
 public:
     HRESULT QueryInterface(const Guid& id, void** out) final { return outer()->QueryInterface(id, out); }
@@ -157,7 +181,7 @@ protected:
         if constexpr (requires { Self::hides(id); })
             if (Self::hides(id)) return nullptr;
         if constexpr (requires { Self::clsid; })
-            if (id == Self::clsid) return static_cast<Self*>(this);  // for `implementation` alone
+            if (id.data1 == Self::clsid.data1 && id == privateId(Self::clsid)) return static_cast<Self*>(this);
         return anyPart(static_cast<Self*>(this), id, Answers<Parts...>{});
     }
     Guid thisClass() const override {
@@ -184,7 +208,7 @@ template<class T, class... Args> Ref<T> make(Args&&... args) {
 // through this in plain C++ instead of asking getter by getter.
 template<class T, class I> Ref<T> implementation(I* object) {
     Ref<T> behind;
-    if (object) object->QueryInterface(T::clsid, reinterpret_cast<void**>(behind.out()));
+    if (object) object->QueryInterface(privateId(T::clsid), reinterpret_cast<void**>(behind.out()));
     return behind;
 }
 

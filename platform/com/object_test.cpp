@@ -29,9 +29,11 @@ struct IHidden : IUnknown {
 
 // A shared part over whatever leads the class.
 template<class Lead> struct Sized : Lead, IHidden {
-    using Interfaces = Answers<Lead, IHidden>;
+    OBJECT_PART(Lead, IHidden);
     HRESULT get_Size(int32_t* out) override { return give(out, size); }
-    HRESULT Nothing() override { return S_OK; }
+    HRESULT Nothing() override {
+        return guarded([] { fail(E_ABORT, "a part went wrong, and has a long story to tell of it"); });
+    }
     int32_t size = 7;
 };
 
@@ -67,6 +69,18 @@ public:
     int32_t size = 0;
 };
 REGISTER_CLASS(Lone);
+
+HRESULT lastWords = S_OK;
+
+class Last final : public Object<Last, ISize> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000CC"};
+    static constexpr auto className = "Last";
+    static constexpr bool perThread = true;
+    ~Last() override { lastWords = make<Thing>()->Nothing(); }
+    HRESULT get_Size(int32_t* out) override { return give(out, 1); }
+};
+REGISTER_CLASS(Last);
 
 class Outer final : public Object<Outer, IName> {
 public:
@@ -125,6 +139,36 @@ TEST(Object, TellsItsErrors) {
     EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "a failure that was dealt with isn't told later";
     EXPECT_TRUE(Ref<IName>(thing).query<ISupportErrorInfo>());
     EXPECT_FALSE(Ref<ISize>(make<Lone>()).query<ISupportErrorInfo>());
+}
+
+// Parts that several classes share tell of the object that was called; what a host's object said isn't lost.
+TEST(Object, TellsErrorsOfItsPartsAndOfOthers) {
+    const Ref<Thing> thing = make<Thing>();
+    EXPECT_EQ(thing->Nothing(), E_ABORT);
+    Ref<IErrorInfo> info;
+    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+    Bstr source, text;
+    info->GetSource(source.out());
+    EXPECT_EQ(source.str(), "\"vexaDataSourcesRaster.Thing\"");
+
+    const HRESULT passed = guarded([&] {
+        SetErrorInfo(0, info.get());  // as an object of the host does that fails now
+        check(E_PENDING);
+    });
+    EXPECT_EQ(passed, E_PENDING);
+    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+    info->GetDescription(text.out());
+    EXPECT_EQ(text.str(), "a part went wrong, and has a long story to tell of it");
+}
+
+TEST(ClassEntry, LetsObjectsFailWhileTheirThreadEnds) {
+    std::thread([] {
+        Ref<ISize> last;
+        ClassEntry& factory = *ClassEntry::find(Last::clsid);
+        EXPECT_EQ(factory.CreateInstance(nullptr, ISize::iid, reinterpret_cast<void**>(last.out())), S_OK);
+        EXPECT_EQ(make<Thing>()->Nothing(), E_ABORT);  // the thread's error text is younger than the object
+    }).join();
+    EXPECT_EQ(lastWords, E_ABORT);
 }
 
 TEST(Object, LivesInsideAnother) {

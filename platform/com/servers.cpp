@@ -15,9 +15,13 @@ namespace {
 
 using CanUnload = HRESULT (*)();
 
+struct Server {
+    void* library;
+    ClassSource* source;  // of a maker who shows classes by DllGetClassObject alone
+};
 std::mutex lock;
-std::vector<void*>& loaded() {
-    static auto& all = *new std::vector<void*>;
+std::vector<Server>& loaded() {
+    static auto& all = *new std::vector<Server>;
     return all;
 }
 
@@ -51,13 +55,21 @@ void loadServer(const std::string& path) {
     void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) fail(E_FAIL, std::string("The library can't be loaded: ") + dlerror());
     std::lock_guard guard(lock);
-    if (!dlsym(library, "DllGetClassObject") || std::count(loaded().begin(), loaded().end(), library) > 0) {
-        const bool known = dlsym(library, "DllGetClassObject") != nullptr;
+    void* entry = dlsym(library, "DllGetClassObject");
+    const auto isThis = [&](const Server& one) { return one.library == library; };
+    if (!entry || std::any_of(loaded().begin(), loaded().end(), isThis)) {
         dlclose(library);  // once is enough
-        if (!known) fail(E_FAIL, path + " holds no classes.");
+        if (!entry) fail(E_FAIL, path + " holds no classes.");
         return;
     }
-    loaded().push_back(library);
+    ClassSource* source = nullptr;
+    if (!isAttached(entry)) {
+        source =
+            new ClassSource{reinterpret_cast<decltype(ClassSource::find)>(entry),
+                            [](std::string_view) -> IClassFactory* { return nullptr; }, [](ClassVisitor, void*) {}};
+        attachServer(source);
+    }
+    loaded().push_back({library, source});
 }
 
 bool loadServerOf(const Guid& classId) {
@@ -75,11 +87,15 @@ HRESULT LoadServer(const char* path) {
 HRESULT FreeUnusedServers() {
     return guarded([&] {
         std::unique_lock guard(lock);
-        std::vector<void*> libraries = std::exchange(loaded(), {});
+        std::vector<Server> libraries = std::exchange(loaded(), {});
         guard.unlock();  // a library that is asked lets go of the thread's objects, and those may make others
-        std::erase_if(libraries, [](void* library) {
-            const auto canUnload = reinterpret_cast<CanUnload>(dlsym(library, "DllCanUnloadNow"));
-            return canUnload && canUnload() == S_OK && dlclose(library) == 0;
+        std::erase_if(libraries, [](const Server& one) {
+            const auto canUnload = reinterpret_cast<CanUnload>(dlsym(one.library, "DllCanUnloadNow"));
+            if (!canUnload || canUnload() != S_OK) return false;
+            if (one.source) detachServer(one.source);
+            delete one.source;
+            dlclose(one.library);
+            return true;
         });
         guard.lock();
         loaded().insert(loaded().end(), libraries.begin(), libraries.end());

@@ -1,32 +1,77 @@
 #include "platform/com/thread_exit.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <new>
 #include <utility>
 #include <vector>
+
+// Of the C++ runtime. Unlike a thread-local object it can be asked again while the thread ends.
+extern "C" int __cxa_thread_atexit(void (*end)(void*), void* object, void* library) noexcept;
+extern "C" void* __dso_handle;
 
 namespace vexa {
 namespace {
 
-struct Pending {
-    std::vector<std::pair<void (*)(void*), void*>> works;
-    ~Pending() {
-        while (!works.empty()) {
-            const auto [work, data] = works.back();
-            works.pop_back();
-            work(data);
-        }
+using Works = std::vector<std::pair<void (*)(void*), void*>>;
+
+void run(Works& works) {
+    while (!works.empty()) {
+        const auto [work, data] = works.back();
+        works.pop_back();
+        work(data);
     }
-};
-thread_local Pending pending;
+}
+
+thread_local Works* pending = nullptr;
+
+void runPending(void*) {
+    run(*pending);
+    delete std::exchange(pending, nullptr);
+}
+
+// The system lets go of such values when the thread's own objects have ended, and comes back while new ones appear.
+pthread_key_t lateKey() {
+    static const pthread_key_t key = [] {
+        pthread_key_t made;
+        const auto runLate = [](void* data) {
+            auto* works = static_cast<Works*>(data);
+            run(*works);
+            delete works;
+        };
+        if (pthread_key_create(&made, runLate) != 0) throw std::bad_alloc();
+        return made;
+    }();
+    return key;
+}
 
 }  // namespace
 
-void atThreadExit(void (*work)(void*), void* data) { pending.works.emplace_back(work, data); }
+void atThreadExit(void (*work)(void*), void* data) {
+    if (!pending) {
+        pending = new Works;
+        __cxa_thread_atexit(&runPending, nullptr, &__dso_handle);
+    }
+    pending->emplace_back(work, data);
+}
 
 void forgetThreadExit(void (*work)(void*), void* data) {
-    auto& works = pending.works;
-    const auto found = std::find(works.begin(), works.end(), std::pair{work, data});
-    if (found != works.end()) works.erase(found);
+    if (!pending) return;
+    const auto found = std::find(pending->begin(), pending->end(), std::pair{work, data});
+    if (found != pending->end()) pending->erase(found);
+}
+
+void afterThreadExit(void (*work)(void*), void* data) {
+    auto* works = static_cast<Works*>(pthread_getspecific(lateKey()));
+    if (!works) {
+        works = new Works;
+        if (pthread_setspecific(lateKey(), works) != 0) {
+            delete works;
+            throw std::bad_alloc();
+        }
+    }
+    works->emplace_back(work, data);
 }
 
 }  // namespace vexa

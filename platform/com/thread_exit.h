@@ -7,4 +7,7 @@ namespace vexa {
 void atThreadExit(void (*work)(void*), void* data);  // on the calling thread; last come, first done
 void forgetThreadExit(void (*work)(void*), void* data);
 
+// After all thread-local objects have gone. Not for the main thread, with which the process ends.
+void afterThreadExit(void (*work)(void*), void* data);
+
 }  // namespace vexa

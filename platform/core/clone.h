@@ -13,7 +13,7 @@
 namespace vexa {
 
 template<class Self> struct ClonedByAsking : IClone {
-    using Interfaces = Answers<IClone>;
+    OBJECT_PART(IClone);
 
     HRESULT Clone(IClone** copy) override {
         if (!copy) return E_POINTER;

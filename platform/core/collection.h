@@ -24,7 +24,7 @@ namespace vexa {
 
 template<class Self, class ICollection, class IElement>
 struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl {
-    using Interfaces = Answers<ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl>;
+    OBJECT_PART(ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl);
 
     struct State {
         std::vector<Ref<IElement>> items;

@@ -30,7 +30,7 @@ HRESULT hand(VARIANT* out, const Variant& value) {
 template<class Out, class Value> HRESULT hand(Out* out, const Value& value) { return give(out, value); }
 
 template<class Self, class ISomeArray, class In> struct Sequence : ISomeArray, PersistedInText<Self> {
-    using Interfaces = Answers<ISomeArray, PersistedInText<Self>>;
+    OBJECT_PART(ISomeArray, PersistedInText<Self>);
     static constexpr Versions versions = always;
 
     struct State {

@@ -29,7 +29,7 @@ Json fromVariant(const VARIANT& value);
 void toVariant(const Json& json, VARIANT* value);
 
 template<class Lead> struct JsonValue : Lead, IJsonValue {
-    using Interfaces = Answers<Lead, IJsonValue>;
+    OBJECT_PART(Lead, IJsonValue);
     Json& json() override { return value; }
     HRESULT ToString(BSTR* text) override {
         return guarded([&] { return give(text, textOf(value)); });

@@ -78,7 +78,7 @@ private:
 };
 
 struct MemoizerPart : IMemoizer {
-    using Interfaces = Answers<IMemoizer>;
+    OBJECT_PART(IMemoizer);
 
     HRESULT Store(VARIANT key, IUnknown* object) override {
         if (!object) return E_INVALIDARG;

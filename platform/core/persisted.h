@@ -107,7 +107,7 @@ private:
 };
 
 template<class Self> struct StreamForm : IPersistStream {
-    using Interfaces = Answers<IPersistStream>;
+    OBJECT_PART(IPersistStream);
 
     HRESULT GetClassID(Guid* classId) override { return give(classId, Self::clsid); }
     HRESULT IsDirty() override {
@@ -130,7 +130,7 @@ private:
 };
 
 template<class Self> struct CloneForm : IClone {
-    using Interfaces = Answers<IClone>;
+    OBJECT_PART(IClone);
 
     HRESULT Clone(IClone** copy) override {
         if (!copy) return E_INVALIDARG;
@@ -185,7 +185,7 @@ template<class Self> struct VersionForm : IDocumentVersionSupportGEN {
 };
 
 template<class Self> struct XmlForm : IXMLSerialize, IXMLVersionSupport {
-    using Interfaces = Answers<IXMLSerialize, IXMLVersionSupport>;
+    OBJECT_PART(IXMLSerialize, IXMLVersionSupport);
 
     HRESULT Serialize(IXMLSerializeData* data) override {
         if (!data) return E_POINTER;
@@ -208,7 +208,7 @@ private:
 };
 
 template<class Self> struct JsonForm : IJSONRasterSerialize {
-    using Interfaces = Answers<IJSONRasterSerialize>;
+    OBJECT_PART(IJSONRasterSerialize);
 
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
         if (!object) return E_INVALIDARG;
@@ -233,7 +233,7 @@ private:
 
 // The JSON form as text in a stream.
 template<class Self> struct JsonStreamForm : ICIMPersistStream {
-    using Interfaces = Answers<ICIMPersistStream>;
+    OBJECT_PART(ICIMPersistStream);
 
     HRESULT Save(IStream* stream, int32_t flags) override {
         return guarded([&] {

@@ -105,7 +105,7 @@ Ref<IUnknown> LoadAnyObject(IStream* stream) {
     if (classId == Guid{}) return nullptr;
 
     const Deeper here;
-    const Ref<IClassFactory> factory = loadedClass(classId);
+    const Ref<IClassFactory> factory = knownClass(classId);
     Ref<IPersistStream> object;
     if (!factory ||
         failed(factory->CreateInstance(nullptr, IPersistStream::iid, reinterpret_cast<void**>(object.out()))))

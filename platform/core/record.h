@@ -1,7 +1,7 @@
 // Objects inside streams. A record is the 16-byte class id, the length of the object's data as a 32-bit number (0 when
 // it isn't known) and the data that the object's own IPersistStream wrote; a null object is an empty id.
 //
-// Reading one is safe with any bytes: only classes of the loaded libraries are made, only those that are meant to be
+// Reading one is safe with any bytes: only classes of loaded or registered libraries are made, only those that are meant to be
 // stored, none reads past its record, and records stand in records at most 64 deep.
 #pragma once
 

@@ -27,8 +27,8 @@ struct BasicGeometry : Lead,
                        IRelationalOperator,
                        ITopologicalOperator,
                        PersistedInText<Self> {
-    using Interfaces = Answers<Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator,
-                               ITopologicalOperator, PersistedInText<Self>>;
+    OBJECT_PART(Lead, IShaped, IGeometryEx, ITransform2D, ITransform3D, IRelationalOperator, ITopologicalOperator,
+                PersistedInText<Self>);
     static constexpr Versions versions{1};
 
     Shape shape() override { return self().state.toShape(); }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/com/error.h"
+#include "platform/com/thread_value.h"
 
 #include <proj.h>
 #include <proj_experimental.h>

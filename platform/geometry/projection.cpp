@@ -19,8 +19,8 @@ PjPtr operationBetween(const SpatialReference& from, const SpatialReference& to,
 }
 
 PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
-    static thread_local PjCache<std::pair<uint64_t, uint64_t>> known;
-    return known.get({from.id(), to.id()}, [&] {
+    static thread_local ThreadValue<PjCache<std::pair<uint64_t, uint64_t>>> known;
+    return known->get({from.id(), to.id()}, [&] {
         PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
         if (!found && goesWithoutShift(from, to))
             found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");

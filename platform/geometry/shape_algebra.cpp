@@ -1,6 +1,7 @@
 #include "platform/geometry/shape_algebra.h"
 
 #include "platform/com/error.h"
+#include "platform/com/thread_value.h"
 
 #include <geos_c.h>
 
@@ -23,8 +24,8 @@ struct Context {
     std::string error;
 };
 Context& context() {
-    static thread_local Context here;
-    return here;
+    static thread_local ThreadValue<Context> here;
+    return *here;
 }
 
 struct Destroy {
@@ -283,8 +284,8 @@ bool related(const Shape& a, Relation relation, const Shape& b) {
         constexpr Question questions[] = {
             &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
             &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
-        static thread_local Remembered last;
-        if (const GEOSPreparedGeometry* ready = last.readyFor(a))
+        static thread_local ThreadValue<Remembered> last;
+        if (const GEOSPreparedGeometry* ready = last->readyFor(a))
             return answer(questions[static_cast<int>(relation)](context().handle, ready, toGeos(b).get()));
     }
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);

@@ -17,7 +17,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
                         IGeometryCollection,
                         IAreaCentre {
     using Lead = BasicGeometry<Self, First, type>;
-    using Interfaces = Answers<Lead, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre>;
+    OBJECT_PART(Lead, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre);
 
     struct State {
         Shape shape{.kind = kind};
@@ -179,7 +179,7 @@ private:
 template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
 struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollection, ICurve, IPolycurve {
     using Lead = PointsGeometry<Self, type, kind, First>;
-    using Interfaces = Answers<Lead, ISegmentCollection, ICurve, IPolycurve>;
+    OBJECT_PART(Lead, ISegmentCollection, ICurve, IPolycurve);
 
     HRESULT AddPart(int32_t count, const WKSPoint* points) override {
         if (count < 1 || !points) return E_INVALIDARG;

@@ -23,8 +23,8 @@ struct Context {
     PJ_CONTEXT* handle;
 };
 Context& context() {
-    static thread_local Context here;
-    return here;
+    static thread_local ThreadValue<Context> here;
+    return *here;
 }
 
 // The code that the object says, or that of the only registered one that it equals: .prj files say none.
@@ -205,8 +205,8 @@ SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return
 
 PJ* SpatialReference::handle() const {
     if (!definition_) fail(E_INVALIDARG, "The coordinate system is unknown.");
-    static thread_local PjCache<uint64_t> objects;
-    return objects.get(definition_->id, [&] { return create(definition_->text); });
+    static thread_local ThreadValue<PjCache<uint64_t>> objects;
+    return objects->get(definition_->id, [&] { return create(definition_->text); });
 }
 
 std::string SpatialReference::prjText() const {

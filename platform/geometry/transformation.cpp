@@ -8,8 +8,8 @@ namespace vexa {
 namespace {
 
 PJ* operationOf(const std::string& pipeline) {
-    static thread_local PjCache<std::string> known;
-    return known.get(pipeline, [&] {
+    static thread_local ThreadValue<PjCache<std::string>> known;
+    return known->get(pipeline, [&] {
         PjPtr operation(proj_create(projContext(), pipeline.c_str()));
         if (!operation || proj_is_crs(operation.get()))
             fail(E_FAIL, "The transformation can't be used here: " + projError());

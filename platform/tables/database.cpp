@@ -1,5 +1,6 @@
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/com/thread_value.h"
 #include "platform/core/file.h"
 #include "platform/tables/gpkg.h"
 
@@ -64,8 +65,9 @@ Database Database::inMemory() {
 }
 
 Database Database::ofThread(const std::string& path, Mode mode) {
-    thread_local std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>
-        open;  // a forked process must not use what its parent opened
+    // A forked process must not use what its parent opened.
+    static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
+    auto& open = *ofHere;
     const std::pair key{std::filesystem::weakly_canonical(path).string() + (mode == read ? "?" : ""), getpid()};
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;

@@ -117,7 +117,7 @@ struct FilterState {
 
 template<class Self, class Lead>
 struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInText<Self> {
-    using Interfaces = Answers<Lead, IQueryFilterDefinition, IIDFilter, PersistedInText<Self>>;
+    OBJECT_PART(Lead, IQueryFilterDefinition, IIDFilter, PersistedInText<Self>);
     static constexpr Versions versions{1};
     using State = FilterState;
     State state;

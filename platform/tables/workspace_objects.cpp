@@ -19,7 +19,7 @@ namespace {
 // What both kinds share: they differ in how tables are listed, opened, made and deleted.
 class BasicWorkspace : public IFeatureWorkspace, public IWorkspace {
 public:
-    using Interfaces = Answers<IFeatureWorkspace, IWorkspace>;
+    OBJECT_PART(IFeatureWorkspace, IWorkspace);
 
     HRESULT OpenTable(BSTR name, ITable** table) override {
         if (!table) return E_POINTER;
