@@ -100,6 +100,7 @@ TEST(ElevationSource, countsHeightsThatAreNone) {
 }
 
 TEST(TerrainService, sharesTheGroundOfOneDem) {
+    const int32_t before = thisModule.live;
     const GridGeometry grid{10, 46, second, second, 600, 600};
     const SourceBands dem = slope(grid, 4326);
     const Box2 area{10.06, 45.90, 10.08, 45.92}, part{10.065, 45.905, 10.075, 45.915};
@@ -120,7 +121,7 @@ TEST(TerrainService, sharesTheGroundOfOneDem) {
     found.clear();
     for (const auto drop : thisModule.keepers)
         if (drop) drop();
-    EXPECT_EQ(thisModule.live, 0) << "the thread that looks after them has ended, too";
+    EXPECT_EQ(thisModule.live, before) << "the thread that looks after them has ended, too";
 }
 
 TEST(TerrainCache, keepsWhatWasUsedLast) {

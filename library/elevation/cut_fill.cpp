@@ -1,0 +1,77 @@
+#include "elevation/cut_fill.h"
+
+#include "platform/core/in_order.h"
+#include "platform/raster_core/owned_plane.h"
+
+namespace vexa {
+
+HeightsOf heightsOf(const SourceBands& raster) {
+    return [raster, own = raster.source->shape()->grid](const GridGeometry& grid, const Plane& heights) {
+        const Coord corner = own.cellsAt({grid.left, grid.top});
+        raster.read({corner.x, corner.y, grid.columns * grid.cellWidth / own.cellWidth,
+                     grid.rows * grid.cellHeight / own.cellHeight},
+                    {&heights, 1}, Resampling::bilinear);
+    };
+}
+
+CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const HeightsOf& reference, int32_t rowsAtOnce,
+                   const std::function<void(int32_t row, const Plane& differences)>& take) {
+    struct Part {
+        OwnedPlane differences;
+        CutFill sums;
+    };
+    CutFill all;
+    const auto parts = static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce);
+    inOrder(
+        parts, std::thread::hardware_concurrency(),
+        [&](size_t i) {
+            GridGeometry part = grid;
+            const int32_t first = static_cast<int32_t>(i) * rowsAtOnce;
+            part.top -= first * grid.cellHeight, part.rows = std::min(rowsAtOnce, grid.rows - first);
+            Part made{{part.columns, part.rows, PT_F32}, {}};
+            const OwnedPlane other(part.columns, part.rows, PT_F32);
+            surface(part, made.differences.plane());
+            reference(part, other.plane());
+            const auto heights = made.differences.plane().as<float>(), below = other.plane().as<float>();
+            CutFill& sums = made.sums;
+            for (size_t k = 0; k < heights.size(); ++k) {
+                const bool valid = heights.valid.isValid(k) && below.valid.isValid(k);
+                heights.valid.put(k, valid);
+                const float difference = heights.pixels[k] = valid ? heights.pixels[k] - below.pixels[k] : 0;
+                sums.cells += valid;
+                if (difference > 0) sums.cut += difference, ++sums.cutCells;
+                else if (difference < 0) sums.fill += difference, ++sums.fillCells;
+            }
+            return made;
+        },
+        [&](size_t i, const Part& part) {
+            all.cut += part.sums.cut, all.fill += part.sums.fill, all.cells += part.sums.cells;
+            all.cutCells += part.sums.cutCells, all.fillCells += part.sums.fillCells;
+            if (take) take(static_cast<int32_t>(i) * rowsAtOnce, part.differences.plane());
+        });
+    return all;
+}
+
+GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const StorageBlocks& blocks) {
+    if (!(cellWidth > 0) || !(cellHeight > 0)) fail(E_INVALIDARG, "The cells have no size.");
+    Box2 box = area;
+    if (blocks.width > 0 && blocks.height > 0) {
+        // The blocks of the first and of the last cell; a side within half a cell of a block's end is at it.
+        const auto [left, right] =
+            std::pair{(area.xMin - blocks.corner.x) / cellWidth, (area.xMax - blocks.corner.x) / cellWidth};
+        const auto [top, bottom] =
+            std::pair{(blocks.corner.y - area.yMax) / cellHeight, (blocks.corner.y - area.yMin) / cellHeight};
+        const auto blockOf = [](double cell, int32_t size) { return std::floor(std::floor(cell) / size); };
+        box.xMin = blocks.corner.x + blockOf(left + 0.5, blocks.width) * blocks.width * cellWidth;
+        box.xMax = blocks.corner.x + (blockOf(right - 0.5, blocks.width) + 1) * blocks.width * cellWidth;
+        box.yMax = blocks.corner.y - blockOf(top + 0.5, blocks.height) * blocks.height * cellHeight;
+        box.yMin = blocks.corner.y - (blockOf(bottom - 0.5, blocks.height) + 1) * blocks.height * cellHeight;
+    }
+    const double columns = std::floor(box.width() / cellWidth + 0.8),
+                 rows = std::floor(box.height() / cellHeight + 0.8);
+    if (!(columns >= 1 && rows >= 1 && columns <= 1e9 && rows <= 1e9))
+        fail(E_INVALIDARG, "The area can't be divided into cells of this size.");
+    return {box.xMin, box.yMax, cellWidth, cellHeight, static_cast<int32_t>(columns), static_cast<int32_t>(rows)};
+}
+
+}  // namespace vexa

@@ -1,0 +1,279 @@
+#include <vexa/table.h>
+
+#include "elevation/zone_volume.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/com/variant.h"
+#include "platform/core/json.h"
+#include "platform/geometry/reference_questions.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <vexa/persist.h>
+
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+namespace {
+
+// A name stands for what it opens.
+Ref<IUnknown> opened(const Ref<IUnknown>& object) {
+    Ref<IUnknown> target;
+    const auto name = object.query<IName>();
+    if (!name) return object;
+    check(name->Open(target.out()));
+    return target;
+}
+
+Ref<IUnknown> surfaceOf(const Variant& given) {
+    Ref<IUnknown> surface = opened(given.object());
+    if (given.type() == VT_BSTR) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(given.get().text));
+        surface = dataset;
+    }
+    Ref<IRaster> full;
+    if (const auto dataset = surface.query<IRasterDataset2>())
+        check(dataset->CreateFullRaster(full.out())), surface = full;
+    if (!surface) fail(E_INVALIDARG, "A surface has to be a raster.");
+    return surface;
+}
+
+// A surface with the metres that its units stand for.
+struct Surface {
+    explicit Surface(const Variant& given) : object(surfaceOf(given)) {
+        try {
+            pixels = pixelsOf(object.get());
+        } catch (const Failure& failure) {
+            fail(E_INVALIDARG, failure.text());
+        }
+        const SpatialReference reference = this->reference();
+        if (reference.isProjected()) unit = reference.unitFactor();
+        if (reference.verticalCode()) heightUnit = reference.verticalUnitFactor();
+    }
+    const SpatialReference& reference() const { return pixels.source->shape()->reference; }
+
+    Ref<IUnknown> object;
+    SourceBands pixels;
+    double unit = 1, heightUnit = 1;
+};
+
+// The differences go into a dataset whose cells have the same size. Cells without a difference keep what another zone may
+// have left there.
+class Output {
+public:
+    explicit Output(IRasterDataset* dataset) {
+        const auto full = queryAs<IRasterDataset2>(dataset);
+        if (!full) fail(E_INVALIDARG, "The differences can't be written into this dataset.");
+        check(full->CreateFullRaster(raster_.out()));
+        Ref<IEnvelope> extent;
+        Ref<IPnt> size;
+        check(raster_.query<IRasterProps>()->get_Extent(extent.out()));
+        check(raster_.query<IRasterProps>()->MeanCellSize(size.out()));
+        const Box2 box = boxOf(extent.get());
+        corner_ = {box.xMin, box.yMax};
+        std::tie(cellWidth_, cellHeight_) = coordsOf(size.get());
+
+        Bstr format;
+        check(dataset->get_Format(format.out()));
+        if (!IsCRF(format.str()) && !equalNoCase(format.str(), "FGDBR")) return;
+        const auto stored = queryAs<IRawBlocks>(dataset);
+        Ref<IRasterInfo> info;
+        Ref<IPnt> origin;
+        if (stored) check(stored->get_RasterInfo(info.out()));
+        if (info) {
+            check(info->get_BlockWidth(&blocks_.width)), check(info->get_BlockHeight(&blocks_.height));
+            check(info->get_Origin(origin.out()));
+            std::tie(blocks_.corner.x, blocks_.corner.y) = coordsOf(origin.get());
+        }
+        if (blocks_.width < 1 || blocks_.height < 1) fail(E_INVALIDARG, "The dataset doesn't tell its blocks.");
+    }
+    const StorageBlocks& blocks() const { return blocks_; }
+
+    void write(const GridGeometry& grid, int32_t row, const Plane& differences) const {
+        if (std::abs(grid.cellWidth / cellWidth_ - 1) > 1e-6 || std::abs(grid.cellHeight / cellHeight_ - 1) > 1e-6)
+            fail(E_INVALIDARG, "The dataset for the differences has cells of another size.");
+        const Ref<IPnt> corner = newPnt(std::round((grid.left - corner_.x) / cellWidth_),
+                                        std::round((corner_.y - grid.top) / cellHeight_) + row);
+        const Ref<IPixelBlock> block = newPixelBlock({1, differences.width, differences.height, PT_F32});
+        check(raster_->Read(corner.get(), block.get()));
+        const auto merged = planeOf(block.get(), 0).as<float>(), made = differences.as<float>();
+        made.valid.forEachRun(true, 0, made.size(), [&](size_t first, size_t end) {
+            std::copy(made.pixels + first, made.pixels + end, merged.pixels + first);
+            for (size_t i = first; i < end; ++i) merged.valid.set(i);
+        });
+        check(raster_.query<IRasterEdit>()->Write(corner.get(), block.get()));
+    }
+
+private:
+    Ref<IRaster> raster_;
+    Coord corner_;
+    double cellWidth_ = 0, cellHeight_ = 0;
+    StorageBlocks blocks_;
+};
+
+Json resultOf(const Surface& surface, const GridGeometry& grid, double area, const CutFill& sums, double lowest,
+              double highest, double mean) {
+    const double cell = surface.unit * surface.unit * grid.cellWidth * grid.cellHeight,
+                 volume = cell * surface.heightUnit;
+    const auto height = [&](double z) { return IsUndefinedElevation(z) ? z : z * surface.heightUnit; };
+    return {{"area", area},
+            {"cut", sums.cut * volume},
+            {"fill", sums.fill * volume},
+            {"cutCellCount", sums.cutCells},
+            {"fillCellCount", sums.fillCells},
+            {"minz", height(lowest)},
+            {"maxz", height(highest)},
+            {"meanz", height(mean)}};
+}
+
+struct Request {
+    double cellWidth, cellHeight, height;
+    int32_t reference;
+};
+
+Json zoneResult(const Surface& surface, IUnknown* given, const Request& request, const Output* output) {
+    const auto geometry = queryAs<IGeometry>(given);
+    if (!geometry) fail(E_INVALIDARG, "A zone has to be a polygon or an envelope.");
+    const Shape zone = shapeIn(geometry.get(), surface.reference());
+    if (!std::ranges::all_of(zone.points, [](Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }))
+        fail(E_FAIL, "The zone can't be brought into the reference of the surface.");
+    const GridGeometry& own = surface.pixels.source->shape()->grid;
+    const bool sized = request.cellWidth > 0 && request.cellHeight > 0;
+    VolumeOptions options{sized ? request.cellWidth : own.cellWidth,
+                          sized ? request.cellHeight : own.cellHeight,
+                          request.reference,
+                          request.height,
+                          {}};
+    TakeDifferences take;
+    if (output) {
+        options.blocks = output->blocks();
+        take = [&](const GridGeometry& grid, int32_t row, const Plane& differences) {
+            output->write(grid, row, differences);
+        };
+    }
+    const ZoneVolume volume = volumeOf(surface.pixels, zone, options, take);
+    return resultOf(surface, {0, 0, options.cellWidth, options.cellHeight, 1, 1},
+                    volume.area * surface.unit * surface.unit, volume.differences, volume.lowest, volume.highest,
+                    volume.mean);
+}
+
+// A raster that lies in another reference is seen in that of the surface.
+Surface otherSurface(const Variant& given, const Surface& surface) {
+    Surface other(given);
+    const SpatialReference reference = surface.reference();
+    if (!reference.isKnown() || !other.reference().isKnown() ||
+        reference.sameAs(other.reference(), SpatialReference::exceptHeights))
+        return other;
+    Ref<IClone> copy;
+    const auto cloning = other.object.query<IClone>();
+    if (!cloning) fail(E_INVALIDARG, "The second surface lies in another reference.");
+    check(cloning->Clone(copy.out()));
+    check(copy.query<IRasterProps>()->put_SpatialReference(newReference(reference).get()));
+    return Surface(Variant(copy));
+}
+
+Json differenceOf(const Surface& surface, const Surface& other, const Request& request, const Output* output) {
+    const GridGeometry &own = surface.pixels.source->shape()->grid, &second = other.pixels.source->shape()->grid;
+    const bool sized = request.cellWidth > 0 && request.cellHeight > 0;
+    const Box2 common = own.extent().common(second.extent());
+    if (common.isEmpty()) fail(E_INVALIDARG, "The surfaces don't overlap.");
+    const GridGeometry grid =
+        cellsOver(common, sized ? request.cellWidth : own.cellWidth, sized ? request.cellHeight : own.cellHeight,
+                  output ? output->blocks() : StorageBlocks());
+    std::function<void(int32_t, const Plane&)> take;
+    if (output) take = [&](int32_t row, const Plane& differences) { output->write(grid, row, differences); };
+    const CutFill sums = cutAndFill(grid, heightsOf(surface.pixels), heightsOf(other.pixels),
+                                    rowsFor(output ? output->blocks() : StorageBlocks()), take);
+    const double area =
+        static_cast<double>(sums.cells) * surface.unit * surface.unit * grid.cellWidth * grid.cellHeight;
+    return resultOf(surface, grid, area, sums, request.height, request.height, request.height);
+}
+
+// Calls work(zone, id) for each zone; an id of 0 is none.
+void forEachZone(const Variant& given, const std::function<void(IUnknown*, int64_t)>& work) {
+    Ref<IUnknown> object = given.object(), zones = object;
+    Ref<IQueryFilter> filter;
+    if (given.type() == VT_BSTR) {
+        const auto name = create<IName>(classes::TableName);
+        check(name->put_NameString(given.get().text));
+        zones = name;
+    } else if (const auto list = object.query<IArray>()) {
+        int32_t count = 0;
+        Ref<IUnknown> second;
+        check(list->get_Count(&count));
+        if (count > 0) check(list->get_Element(0, zones.out()));
+        if (count > 1) check(list->get_Element(1, second.out()));
+        filter = second.query<IQueryFilter>();
+    }
+    if (const auto features = opened(zones).query<IFeatureClass>()) {
+        Ref<ICursor> cursor;
+        check(features->Search(filter.get(), cursor.out()));
+        for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK;) {
+            int64_t id = 0;
+            Ref<IGeometry> shape;
+            check(row->get_OID(&id));
+            if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(shape.out()));
+            work(shape.get(), in32Bits(id));
+        }
+        return;
+    }
+    if (const auto json = object.query<IJSONObject>()) object = JsonElement(jsonOf(json.get())).object();
+    else if (const auto jsons = object.query<IJSONArray>()) object = JsonElement(jsonOf(jsons.get())).object();
+    const auto shapes = object.query<IGeometryArray>();
+    if (!shapes) return work(object.get(), 0);
+    int32_t count = 0;
+    check(shapes->get_Count(&count));
+    if (count < 1) fail(E_INVALIDARG, "There are no zones.");
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IGeometry> shape;
+        check(shapes->get_Element(i, shape.out()));
+        work(shape.get(), 0);
+    }
+}
+
+class VolumeCalculator final : public Object<VolumeCalculator, IVolumeCalculator> {
+public:
+    static constexpr Guid clsid = classes::VolumeCalculator;
+    static constexpr auto className = "VolumeCalculator";
+
+    HRESULT CalculateVolume(IUnknown* zone, VARIANT surface, double cellWidth, double cellHeight, double height,
+                            int32_t reference, IJSONObject** result) override {
+        if (!result) return E_POINTER;
+        return guarded([&] {
+            return give(result, newJsonObject(zoneResult(Surface(Variant(surface)), zone,
+                                                         {cellWidth, cellHeight, height, reference}, nullptr)));
+        });
+    }
+    HRESULT CalculateZonalVolumes(VARIANT zones, VARIANT surface, double cellWidth, double cellHeight, double height,
+                                  int32_t reference, IJSONArray** results) override {
+        return CalculateVolumes(surface, zones, cellWidth, cellHeight, height, reference, nullptr, results);
+    }
+    HRESULT CalculateVolumes(VARIANT given, VARIANT zones, double cellWidth, double cellHeight, double height,
+                             int32_t reference, IRasterDataset* output, IJSONArray** results) override {
+        if (!results) return E_POINTER;
+        return guarded([&] {
+            const Surface surface{Variant(given)};
+            const Request request{cellWidth, cellHeight, height, reference};
+            const std::optional<Output> target = output ? std::optional<Output>(std::in_place, output) : std::nullopt;
+            const Output* const into = target ? &*target : nullptr;
+            Json all = Json::array();
+            if (reference == VolumeOtherSurface) {
+                all.push_back(differenceOf(surface, otherSurface(Variant(zones), surface), request, into));
+            } else {
+                forEachZone(Variant(zones), [&](IUnknown* zone, int64_t id) {
+                    Json result = zoneResult(surface, zone, request, into);
+                    if (id > 0) result["id"] = id;
+                    all.push_back(std::move(result));
+                });
+            }
+            return give(results, newJsonArray(std::move(all)));
+        });
+    }
+};
+REGISTER_CLASS(VolumeCalculator);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,119 @@
+#include "elevation/zone_volume.h"
+
+#include "platform/geometry/reference_questions.h"
+#include "platform/geometry/triangulation.h"
+#include "platform/raster_core/polygon_rasterizer.h"
+
+namespace vexa {
+namespace {
+
+constexpr size_t enoughPoints = 64;  // around a zone
+constexpr double none = std::numeric_limits<double>::quiet_NaN();
+
+double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord place) {
+    float height = 0;
+    uint8_t valid = 0;
+    const Plane cell{&height, {&valid, 1}, 1, 1, PT_F32};
+    const Coord at = grid.cellsAt(place);
+    surface.read({at.x - 0.5, at.y - 0.5, 1, 1}, {&cell, 1}, Resampling::bilinear);
+    return cell.valid.isValid(0) && !IsUndefinedElevation(height) ? height : none;
+}
+
+// Heights over holes of the surface, from the nearest ones on either side along the ring.
+void fillGaps(std::span<const Coord> ring, std::span<double> z) {
+    const size_t count = ring.size();
+    const auto known =
+        static_cast<size_t>(std::ranges::find_if(z, [](double height) { return std::isfinite(height); }) - z.begin());
+    if (known == count) return;
+    const auto apart = [&](size_t a, size_t b) { return std::hypot(ring[a].x - ring[b].x, ring[a].y - ring[b].y); };
+    for (size_t i = 1; i < count; ++i) {  // once round from a point that has one
+        const size_t at = (known + i) % count;
+        if (std::isfinite(z[at])) continue;
+        const size_t before = (at + count - 1) % count;
+        double ahead = 0;
+        size_t next = at;
+        while (!std::isfinite(z[next])) {
+            const size_t after = (next + 1) % count;
+            ahead += apart(next, after), next = after;
+        }
+        const double behind = apart(before, at);
+        z[at] = behind + ahead > 0 ? (z[before] * ahead + z[next] * behind) / (behind + ahead) : z[before];
+    }
+}
+
+// Only the cells whose centres lie in the zone.
+void keepInside(const Shape& zone, const GridGeometry& grid, const PlaneView<float>& heights, const auto& heightOf) {
+    heights.valid.clearAll();
+    PolygonRasterizer cells({grid.left, grid.top, grid.cellWidth, grid.cellHeight, 0, 0, grid.columns, grid.rows});
+    cells.add(zone);
+    for (PolygonRasterizer::Run run; cells.next(run);)
+        for (int32_t column = run.first; column <= run.last; ++column) {
+            const double height = heightOf(grid.centreOf(column, run.row));
+            if (!std::isfinite(height)) continue;
+            heights.at(column, run.row) = static_cast<float>(height);
+            heights.valid.put(heights.index(column, run.row), true);
+        }
+}
+
+}  // namespace
+
+ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const VolumeOptions& options,
+                    const TakeDifferences& take) {
+    if (given.kind != ShapeKind::polygon || given.isEmpty())
+        fail(E_INVALIDARG, "A zone has to be a polygon or an envelope.");
+    const GridGeometry own = surface.source->shape()->grid;
+    const bool sized = options.cellWidth > 0 && options.cellHeight > 0;
+    const double cellWidth = sized ? options.cellWidth : own.cellWidth,
+                 cellHeight = sized ? options.cellHeight : own.cellHeight;
+    Shape zone = given.points.size() < enoughPoints ? densified(given, lengthOf(given) / enoughPoints) : given;
+
+    const bool ownHeights = options.reference == VolumeOwnBoundarySurface && zone.hasZ();
+    zone.z.resize(zone.points.size());
+    double sum = 0, count = 0;
+    ZoneVolume volume{areaOf(given), {}, UndefinedElevation, UndefinedElevation, UndefinedElevation};
+    for (size_t i = 0; i < zone.points.size(); ++i) {
+        double& z = zone.z[i];
+        if (!ownHeights || std::isnan(z)) z = heightAt(surface, own, zone.points[i]);
+        if (IsUndefinedElevation(z)) z = none;
+        if (!std::isfinite(z)) continue;
+        volume.lowest = count > 0 ? std::min(volume.lowest, z) : z, volume.highest = std::max(volume.highest, z);
+        sum += z, ++count;
+    }
+    if (count > 0) volume.mean = sum / count;
+
+    const bool throughBoundary =
+        options.reference == VolumeBoundarySurface || options.reference == VolumeOwnBoundarySurface;
+    const bool byBoundary = throughBoundary || options.reference == VolumeLowestPlane ||
+                            options.reference == VolumeHighestPlane || options.reference == VolumeMeanPlane;
+    if (byBoundary && count == 0) return volume;  // there is nothing to compare with
+
+    HeightsOf reference;
+    if (throughBoundary) {
+        for (size_t i = 0; i < zone.partCount(); ++i)
+            fillGaps(zone.part(i), std::span(zone.z).subspan(static_cast<size_t>(zone.parts[i]), zone.part(i).size()));
+        const auto net = std::make_shared<const Triangulation>(zone.points);
+        reference = [&zone, net](const GridGeometry& grid, const Plane& heights) {
+            Triangulation::Shares shares;
+            keepInside(zone, grid, heights.as<float>(), [&](Coord place) {
+                net->linear(place, shares);
+                return valueOf(shares, zone.z);
+            });
+        };
+    } else {
+        const double height = options.reference == VolumeLowestPlane    ? volume.lowest
+                              : options.reference == VolumeHighestPlane ? volume.highest
+                              : options.reference == VolumeMeanPlane    ? volume.mean
+                                                                        : options.height;
+        reference = [&given, height](const GridGeometry& grid, const Plane& heights) {
+            keepInside(given, grid, heights.as<float>(), [=](Coord) { return height; });
+        };
+    }
+    const GridGeometry grid =
+        cellsOver(extentOf(zone).grown(cellWidth / 2, cellHeight / 2), cellWidth, cellHeight, options.blocks);
+    std::function<void(int32_t, const Plane&)> takeRows;
+    if (take) takeRows = [&](int32_t row, const Plane& differences) { take(grid, row, differences); };
+    volume.differences = cutAndFill(grid, heightsOf(surface), reference, rowsFor(options.blocks), takeRows);
+    return volume;
+}
+
+}  // namespace vexa
