@@ -103,7 +103,8 @@ void makeRaster(const std::string& path, int32_t size) {
     auto* pixels = static_cast<uint8_t*>(strip.plane().pixels);
     for (int32_t y = 0; y < size; y += 256) {
         for (int32_t i = 0; i < size * 256; ++i)
-            pixels[i] = static_cast<uint8_t>(i % size / 40 + (y + i / size) / 40 + (i * 7919 >> 12 & 3));
+            pixels[i] = static_cast<uint8_t>(i % size / 40 + (y + i / size) / 40 +
+                                             (static_cast<uint32_t>(i) * 7919u >> 12 & 3));
         writer.write(0, y, {&strip.plane(), 1});
     }
     writer.finish();

@@ -43,24 +43,41 @@ public:
 
     HRESULT wait(std::chrono::milliseconds time) {
         if (given_ == 0) return S_FALSE;
-        pool_->isThere(run_, time);
+        send();  // the generator may ask before `pull` is through
+        if (ready_.empty()) ready_ = pool_->take(run_, time);
         return S_OK;
     }
     Ref<IArray> takeAll() {
         const auto all = create<IArray>(classes::Array);
-        while (const auto job = pool_->take(run_, 0ms)) check(all->Add(resultOf(*job).get()));
-        return all;
+        for (;;) {
+            if (ready_.empty()) ready_ = pool_->take(run_, 0ms);
+            if (ready_.empty()) return all;
+            check(all->Add(takeResult().get()));
+        }
     }
     void cancel() {
         pool_->end(run_);
         commands_ = nullptr;
-        given_ = run_.done.size();
+        outgoing_.clear();
+        given_ = ready_.size() + run_.done.size();
     }
 
     // Keeps the workers busy, and no more: what is done but not yet taken may hold large blocks of pixels.
     void pull() {
-        const size_t ahead = pool_->size() * (quick_ ? 64 : 2);
-        while (commands_ && given_ < ahead) {
+        const size_t most = pool_->size() * (quick_ ? 64 : 2);
+        if (quick_ && given_ > most / 2) return;
+        try {
+            collect(most);
+        } catch (...) {
+            send();
+            throw;
+        }
+        send();
+    }
+
+private:
+    void collect(size_t most) {
+        while (commands_ && given_ < most) {
             Ref<IRasterCommand> command;
             const HRESULT answer = commands_->Next(command.out());
             if (answer == E_COMMANDS_IN_FLIGHT) return;
@@ -74,12 +91,11 @@ public:
             job->stored = newMemoryStream();
             SaveObject(command.get(), job->stored.get());
             job->command = std::move(command);
-            pool_->give(run_, std::move(job));
+            outgoing_.push_back(std::move(job));
             ++given_;
         }
     }
 
-private:
     // Below zero: without limit.
     template<class Hand> HRESULT next(std::chrono::milliseconds wait, Hand&& hand) {
         const auto start = std::chrono::steady_clock::now();
@@ -90,7 +106,7 @@ private:
             const auto passed =
                 std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
             const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - passed, 0ms, pause);
-            const auto job = pool_->take(run_, left);
+            if (ready_.empty()) ready_ = pool_->take(run_, left);
             if (std::chrono::steady_clock::now() - asked_ >= pause) {
                 asked_ = std::chrono::steady_clock::now();
                 if (status_.IsCancelled()) {
@@ -98,12 +114,19 @@ private:
                     return E_ABORT;
                 }
             }
-            if (job) return hand(resultOf(*job));
+            if (!ready_.empty()) return hand(takeResult());
             if (wait >= 0ms && passed >= wait) return E_PENDING;
         }
     }
 
-    Ref<IRasterCommandResult> resultOf(const CommandJob& job) {
+    void send() {
+        if (!outgoing_.empty()) pool_->give(run_, std::exchange(outgoing_, {}));
+    }
+
+    Ref<IRasterCommandResult> takeResult() {
+        const std::unique_ptr<CommandJob> taken = std::move(ready_.front());
+        const CommandJob& job = *taken;
+        ready_.pop_front();
         --given_;
         quick_ = job.took < 1ms;
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
@@ -118,7 +141,8 @@ private:
     Ref<IRasterCommands> commands_;  // null when there are no more
     RasterStatusHelper status_;
     std::chrono::steady_clock::time_point asked_{};
-    size_t given_ = 0;  // commands whose results weren't handed over
+    CommandJobs outgoing_, ready_;  // not yet with the pool, and already back
+    size_t given_ = 0;              // commands whose results weren't handed over
     bool quick_ = false;
 };
 

@@ -105,37 +105,37 @@ void WorkerPool::start(size_t which) {
     workers_[which].thread = std::thread(&WorkerPool::work, this, which, generation_);
 }
 
-void WorkerPool::give(CommandRun& run, std::unique_ptr<CommandJob> job) {
-    job->run = &run;
-    const bool everywhere = job->everywhere;
+void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
+    const size_t count = jobs.size();
+    bool everywhere = false;
     {
         const std::lock_guard lock(mutex_);
-        if (everywhere) job->begunBy.resize(count_);
-        queue_.push_back(std::move(job));
+        for (auto& job : jobs) {
+            job->run = &run;
+            if (job->everywhere) job->begunBy.resize(count_), everywhere = true;
+            queue_.push_back(std::move(job));
+        }
         replaceLeavers();
     }
-    everywhere ? work_.notify_all() : work_.notify_one();
+    if (everywhere || count >= count_) work_.notify_all();
+    else
+        for (size_t i = 0; i < count; ++i) work_.notify_one();
 }
 
-bool WorkerPool::isThere(CommandRun& run, std::chrono::milliseconds wait) {
+CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
     std::unique_lock lock(mutex_);
     replaceLeavers();
-    return done_.wait_for(lock, wait, [&] { return !run.done.empty(); });
-}
-
-std::unique_ptr<CommandJob> WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
-    std::unique_lock lock(mutex_);
-    replaceLeavers();
-    if (!done_.wait_for(lock, wait, [&] { return !run.done.empty(); })) return nullptr;
-    auto job = std::move(run.done.front());
-    run.done.pop_front();
-    return job;
+    ++waiting_;
+    done_.wait_for(lock, wait, [&] { return !run.done.empty(); });
+    --waiting_;
+    return std::exchange(run.done, {});
 }
 
 void WorkerPool::end(CommandRun& run) {
     run.cancelled = true;
     std::list<std::unique_ptr<CommandJob>> dropped;  // dies outside the lock
     std::unique_lock lock(mutex_);
+    ++waiting_;
     done_.wait(lock, [&] {
         // One that runs everywhere stays in the queue while workers are at it.
         for (auto job = queue_.begin(); job != queue_.end();) {
@@ -146,6 +146,7 @@ void WorkerPool::end(CommandRun& run) {
         }
         return run.working == 0;
     });
+    --waiting_;
 }
 
 void WorkerPool::renew() {
@@ -245,7 +246,7 @@ void WorkerPool::work(size_t which, unsigned generation) {
             queue_.erase(place);
         }
         if (owned) run.done.push_back(std::move(owned));
-        done_.notify_all();
+        if (waiting_ > 0) done_.notify_all();
     }
 }
 

@@ -39,9 +39,11 @@ struct CommandJob {
     size_t ended = 0;
 };
 
+using CommandJobs = std::deque<std::unique_ptr<CommandJob>>;
+
 struct CommandRun {
-    std::deque<std::unique_ptr<CommandJob>> done;  // not yet handed over
-    size_t working = 0;                            // workers at its commands
+    CommandJobs done;    // not yet taken
+    size_t working = 0;  // workers at its commands
     std::atomic<bool> cancelled = false;
 };
 
@@ -53,10 +55,10 @@ public:
     WorkerPool& operator=(const WorkerPool&) = delete;
 
     size_t size() const { return count_; }
-    void give(CommandRun& run, std::unique_ptr<CommandJob> job);
-    // The next result of a run; null when there is none in time.
-    std::unique_ptr<CommandJob> take(CommandRun& run, std::chrono::milliseconds wait);
-    bool isThere(CommandRun& run, std::chrono::milliseconds wait);  // whether `take` would find one
+    // Many at once, both ways: to wake a thread takes longer than a small command does.
+    void give(CommandRun& run, CommandJobs jobs);
+    CommandJobs take(CommandRun& run,
+                     std::chrono::milliseconds wait);  // all that are done; none when there are none in time
     void end(CommandRun& run);  // drops what hasn't begun, tells what has to stop, and waits for it
     void renew();               // each worker makes room for a new one after its command
     void stop();                // ends all workers; what they haven't begun stays undone
@@ -80,6 +82,7 @@ private:
     const size_t count_;
     std::mutex mutex_;
     std::condition_variable work_, done_;
+    size_t waiting_ = 0;  // for what is done
     std::list<std::unique_ptr<CommandJob>> queue_;
     std::vector<Worker> workers_;
     unsigned generation_ = 0;
