@@ -2,7 +2,8 @@
 #pragma once
 
 #include <vexa/containers.h>
-#include <vexa/raster.h>
+#include <vexa/pixel_access.h>
+#include <vexa/raster_dataset.h>
 #include <vexa/xform.h>
 
 namespace vexa {
@@ -90,9 +91,40 @@ struct IRDXform : IGeodataXform {
                                   WKSPointZ* points) = 0;
 };
 
+// Radar images that carry their geometry as texts: all that a dataset publishes under "SAR_Product_", or the record of a
+// complex image. What a caller puts there takes the place of the dataset's.
+struct ISARXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"F523D2B0-0CB2-4973-8E7B-768562BD0131"};
+    virtual HRESULT PrepareFromDataset(BSTR name, IRasterDataset* dataset) = 0;
+    virtual HRESULT GetSensorModelProperty(BSTR key, VARIANT* value) = 0;  // E_FAIL and empty when there is none
+    virtual HRESULT InitSensorModel(IRasterDataset* dataset) = 0;          // null: the one that it has
+    virtual HRESULT get_IterPrecision(double* precision) = 0;
+    virtual HRESULT put_IterPrecision(double precision) = 0;
+    virtual HRESULT PutSensorModelProperty(BSTR key, VARIANT value) = 0;  // an empty value takes it away
+    virtual HRESULT get_RadarDataset(IRasterDataset** dataset) = 0;
+    virtual HRESULT putref_RadarDataset(IRasterDataset* dataset) = 0;  // S_FALSE for null
+    virtual HRESULT get_SARFilename(BSTR* name) = 0;
+    virtual HRESULT put_SARFilename(BSTR name) = 0;
+    virtual HRESULT get_SensorModelName(BSTR* name) = 0;
+    virtual HRESULT put_SensorModelName(BSTR name) = 0;
+    virtual HRESULT SetSensorModel(void* model, VARIANT_BOOL keep) = 0;  // E_NOTIMPL
+};
+
+// Real numbers out of complex pixels.
+struct ISARPixelConverter : IPixelConverter {
+    using Base = IPixelConverter;
+    static constexpr Guid iid{"20ADDC8C-94DE-495F-ACDC-ED9BED19C00D"};
+    virtual HRESULT get_ConversionType(BSTR* type) = 0;
+    virtual HRESULT put_ConversionType(BSTR type) = 0;  // "ComplexToAmplitude" or "ComplexToPhase"
+};
+
 namespace classes {
 inline constexpr Guid RPCXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
 inline constexpr Guid RDXform{"7D8C6766-4BA8-46D2-A874-7466CCBC436C"};
+inline constexpr Guid SARXform{"109616B1-8DF0-45E1-9F71-782602978635"};
+inline constexpr Guid SICDXform{"45A6CE62-2E78-4378-BFF2-D0E1A23BA0E5"};
+inline constexpr Guid SARPixelConverter{"0BFEE195-FB5D-4939-804E-BC1C96BF3965"};
 }  // namespace classes
 
 }  // namespace vexa

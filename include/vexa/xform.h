@@ -110,6 +110,13 @@ struct IGeodataXformInit : IUnknown {
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
 };
 
+// Transforms that a sensor's own file describes.
+struct ICustomXform : IUnknown {
+    static constexpr Guid iid{"B2D0C7F4-6E3A-4B19-9F58-0C1D7A5E8B36"};
+    virtual HRESULT Initialize(BSTR path, BSTR more) = 0;
+    virtual HRESULT get_Approximation(VARIANT_BOOL* approximation) = 0;  // it should be read through a grid
+};
+
 // How exact a transform is that interpolates between the nodes of a grid.
 struct IGeodataXformApproximation : IUnknown {
     static constexpr Guid iid{"3D0E5B7A-9C41-4F6E-8A27-51B6C3E9D084"};

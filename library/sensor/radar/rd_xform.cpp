@@ -5,7 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/raster_core/stored_raster.h"
-#include "sensor/radar/sar_product.h"
+#include "sensor/radar/radar_image.h"
 #include "xform/xform_class.h"
 
 namespace vexa {
@@ -241,26 +241,13 @@ public:
         if (result != S_OK || direction == TransformForward || !timeAsAzimuth) return result;
         const auto ready = model();
         for (WKSPointZ& p : coordsOf(count, points)) {
-            if (ready->product.isSicd()) p.x = ready->geometry.timeOf(p.x);
-            else if (!ready->product.isGeocoded()) p.y = ready->geometry.timeOf(-p.y);
+            if (ready->product().isSicd()) p.x = ready->model().timeOf(p.x);
+            else if (!ready->product().isGeocoded()) p.y = ready->model().timeOf(-p.y);
         }
         return result;
     }
 
-    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
-        const auto ready = model();
-        std::vector<WKSPointZ> degrees(points.begin(), points.end());
-        if (direction == TransformForward) {
-            for (WKSPointZ& p : degrees) p = ready->toMap(p);
-            ready->toReference(degrees, true);
-        } else {
-            ready->toReference(degrees, false);
-            double near = ready->geometry.middleTime();
-            for (WKSPointZ& p : degrees) p = ready->toImage(p, near);
-            if (ready->product.isGeocoded()) ready->toReference(degrees, true);
-        }
-        for (size_t i = 0; i < points.size(); ++i) points[i].x = degrees[i].x, points[i].y = degrees[i].y;
-    }
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const { model()->move(direction, points); }
 
 protected:
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
@@ -270,58 +257,17 @@ protected:
     }
 
 private:
-    struct Model {
-        SarProduct product;
-        RangeDopplerModel geometry;
-        std::optional<Projection> fromDegrees, toDegrees;
-
-        void toReference(std::span<WKSPointZ> points, bool there) const {
-            const auto& way = there ? fromDegrees : toDegrees;
-            if (!way) return;
-            std::vector<Coord> coords;
-            for (const WKSPointZ& p : points) coords.push_back({p.x, p.y});
-            way->apply(coords);
-            for (size_t i = 0; i < coords.size(); ++i) points[i].x = coords[i].x, points[i].y = coords[i].y;
-        }
-        WKSPointZ toImage(const WKSPointZ& place, double& near) const {
-            const Geocentric ground = toGeocentric({place.x, place.y, place.z});
-            const auto pixel = geometry.toImage(ground, near);
-            if (product.isGeocoded()) {
-                // Where the picture on the ellipsoid shows the place: as far away, at the same time.
-                if (!pixel.isKnown()) return {NAN, NAN, place.z};
-                const auto shown = geometry.toGroundAt(pixel.time, pixel.range, product.inflationHeight);
-                return shown ? WKSPointZ{shown->longitude, shown->latitude, place.z} : WKSPointZ{NAN, NAN, place.z};
-            }
-            if (product.isSicd()) return {pixel.line, -pixel.sample, place.z};
-            const double column = product.isMirrored() ? product.columns - 1 - pixel.sample : pixel.sample;
-            return {column, -pixel.line, place.z};
-        }
-        WKSPointZ toMap(const WKSPointZ& pixel) const {
-            double line = -pixel.y, sample = product.isMirrored() ? product.columns - 1 - pixel.x : pixel.x;
-            if (product.isSicd()) line = pixel.x, sample = -pixel.y;
-            const auto place = geometry.toGround(line, sample, pixel.z);
-            return place ? WKSPointZ{place->longitude, place->latitude, pixel.z} : WKSPointZ{NAN, NAN, pixel.z};
-        }
-    };
-
-    std::shared_ptr<const Model> model() const {
-        std::shared_ptr<const Model> ready = model_.load();
+    std::shared_ptr<const RadarImage> model() const {
+        std::shared_ptr<const RadarImage> ready = model_.load();
         if (ready) return ready;
-        const SarProduct product = state.whole();
-        RangeDopplerScene scene = product.scene();
-        scene.looksRight = looksRight(product, scene);
-        auto made = std::make_shared<Model>(Model{product, RangeDopplerModel(std::move(scene)), {}, {}});
-        const SpatialReference map = systemOf(state.reference.get());
-        if (map.isKnown() && !map.isGeographic()) {
-            const SpatialReference degrees = SpatialReference::fromCode(4326);
-            made->fromDegrees.emplace(degrees, map), made->toDegrees.emplace(map, degrees);
-        }
-        model_.store(made);
-        return made;
+        SarProduct product = state.whole();
+        if (!product.looksRight) product.looksRight = looksRight(product);
+        ready = std::make_shared<const RadarImage>(product, systemOf(state.reference.get()));
+        model_.store(ready);
+        return ready;
     }
-    // No property says on which side of its way the antenna looks; a place that is known to be in the image does.
-    bool looksRight(const SarProduct& product, const RangeDopplerScene& scene) const {
-        const Orbit::State middle = scene.orbit.at(scene.firstLineTime + scene.lineInterval * (scene.lines - 1) / 2);
+    // Its own properties don't say on which side of its way the antenna looks; a place that is in the image does.
+    std::optional<bool> looksRight(const SarProduct& product) const {
         std::optional<Geocentric> seen = product.targetPosition;
         if (!seen && state.forward) {
             Coord place{(product.columns - 1) / 2.0, -(product.rows - 1) / 2.0};
@@ -331,15 +277,17 @@ private:
                 Projection(map, SpatialReference::fromCode(4326)).apply({&place, 1});
             if (std::isfinite(place.x) && std::isfinite(place.y)) seen = toGeocentric({place.x, place.y, 0});
         }
-        const Geocentric right = cross(middle.velocity, middle.position);
-        return !seen || dot(minus(*seen, middle.position), right) > 0;
+        if (!seen) return std::nullopt;
+        const Orbit::State middle = Orbit(product.orbitTimes, product.orbitPositions, product.orbitVelocities)
+                                        .at((product.firstLineTime + product.lastLineTime) / 2);
+        return dot(minus(*seen, middle.position), cross(middle.velocity, middle.position)) > 0;
     }
 
     template<class T> HRESULT put(T& property, const T& value) { return property = value, stateChanged(), S_OK; }
     template<class I> HRESULT put(Ref<I>& property, I* value) { return property = Ref(value), stateChanged(), S_OK; }
     HRESULT put(std::string& property, BSTR value) { return property = bstrToUtf8(value), stateChanged(), S_OK; }
 
-    mutable std::atomic<std::shared_ptr<const Model>> model_;
+    mutable std::atomic<std::shared_ptr<const RadarImage>> model_;
 };
 REGISTER_CLASS(RDXform);
 

@@ -135,6 +135,7 @@ RangeDopplerScene SarProduct::scene() const {
     scene.lines = lines(), scene.samples = isSicd() ? rows : columns;
     scene.slantRange = isGeocoded() ? 0 : slantRangeTime * lightSpeed / 2;
     scene.sampleSpacing = rangePixelSpacing;
+    scene.looksRight = looksRight.value_or(true);
     if (!isSlant() && !isGeocoded()) {
         if (conversions.empty()) fail(E_FAIL, "The radar image lies along the ground, but nothing tells how.");
         scene.groundScales = conversions;
@@ -154,6 +155,8 @@ SarProduct SarProduct::read(const Property& given) {
     const Json vectors = property("OrbitStateVectors");
     if (!vectors.is_array()) fail(E_FAIL, "The radar product has no list of its orbit's vectors.");
     product.missionId = textOf(property("MissionId"));
+    if (const Json side = given("ObservationDirection"); side.is_string())
+        product.looksRight = !equalNoCase(textOf(side), "left");
     product.productType = textOf(property("ProductType"));
     if (begins(product.missionId, "rcm") || equalNoCase(product.missionId, "RADARSAT-2")) {
         product.lineTimeOrdering = textOf(property("LineTimeOrdering"));

@@ -26,6 +26,7 @@ struct SarProduct {
     std::optional<Geocentric> targetPosition;
     double rangePixelSpacing = -1;
     std::vector<RangeScale::Record> conversions;
+    std::optional<bool> looksRight;  // of its flight; not every product says it
 
     bool isSicd() const;
     bool isSlant() const;  // samples lie along the slant range

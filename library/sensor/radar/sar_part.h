@@ -1,0 +1,214 @@
+// What the transforms of radar images share that carry their geometry as texts. A class says how its model is made of them
+// (`makeModel`) and has a `move`; the model is made when it is first needed, and again after a text has changed.
+#pragma once
+
+#include <vexa/satellite.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/json.h"
+#include "platform/raster_core/stored_raster.h"
+#include "xform/xform_class.h"
+
+#include <map>
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+
+// The key under which the record of a complex image stands, with datasets and with transforms.
+constexpr auto sicdRecordKey = "Sensor Independent Complex Data (SICD) XML";
+
+struct SarState : SensorState {
+    std::map<std::string, std::string> properties;
+    std::string fileName, modelName = "Generic RGZERO";
+    double iterPrecision = 1e-4;
+    Ref<IEnvelope> datasetExtent;  // of the product in its own space
+    Ref<IRasterDataset> dataset;   // never stored: the texts say all
+
+    void fields(auto& a) {
+        // Older readers ask for these; nothing here depends on them.
+        bool freeModel = true, byFileName = false, ownModel = false;
+        int32_t version = 1;
+        a("FreeSARSensorModel", freeModel);
+        a("OkInitUsingFileName", byFileName);
+        a("ProgramSpecificSM", ownModel);
+        a("IterPrecision", iterPrecision);
+        a("CurrentSARXformVersion", version);
+        a("SARFilename", fileName);
+        a("SensorModelName", modelName);
+        texts(a);
+        a("DEM", StoredRaster{dem}, {.forms = inStream});
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("CorrectGeoid", as<int32_t>(correctGeoid));
+        a("RequireDEM", as<int32_t>(requireDem));
+        a("Z", constantZ);
+        a("ZFactor", zFactor);
+        a("ZOffset", zOffset);
+        extent(a);
+    }
+    bool has(const std::string& key) const { return properties.contains(key); }
+
+private:
+    void texts(auto& a) {
+        std::vector<std::string> keys, values;
+        for (const auto& [key, value] : properties) keys.push_back(key), values.push_back(value);
+        bool there = true;
+        if (a.json) {
+            auto count = static_cast<int32_t>(keys.size());
+            there = a("NumOfKeyValueSensorParameters", count);
+            if (a.reading) keys.clear(), values.clear();
+            for (int32_t i = 0; i < count; ++i) {
+                std::string key = a.reading ? "" : keys[static_cast<size_t>(i)],
+                            value = a.reading ? "" : values[static_cast<size_t>(i)];
+                const std::string number = std::to_string(i);
+                if (!a(("SARPropertyKey" + number).c_str(), key) || !a(("SARPropertyValue" + number).c_str(), value))
+                    fail(E_FAIL, "The stored radar transform lacks some of its texts.");
+                if (a.reading) keys.push_back(key), values.push_back(value);
+            }
+        } else {
+            there = a("SARParamKeys", keys);
+            a("SARParamVals", values);
+        }
+        if (!a.reading || !there) return;
+        if (keys.size() != values.size()) fail(E_FAIL, "The stored radar transform lacks some of its texts.");
+        properties.clear();
+        for (size_t i = 0; i < keys.size(); ++i) properties[keys[i]] = values[i];
+    }
+    void extent(auto& a) {
+        bool has = !!datasetExtent;
+        a("", as<int32_t>(has), {.forms = inStream});
+        if (a.stream ? !has : !a.reading && !has) return;
+        Ref<ISpatialReference> space;
+        std::vector<double> corners;
+        if (!a.reading) {
+            const Box2 box = boxOf(datasetExtent.get());
+            corners = {box.xMin, box.yMin, box.xMax, box.yMax};
+            check(datasetExtent.query<IGeometry>()->get_SpatialReference(space.out()));
+        }
+        a("InputSpatialReference", space, {.type = "SpatialReference"});
+        a("SARFullNativeExtent", counted(corners, 4));
+        if (a.reading && corners.size() == 4)
+            datasetExtent = newEnvelope({corners[0], corners[1], corners[2], corners[3]}, space.get());
+    }
+};
+
+template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>, ICustomXform {
+    using Interfaces = Answers<SensorXform<Self, ISARXform>, ICustomXform>;
+    using Sensor = SensorXform<Self, ISARXform>;
+
+    HRESULT PrepareFromDataset(BSTR, IRasterDataset* dataset) override {
+        if (!dataset) return E_FAIL;
+        return guarded([&] { prepare(dataset); });
+    }
+    HRESULT InitSensorModel(IRasterDataset* dataset) override {
+        return guarded([&] {
+            if (dataset) prepare(dataset);
+            model();
+        });
+    }
+    HRESULT putref_RadarDataset(IRasterDataset* dataset) override {
+        if (!dataset) return state().dataset = nullptr, S_FALSE;
+        return guarded([&] {
+            prepare(dataset);
+            state().dataset = Ref(dataset);
+        });
+    }
+    HRESULT get_RadarDataset(IRasterDataset** dataset) override { return give(dataset, state().dataset); }
+    HRESULT GetSensorModelProperty(BSTR key, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        *value = {};
+        return guarded([&] {
+            const auto found = state().properties.find(bstrToUtf8(key));
+            if (found == state().properties.end()) return E_FAIL;
+            *value = Variant(found->second).detach();
+            return S_OK;
+        });
+    }
+    HRESULT PutSensorModelProperty(BSTR key, VARIANT value) override {
+        return guarded([&] {
+            const Variant given(value);
+            const std::string name = bstrToUtf8(key);
+            if (name.empty()) fail(E_INVALIDARG, "A property needs a name.");
+            if (given.empty()) state().properties.erase(name);
+            else state().properties[name] = given.text();
+            stateChanged();
+        });
+    }
+    HRESULT get_IterPrecision(double* precision) override { return give(precision, state().iterPrecision); }
+    HRESULT put_IterPrecision(double precision) override {
+        return precision >= 1e-10 ? (state().iterPrecision = precision, S_OK) : E_INVALIDARG;
+    }
+    HRESULT get_SARFilename(BSTR* name) override { return give(name, state().fileName); }
+    HRESULT put_SARFilename(BSTR name) override { return state().fileName = bstrToUtf8(name), S_OK; }
+    HRESULT get_SensorModelName(BSTR* name) override { return give(name, state().modelName); }
+    HRESULT put_SensorModelName(BSTR name) override { return state().modelName = bstrToUtf8(name), S_OK; }
+    HRESULT SetSensorModel(void*, VARIANT_BOOL) override { return E_NOTIMPL; }
+
+    // The dataset at a path.
+    HRESULT Initialize(BSTR path, BSTR) override {
+        return guarded([&] {
+            const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+            check(dataset->OpenFromFile(path));
+            state().fileName = bstrToUtf8(path);
+            return putref_RadarDataset(dataset.get());
+        });
+    }
+    HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, false); }
+
+    HRESULT get_Domains(IGeometryCollection** domains) override {
+        return guarded([&] {
+            if (!state().domains) {
+                const Ref<IEnvelope> area = newEnvelope(model()->imageExtent());
+                check(this->TransformExtent(TransformForward, area.get()));
+                state().domains = create<IGeometryCollection>(classes::GeometryBag);
+                const Ref<IGeometry> covered = newGeometry(shapeOf(area.get()), state().reference.get());
+                check(state().domains->AddGeometry(covered.get()));
+            }
+            return give(domains, state().domains);
+        });
+    }
+
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const { model()->move(direction, points); }
+    void stateChanged() { state().domains = nullptr, model_.store(nullptr); }
+
+protected:
+    using Sensor::state;
+    bool isIdentity() override { return false; }
+
+    std::shared_ptr<const Model> model() const {
+        std::shared_ptr<const Model> ready = model_.load();
+        if (!ready) ready = static_cast<const Self&>(*this).makeModel(), model_.store(ready);
+        return ready;
+    }
+
+private:
+    // Takes the dataset's texts in place of those that it had. One that tells nothing of a radar leaves all as it was.
+    void prepare(IRasterDataset* dataset) {
+        const auto published = queryAs<IRasterKeyProperties>(dataset);
+        if (!published) fail(E_FAIL, "This dataset publishes nothing of a radar.");
+        Ref<IStringArray> names;
+        Ref<IVariantArray> values;
+        check(published->GetAllProperties(names.out(), values.out()));
+        std::map<std::string, std::string> found;
+        const std::vector<std::string> all = valuesOf(names.get());
+        for (size_t i = 0; i < all.size(); ++i) {
+            if (!all[i].starts_with("SAR_Product_") && all[i] != sicdRecordKey) continue;
+            Variant value;
+            check(values->get_Element(static_cast<int32_t>(i), value.out()));
+            if (const auto array = value.object<IJSONArray>()) found[all[i]] = jsonOf(array.get()).dump();
+            else if (const auto object = value.object<IJSONObject>()) found[all[i]] = jsonOf(object.get()).dump();
+            else found[all[i]] = value.text();
+        }
+        if (found.empty()) fail(E_FAIL, "This dataset publishes nothing of a radar.");
+        std::erase_if(state().properties, [](const auto& one) {
+            return one.first.starts_with("SAR_Product_") || one.first == sicdRecordKey;
+        });
+        state().properties.merge(found);
+        if (const auto geo = queryAs<IGeoDataset2>(dataset)) check(geo->get_NativeExtent(state().datasetExtent.out()));
+        stateChanged();
+    }
+
+    mutable std::atomic<std::shared_ptr<const Model>> model_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,111 @@
+#include <vexa/satellite.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/file.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <complex>
+
+namespace vexa {
+namespace {
+
+Ref<ISARXform> sarTransform(const Json& all) {
+    const auto xform = create<ISARXform>(classes::SARXform);
+    for (const auto& [name, value] : all.items())
+        if (name.starts_with("SAR_Product_"))
+            EXPECT_EQ(xform->PutSensorModelProperty(
+                          Bstr(name), Variant(value.is_string() ? value.get<std::string>() : value.dump()).get()),
+                      S_OK);
+    return xform;
+}
+
+TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
+    const Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_grdh.json"));
+    const Ref<ISARXform> xform = sarTransform(all);
+    ASSERT_EQ(xform->InitSensorModel(nullptr), S_OK);
+    for (const Json& point : all["geolocationGrid"]) {
+        const WKSPointZ place{point["longitude"], point["latitude"], point["height"]};
+        WKSPointZ pixel = place;
+        ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), S_OK);
+        EXPECT_NEAR(pixel.x, point["sample"].get<double>(), 0.01);
+        EXPECT_NEAR(pixel.y, -point["line"].get<double>(), 0.25);
+        ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &pixel), S_OK);
+        EXPECT_NEAR(pixel.x, place.x, 1e-6);
+        EXPECT_NEAR(pixel.y, place.y, 1e-6);
+    }
+    Ref<IGeometryCollection> domains;
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    ASSERT_TRUE(domains);
+
+    checkPersisted(xform);
+    ASSERT_EQ(xform->PutSensorModelProperty(Bstr("SAR_Product_Cols"), Variant().get()), S_OK);
+    EXPECT_EQ(xform->InitSensorModel(nullptr), E_FAIL);
+    EXPECT_EQ(xform->putref_RadarDataset(nullptr), S_FALSE);
+    EXPECT_EQ(xform->putref_SpatialReference(nullptr), E_INVALIDARG);
+}
+
+TEST(SICDXform, followsTheRecordOfTheImage) {
+    const auto xform = create<ISARXform>(classes::SICDXform);
+    EXPECT_EQ(xform->InitSensorModel(nullptr), E_FAIL);
+    const std::string record = readFile(RADAR_SAMPLES "/sicd.xml");
+    ASSERT_EQ(xform->PutSensorModelProperty(Bstr("Sensor Independent Complex Data (SICD) XML"), Variant(record).get()),
+              S_OK);
+    WKSPointZ points[2] = {{861, -747, 0}, {0, 0, 0}};
+    ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformForward, 2, points), S_OK);
+    EXPECT_NEAR(points[0].x, 0, 1e-8);
+    EXPECT_NEAR(points[0].y, 0, 1e-8);
+    EXPECT_NEAR(points[1].x, -0.00612, 1e-8);
+    EXPECT_NEAR(points[1].y, 0.00807813, 1e-8);
+    ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 2, points), S_OK);
+    EXPECT_NEAR(points[1].x, 0, 1e-3);
+    EXPECT_NEAR(points[1].y, 0, 1e-3);
+    EXPECT_EQ(xform->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()), E_FAIL);
+    EXPECT_EQ(xform->Transform(TransformForward, 0, nullptr), E_INVALIDARG);
+    checkPersisted(xform);
+}
+
+template<class T> void checkConversion(rstPixelType from) {
+    const auto converter = create<ISARPixelConverter>(classes::SARPixelConverter);
+    for (const rstPixelType to : {PT_F32, PT_F64})
+        for (const bool phase : {false, true}) {
+            const Ref<IPixelBlock> source = newPixelBlock({2, 37, 5, from}), target = newPixelBlock({2, 37, 5, to});
+            const Plane plane = planeOf(source.get(), 1), out = planeOf(target.get(), 1);
+            auto* parts = static_cast<T*>(plane.pixels);
+            for (int i = 0; i < 185; ++i)
+                parts[2 * i] = static_cast<T>(i - 90), parts[2 * i + 1] = static_cast<T>(7 * i % 50 - 25);
+            plane.valid.clear(3);
+            ASSERT_EQ(converter->put_ConversionType(Bstr("magic")), S_OK);
+            EXPECT_EQ(converter->Convert(source.get(), target.get()), S_FALSE);
+            EXPECT_TRUE(out.valid.isValid(3));
+            ASSERT_EQ(converter->put_ConversionType(Bstr(phase ? "complextophase" : "ComplexToAmplitude")), S_OK);
+            ASSERT_EQ(converter->Convert(source.get(), target.get()), S_OK);
+            EXPECT_FALSE(out.valid.isValid(3));
+            for (int i = 0; i < 185; ++i) {
+                const std::complex<double> pixel(static_cast<double>(parts[2 * i]),
+                                                 static_cast<double>(parts[2 * i + 1]));
+                const double wanted = phase ? std::arg(pixel) : std::abs(pixel);
+                const double got =
+                    to == PT_F32 ? static_cast<float*>(out.pixels)[i] : static_cast<double*>(out.pixels)[i];
+                ASSERT_NEAR(got, wanted, to == PT_F32 ? 1e-5 : 1e-12);
+            }
+        }
+}
+
+TEST(SARPixelConverter, agreesWithComplexArithmetic) {
+    checkConversion<int16_t>(PT_CS16);
+    checkConversion<int32_t>(PT_CS32);
+    checkConversion<float>(PT_CF32);
+    checkConversion<double>(PT_CF64);
+    const auto converter = create<IPixelConverter>(classes::SARPixelConverter);
+    EXPECT_EQ(converter->CanConvert(PT_U8, PT_F32, nullptr), S_FALSE);
+    EXPECT_EQ(converter->CanConvert(PT_CF32, PT_CF64, nullptr), S_FALSE);
+}
+
+}  // namespace
+}  // namespace vexa
