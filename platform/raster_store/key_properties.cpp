@@ -4,6 +4,7 @@
 #include "platform/core/fields.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/radar_properties.h"
 
 #include <nlohmann/json.hpp>
 #include <pugixml.hpp>
@@ -70,6 +71,8 @@ struct LessNoCase {
 std::map<std::string, Variant> keyProperties(const RasterSource& source, int32_t band) {
     std::map<std::string, Variant, LessNoCase> all;
     for (const auto& [name, value] : source.metadata("", band)) all.emplace(name, Variant(value));
+    if (band == 0)
+        for (const auto& [name, value] : radarProperties(source)) all.emplace(name, value);
     for (const Json& entry : storedIn(source.path())) {
         const std::string name = entry.value("name", "");
         if (!isOf(entry, name, band)) continue;

@@ -3,11 +3,10 @@
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
+#include "platform/core/date.h"
 #include "platform/core/least_squares.h"
 
-#include <chrono>
 #include <cmath>
-#include <cstdio>
 
 namespace vexa {
 namespace {
@@ -110,14 +109,9 @@ double secondsOf(const Json& time) {
     if (time.is_number()) return time.get<double>() * day;
     const std::string text = textOf(time);
     if (readNumber(text, days)) return days * day;
-    int year = 0, month = 0, date = 0, hour = 0, minute = 0, length = 0;
-    double second = 0;
-    if (std::sscanf(text.c_str(), "%4d-%2d-%2dT%2d:%2d:%n", &year, &month, &date, &hour, &minute, &length) != 5 ||
-        !readNumber(text.substr(static_cast<size_t>(length)), second))
-        fail(E_FAIL, "A time of the radar product is none: " + text);
-    using namespace std::chrono;
-    const sys_days then = std::chrono::year(year) / month / date;
-    return static_cast<double>((then - sys_days(1858y / 11 / 17)).count()) * day + hour * 3600 + minute * 60 + second;
+    Moment moment;
+    if (!readMoment(text, moment)) fail(E_FAIL, "A time of the radar product is none: " + text);
+    return (moment.day + 15018.0) * day + moment.seconds;  // days count from 1899 there
 }
 
 bool SarProduct::isSicd() const { return equalNoCase(productType, "SICD"); }

@@ -1,0 +1,60 @@
+#include "platform/raster_store/radar_properties.h"
+
+#include "platform/com/error.h"
+#include "platform/core/json.h"
+#include "platform/raster_store/key_properties.h"
+
+#include <gdal_priv.h>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+namespace {
+
+const std::string annotation =
+    R"(<product><adsHeader><missionId>S1A</missionId><productType>GRD</productType></adsHeader>
+<generalAnnotation><productInformation><pass>Descending</pass><radarFrequency>5.405e+09</radarFrequency></productInformation>
+<orbitList count="2"><orbit><time>2021-04-01T05:25:19.0</time><position><x>1</x><y>2</y><z>3</z></position><velocity><x>4</x>
+<y>5</y><z>6</z></velocity></orbit><orbit><time>2021-04-01T05:25:29.0</time><position><x>1.5</x><y>2</y><z>3</z></position>
+<velocity><x>4</x><y>5</y><z>6</z></velocity></orbit></orbitList></generalAnnotation>
+<imageAnnotation><imageInformation><productFirstLineUtcTime>2021-04-01T05:26:23.794457</productFirstLineUtcTime>
+<productLastLineUtcTime>2021-04-01T05:26:48.793373</productLastLineUtcTime><slantRangeTime>5.3e-03</slantRangeTime>
+<rangePixelSpacing>10</rangePixelSpacing><azimuthTimeInterval>1.5e-03</azimuthTimeInterval>
+<numberOfSamples>25788</numberOfSamples><numberOfLines>16685</numberOfLines></imageInformation></imageAnnotation>
+<coordinateConversion><coordinateConversionList><coordinateConversion><azimuthTime>2021-04-01T05:26:21.8</azimuthTime>
+<sr0>800942.8</sr0><srgrCoefficients>0.03 1.96</srgrCoefficients><gr0>0</gr0><grsrCoefficients>8e5 0.5</grsrCoefficients>
+</coordinateConversion></coordinateConversionList></coordinateConversion></product>)";
+
+TEST(RadarProperties, areReadFromAnAnnotation) {
+    const auto all = sentinel1Properties(annotation);
+    EXPECT_EQ(all.at("SAR_Product_MissionId").text(), "S1A");
+    EXPECT_EQ(all.at("SAR_Product_Cols").as<int32_t>(), 25788);
+    EXPECT_EQ(all.at("SAR_Product_LastLineUtcTime").text(), "2021-04-01T05:26:48.793373");
+    const Json orbit = jsonOf(all.at("SAR_Product_OrbitStateVectors").object<IJSONArray>().get());
+    ASSERT_EQ(orbit.size(), 2u);
+    EXPECT_EQ(orbit[1]["position"]["x"], 1.5);
+    const Json records = jsonOf(all.at("SAR_Product_CoordinateConversion").object<IJSONArray>().get());
+    EXPECT_EQ(records[0]["grsrCoefficients"], "8e5 0.5");
+
+    std::string part = annotation;
+    part.replace(part.find("<slantRangeTime>"), 16, "<other>").replace(part.find("</slantRangeTime>"), 17, "</other>");
+    EXPECT_THROW(sentinel1Properties(part), Failure);
+}
+
+// A file with a record as other programs write it: text between binary segments.
+TEST(RadarProperties, giveTheRecordOfAComplexImage) {
+    GDALDataset* const memory = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 9, 7, 1, GDT_Byte, nullptr);
+    const std::string record = "<SICD xmlns=\"urn:SICD:1.2.1\"><ImageData/></SICD>",
+                      segment = "DES=XML_DATA_CONTENT=02U" + std::string(166, ' ') + "0000" + record;
+    char** const options = CSLAddString(nullptr, segment.c_str());
+    GDALClose(GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy("radar.ntf", memory, FALSE, options, nullptr,
+                                                                          nullptr));
+    CSLDestroy(options), GDALClose(memory);
+    const auto source = RasterSource::open("radar.ntf");
+    const auto found = keyProperty(*source, "Sensor Independent Complex Data (SICD) XML");
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->text(), record);
+}
+
+}  // namespace
+}  // namespace vexa
