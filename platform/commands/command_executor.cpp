@@ -88,8 +88,10 @@ private:
             Bstr name;
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
-            job->stored = newMemoryStream();
-            SaveObject(command.get(), job->stored.get());
+            if (command.query<IPersistStream>()) {
+                job->stored = newMemoryStream();
+                SaveObject(command.get(), job->stored.get());
+            }
             job->command = std::move(command);
             outgoing_.push_back(std::move(job));
             ++given_;

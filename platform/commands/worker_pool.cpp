@@ -47,12 +47,7 @@ public:
 
     Variant run(const CommandJob& job, const CommandRun& run) {
         cancel_->run = &run;
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(job.stored->GetBuffer(&bytes, &count));
-        const Ref<IBlobStream> own = newMemoryStream();
-        check(own->SetBuffer(bytes, count));
-        const Ref<IRasterCommand> command = LoadObject<IRasterCommand>(own.get());
+        const Ref<IRasterCommand> command = job.stored ? copyOf(*job.stored) : job.command;
 
         Variant value;
         VARIANT_BOOL runsItself = VARIANT_FALSE;
@@ -76,6 +71,15 @@ public:
     HRESULT status = S_OK;
 
 private:
+    static Ref<IRasterCommand> copyOf(IBlobStream& stored) {
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(stored.GetBuffer(&bytes, &count));
+        const Ref<IBlobStream> own = newMemoryStream();
+        check(own->SetBuffer(bytes, count));
+        return LoadObject<IRasterCommand>(own.get());
+    }
+
     const Ref<WorkerCancel> cancel_ = make<WorkerCancel>();
     Ref<IConnectionPointContainer> status_;
     Ref<IConnectionPoint> point_;

@@ -25,7 +25,7 @@ namespace vexa {
 struct CommandRun;
 
 struct CommandJob {
-    Ref<IRasterCommand> command;  // the caller's; no worker touches it
+    Ref<IRasterCommand> command;  // the caller's; no worker touches it, unless it can't be stored
     Ref<IBlobStream> stored;      // what crosses to the worker; only read there
     bool everywhere = false;      // runs on every worker
 
