@@ -1,0 +1,71 @@
+// Operations that see a whole raster: what drains where, what is nearest. They run block by block, on as many threads as
+// the host gives them, in bounded memory, and their result doesn't depend on how the raster was cut:
+//
+//     const auto fill = create<IBellmanOperation>(classes::FillOperation);
+//     fill->Bind(arguments);                        // "Surface": a raster or a path; "Fill": the path of the result
+//     const auto engine = create<IBellman>(classes::Bellman);
+//     engine->put_WorkerCount(8);
+//     engine->Execute(fill.get(), nullptr, trackCancel);
+//
+// Results are seen when Execute has answered S_OK; an operation that fails or is stopped leaves nothing.
+#pragma once
+
+#include <vexa/commands.h>
+#include <vexa/raster.h>
+
+namespace vexa {
+
+inline constexpr HRESULT E_OUTPUT_RASTER = static_cast<HRESULT>(0x80048017u);  // a result can't be made
+inline constexpr HRESULT E_INPUT_RASTER = static_cast<HRESULT>(0x80048018u);   // an input is missing or can't be read
+
+struct IBellmanOperation : IUnknown {
+    static constexpr Guid iid{"FC2F662A-E252-4A29-8C55-7F378BFC3A0A"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    // What the operation works on and what it makes, by the names that its class gives them.
+    virtual HRESULT Bind(IPropertySet* arguments) = 0;
+    virtual HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) = 0;
+    virtual HRESULT get_OperationType(int32_t* type) = 0;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
+    virtual HRESULT get_InputDatasets(IArray** datasets) = 0;
+    virtual HRESULT get_Datasets(IArray** datasets) = 0;  // the results, once they are there
+    virtual HRESULT get_Arguments(IPropertySet** arguments) = 0;
+    virtual HRESULT PrepareForParallelProcessing(int32_t first, int32_t second) = 0;
+    virtual HRESULT get_StageCount(int32_t* count) = 0;
+    virtual HRESULT PrepareForNextStage(IPropertySet* results, int32_t* stage, BSTR* message, int32_t* column,
+                                        int32_t* row, int32_t* width, int32_t* height, VARIANT* result) = 0;
+};
+
+// Runs operations. Class Bellman.
+struct IBellman : IUnknown {
+    static constexpr Guid iid{"CA24DAF5-9AD5-431C-818D-62F5F5A620C0"};
+    virtual HRESULT get_WorkerCount(int32_t* count) = 0;
+    virtual HRESULT put_WorkerCount(int32_t count) = 0;  // below 1: the calling thread does all
+    virtual HRESULT get_ExecutionContext(IUnknown** context) = 0;
+    virtual HRESULT putref_ExecutionContext(IUnknown* context) = 0;
+    virtual HRESULT get_CommandExecutor(ICommandExecution** executor) = 0;
+    virtual HRESULT putref_CommandExecutor(ICommandExecution* executor) = 0;
+    // `extent`, an envelope, restricts the work to the blocks that it touches.
+    virtual HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) = 0;
+    virtual HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) = 0;
+    virtual HRESULT get_AvailableWorkers(int32_t* count) = 0;
+};
+
+namespace classes {
+inline constexpr Guid Bellman{"33BE37AC-B2B8-46AC-BB04-A8BE0761AC78"};
+inline constexpr Guid DistanceOperation{"F899E25A-4B16-4799-BEED-29BF243A536C"};
+inline constexpr Guid ZhaoDistanceOperation{"12F115C2-BB4F-4E98-8D65-E28E7040DADD"};
+inline constexpr Guid FillOperation{"05A253A5-EAAC-47F8-8EF2-C8138BD4D7D3"};
+inline constexpr Guid FlowDirectionOperation{"4F6CECF3-14B5-4923-955E-F194D8104894"};
+inline constexpr Guid FlowAccumulationOperation{"5229EF54-59C9-438A-8656-830E3C34FFE3"};
+inline constexpr Guid FlowDistanceOperation{"BEC38614-BB7D-4E9F-840F-10A3AAAD6F12"};
+inline constexpr Guid SinkOperation{"2418E7DC-86FF-41D7-84F7-805C317B7E89"};
+inline constexpr Guid WatershedOperation{"73954A81-56C2-44BE-A3B7-0424B916B8EA"};
+inline constexpr Guid StreamLinkOperation{"173AF7DE-93D8-462B-8B65-CF5069562D4E"};
+inline constexpr Guid LocateDepressionsOperation{"D648CE90-3AA4-40F0-932E-908F262AD4A2"};
+inline constexpr Guid BoundaryCleanOperation{"0DD670CA-F1CF-427F-88BA-A71DA53A06B4"};
+inline constexpr Guid ExpandOperation{"5CF4152E-9F5D-45F0-9CC6-7E6447B37C32"};
+inline constexpr Guid NibbleOperation{"5A0FA9DC-84AE-4F86-A10E-C5AFF8DE8AEA"};
+}  // namespace classes
+
+}  // namespace vexa

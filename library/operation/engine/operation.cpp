@@ -1,0 +1,312 @@
+#include "operation/engine/operation.h"
+
+#include <vexa/operation.h>
+
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tile = 256;  // extents reach to the next tile
+
+// A path, a dataset, a raster or a band.
+SourceBands opened(const Variant& value) {
+    if (value.type() == VT_BSTR) {
+        const std::shared_ptr<RasterSource> file = RasterSource::open(value.text());
+        return {file, 1, static_cast<int32_t>(file->info()->bands.size())};
+    }
+    Ref<IUnknown> object = value.object();
+    if (!object) fail(E_INVALIDARG, "It is neither a raster nor the path of one.");
+    if (const auto dataset = object.query<IRasterDataset2>(); dataset && !object.query<IPixelSource>()) {
+        Ref<IRaster> raster;
+        check(dataset->CreateFullRaster(raster.out()));
+        object = raster;
+    }
+    return pixelsOf(object.get());
+}
+
+// Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
+double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
+
+}  // namespace
+
+void Operation::bind(IPropertySet* arguments) {
+    if (!arguments) fail(E_INVALIDARG, "The operation has no arguments.");
+    inputs_.clear();
+    outputs_.clear();
+    arguments_ = Ref(arguments);
+    bindInputs();
+    if (outputs_.empty()) fail(E_INVALIDARG, "No result of the operation is asked for.");
+}
+
+const OperationInput* Operation::optionalInput(const std::string& name) {
+    const Variant value = argument(name);
+    if (value.empty()) return nullptr;
+    try {
+        const SourceBands bands = opened(value);
+        return &(inputs_[name] = {name, bands.source, bands.first, bands.source->shape()});
+    } catch (const Failure& failure) {
+        fail(E_INPUT_RASTER, "\"" + name + "\" can't be read. " + failure.text());
+    }
+}
+
+const OperationInput& Operation::input(const std::string& name) {
+    if (const OperationInput* found = optionalInput(name)) return *found;
+    fail(E_INPUT_RASTER, "The operation needs \"" + name + "\".");
+}
+
+void Operation::defineFrom(const OperationInput& input) {
+    shape_ = *input.shape;
+    shape_.bands = {input.info()};
+    for (const auto& [name, other] : inputs_)
+        if (other.shape->reference.isKnown() && shape_.reference.isKnown() &&
+            !other.shape->reference.sameAs(shape_.reference))
+            fail(E_INVALIDARG, "\"" + name + "\" and \"" + input.name + "\" have different spatial references.");
+}
+
+bool Operation::output(const std::string& name, const OperationOutput& output) {
+    const Variant value = argument(name);
+    if (value.empty()) return false;
+    if (value.type() != VT_BSTR) fail(E_OUTPUT_RASTER, "\"" + name + "\" is the path of a raster to be made.");
+    Output& made = outputs_[name];
+    made.what = output;
+    made.path = value.text();
+    if (!formatOfPath(made.path))
+        fail(E_OUTPUT_RASTER, made.path + " can't be written: its name tells no format that is known here.");
+    return true;
+}
+
+BlockGrid Operation::grid(const Box2* extent) const {
+    const GridGeometry& cells = shape_.grid;
+    Box area{0, 0, cells.columns, cells.rows};
+    if (extent) {
+        const CellWindow window = cells.window(*extent, CellCount::nearest).common({0, 0, cells.columns, cells.rows});
+        if (window.isEmpty()) fail(E_INVALIDARG, "The extent lies beside the raster.");
+        const auto before = [](int64_t at) { return static_cast<int32_t>(at / tile * tile); };
+        const auto after = [](int64_t at) { return static_cast<int32_t>((at + tile - 1) / tile * tile); };
+        const int32_t column = before(window.column), row = before(window.row);
+        area = fmm::intersection(
+            area, {column, row, after(window.column + window.columns) - column, after(window.row + window.rows) - row});
+    }
+    return {area, std::max(1, blockSize), std::max(1, blockSize)};
+}
+
+void Operation::prepare(const BlockGrid& grid) {
+    blocks_ = grid;
+    notices_.clear();
+    results_.clear();
+    for (auto& [name, output] : outputs_) {
+        RasterShape shape;
+        shape.columns = shape_.grid.columns;
+        shape.rows = shape_.grid.rows;
+        shape.bands = output.what.bands;
+        shape.type = output.what.type;
+        shape.noData = output.what.noData;
+        shape.transform = transformOf(shape_.grid);
+        shape.reference = shape_.reference;
+        try {
+            output.writer = std::make_unique<RasterWriter>(output.path, *formatOfPath(output.path), shape);
+        } catch (const Failure& failure) {
+            abandon();
+            fail(E_OUTPUT_RASTER, "\"" + name + "\" can't be made. " + failure.text());
+        }
+        output.sums.assign(static_cast<size_t>(grid.count()), {});
+    }
+}
+
+void Operation::abandon() {
+    for (auto& [name, output] : outputs_) output.writer = nullptr;
+}
+
+void Operation::finish() {
+    // Cells that no block wrote hold no data.
+    const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
+    for (auto& [name, output] : outputs_) {
+        const std::shared_ptr<RasterSource> made = output.writer->finish();
+        output.writer = nullptr;
+        Sums all;
+        for (const Sums& part : output.sums) {
+            if (part.count == 0) continue;
+            all.least = all.count ? std::min(all.least, part.least) : part.least;
+            all.greatest = all.count ? std::max(all.greatest, part.greatest) : part.greatest;
+            all.count += part.count;
+            all.sum += part.sum;
+            all.squares += part.squares;
+        }
+        if (statistics && all.count > 0 && output.what.bands == 1) {
+            const double count = static_cast<double>(all.count), mean = all.sum / count;
+            made->setStatistics(
+                1, {all.least, all.greatest, mean, std::sqrt(std::max(0.0, all.squares / count - mean * mean))});
+        }
+        if (pyramids)
+            made->buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
+                                argument("PyramidLevels", int32_t{-1}));
+        results_.push_back(made);
+    }
+}
+
+void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
+    const GridGeometry &ours = shape_.grid, &theirs = input.shape->grid;
+    CellArea area{static_cast<double>(box.column), static_cast<double>(box.row), static_cast<double>(box.width),
+                  static_cast<double>(box.height)};
+    if (!(ours == theirs)) {
+        const Coord corner =
+            theirs.cellsAt({ours.left + box.column * ours.cellWidth, ours.top - box.row * ours.cellHeight});
+        area = {onEdge(corner.x), onEdge(corner.y), onEdge(box.width * ours.cellWidth / theirs.cellWidth),
+                onEdge(box.height * ours.cellHeight / theirs.cellHeight)};
+    }
+    input.source->read(input.band, area, target);
+    const Box inside = fmm::intersection(box, blocks_.area);
+    if (inside == box) return;
+    for (int32_t row = box.row; row < box.endRow(); ++row) {
+        const auto start = static_cast<size_t>(box.at(box.column, row)), width = static_cast<size_t>(box.width);
+        if (inside.empty() || row < inside.row || row >= inside.endRow()) {
+            target.valid.fill(start, width, false);
+            continue;
+        }
+        target.valid.fill(start, static_cast<size_t>(inside.column - box.column), false);
+        target.valid.fill(static_cast<size_t>(box.at(inside.endColumn(), row)),
+                          static_cast<size_t>(box.endColumn() - inside.endColumn()), false);
+    }
+}
+
+void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {
+    const auto found = outputs_.find(name);
+    if (found == outputs_.end()) return;
+    Output& output = found->second;
+    std::vector<OwnedPlane> cut;
+    std::vector<Plane> planes;
+    for (const Plane& band : bands) {
+        cut.emplace_back(part.width, part.height, band.type);
+        copyPart(band, part.column - box.column, part.row - box.row, cut.back().plane(), 0, 0, part.width, part.height);
+        planes.push_back(cut.back().plane());
+    }
+    Sums sums;
+    visitPlane(planes[0], [&](auto view) {
+        double least = std::numeric_limits<double>::infinity(), greatest = -least;
+        view.forEachValid([&](auto pixel) {
+            const auto value = static_cast<double>(pixel);
+            least = std::min(least, value);
+            greatest = std::max(greatest, value);
+            sums.sum += value;
+            sums.squares += value * value;
+            ++sums.count;
+        });
+        sums.least = least, sums.greatest = greatest;
+    });
+    const std::lock_guard lock(output.mutex);
+    output.sums[static_cast<size_t>(blocks_.blockOf(part.column, part.row))] = sums;
+    output.writer->write(part.column, part.row, planes);
+}
+
+Block StateOperation::blockOf(int32_t index) const {
+    const Box own = blocks().block(index);
+    return {index, own, own.grown(margin), true, {}};
+}
+
+void StateOperation::prepare(const BlockGrid& grid) {
+    Operation::prepare(grid);
+    store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), memory);
+    news_ = decltype(news_)(static_cast<size_t>(grid.count()));
+}
+
+std::map<int32_t, StateOperation::Strip> StateOperation::strips(const Block& block) const {
+    std::map<int32_t, Strip> strips;
+    if (shared == 0) return strips;
+    blocks().forEachIn(block.box, [&](int32_t other) {
+        if (other == block.index) return;
+        Strip& strip = strips[other];
+        strip.box = fmm::intersection(block.own, blocks().block(other).grown(margin));
+        for (size_t i = 0; i < shared; ++i) {
+            const Plane& whole = block.planes[i].plane();
+            const Plane& part = strip.planes.emplace_back(strip.box.width, strip.box.height, whole.type).plane();
+            part.valid.clearAll();
+            copyPart(whole, strip.box.column - block.box.column, strip.box.row - block.box.row, part, 0, 0,
+                     strip.box.width, strip.box.height);
+        }
+    });
+    return strips;
+}
+
+namespace {
+
+bool sameCells(const Plane& a, const Plane& b) {
+    return std::memcmp(a.pixels, b.pixels, a.size() * static_cast<size_t>(bytesPerPixel(a.type))) == 0 &&
+           std::memcmp(a.valid.data(), b.valid.data(), BitMask::bytesFor(a.size())) == 0;
+}
+
+}  // namespace
+
+bool StateOperation::takeNews(Block& block) {
+    std::map<int32_t, Strip> news;
+    {
+        const std::lock_guard lock(newsMutex_);
+        news.swap(news_[static_cast<size_t>(block.index)]);
+    }
+    bool changed = false;
+    for (const auto& [from, strip] : news)
+        for (size_t i = 0; i < strip.planes.size(); ++i) {
+            const Plane &part = strip.planes[i].plane(), &whole = block.planes[i].plane();
+            const int32_t x = strip.box.column - block.box.column, y = strip.box.row - block.box.row;
+            const OwnedPlane before(part.width, part.height, part.type);
+            before.plane().valid.clearAll();
+            copyPart(whole, x, y, before.plane(), 0, 0, part.width, part.height);
+            if (sameCells(before.plane(), part)) continue;
+            copyPart(part, 0, 0, whole, x, y, part.width, part.height);
+            changed = true;
+        }
+    return changed;
+}
+
+std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
+    Block block = blockOf(index);
+    block.first = first;
+    block.planes = store_->take(index);
+    const bool isNew = block.planes.empty();
+    if (isNew) {
+        for (const rstPixelType type : layout()) {
+            const Plane& plane = block.planes.emplace_back(block.box.width, block.box.height, type).plane();
+            std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(type)));
+            plane.valid.clearAll();
+        }
+        create(block);
+    }
+    const bool changed = takeNews(block);
+    std::vector<int32_t> others;
+    if (first || changed) {
+        const std::map<int32_t, Strip> before = isNew ? std::map<int32_t, Strip>() : strips(block);
+        relax(block);
+        for (auto& [other, strip] : strips(block)) {
+            const auto old = before.find(other);
+            const bool same = old != before.end() && [&] {
+                for (size_t i = 0; i < shared; ++i)
+                    if (!sameCells(old->second.planes[i].plane(), strip.planes[i].plane())) return false;
+                return true;
+            }();
+            if (same) continue;
+            const std::lock_guard lock(newsMutex_);
+            news_[static_cast<size_t>(other)][index] = std::move(strip);
+            others.push_back(other);
+        }
+    }
+    store_->put(index, std::move(block.planes));
+    return others;
+}
+
+void StateOperation::save(int32_t index) {
+    Block block = blockOf(index);
+    block.planes = store_->take(index);
+    writeResults(block);
+}
+
+void StateOperation::finish() {
+    store_ = nullptr;
+    Operation::finish();
+}
+
+}  // namespace vexa

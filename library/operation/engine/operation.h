@@ -1,0 +1,176 @@
+// What operations on whole rasters stand on. One names its inputs and outputs, and writes what it does with a block; the
+// rest (grids, reading, writing, statistics, what crosses the edges of blocks) is done here:
+//
+//     class Ridge final : public StateOperation {
+//         void bindInputs() override {
+//             surface_ = &input("Surface");
+//             defineFrom(*surface_);
+//             output("Ridge", {.type = PT_U8});
+//         }
+//         std::vector<rstPixelType> layout() const override { return {PT_F32, PT_U8}; }
+//         void create(Block& block) override { read(*surface_, block.box, block.planes[0].plane()); }
+//         void relax(Block& block) override { ... }     // until nothing changes inside of it
+//         void writeResults(const Block& block) override { write("Ridge", block, block.planes[1].plane()); }
+//     };
+//
+// A block of a StateOperation holds its own cells and `margin` cells around them. Those around it belong to its neighbours:
+// it reads them and never changes them; after a run that changed the outer cells of one block, the others see them as
+// they are now and run again. So an operation whose cells follow from those beside them by a rule with one answer has the
+// same result however the raster is cut. Operations that want something else stand on `Operation` itself and say what a
+// block does in BlockWork's own terms.
+#pragma once
+
+#include "operation/engine/block_work.h"
+#include "operation/engine/state_store.h"
+#include "platform/core/containers.h"
+#include "platform/raster_core/pixel_source.h"
+#include "platform/raster_store/raster_writer.h"
+
+#include <map>
+#include <memory>
+
+namespace vexa {
+
+struct OperationInput {
+    std::string name;
+    std::shared_ptr<const PixelSource> source;
+    int32_t band = 1;
+    const SourceBand& info() const { return shape->bands.at(static_cast<size_t>(band - 1)); }
+    std::shared_ptr<const SourceShape> shape;
+};
+
+struct OperationOutput {
+    rstPixelType type = PT_S32;
+    std::optional<double> noData;  // without one, a mask tells of cells without data
+    int32_t bands = 1;
+};
+
+class Operation : public BlockWork {
+public:
+    static constexpr int32_t usualBlock = 1024;
+
+    // Raises what is wrong with the arguments: a raster that can't be opened, none to make.
+    void bind(IPropertySet* arguments);
+
+    // Of the raster that comes out, or of the part of it that a map extent touches.
+    BlockGrid grid(const Box2* extent = nullptr) const;
+    int32_t blockSize = usualBlock;
+    size_t memory = StateStore::usualMemory();  // for the states of blocks
+
+    const SourceShape& shape() const { return shape_; }
+    IPropertySet* arguments() const { return arguments_.get(); }
+    const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }  // after `finish`
+    const std::vector<std::string>& notices() const { return notices_; }  // for the caller, after `finish`
+
+    void prepare(const BlockGrid& grid) override;
+    void finish() override;
+    void abandon();  // leaves no trace of outputs that aren't finished
+
+protected:
+    virtual void bindInputs() = 0;
+
+    // For bindInputs. A missing or unusable input raises 0x80048018.
+    const OperationInput& input(const std::string& name);
+    const OperationInput* optionalInput(const std::string& name);  // null when the caller gave none
+    void defineFrom(const OperationInput& input);                  // the results have its cells and its reference
+    bool output(const std::string& name, const OperationOutput& output);  // false when the caller doesn't want it
+    bool wants(const std::string& name) const { return outputs_.contains(name); }
+    Variant argument(const std::string& name) const { return property(arguments_.get(), name); }
+    template<class T> T argument(const std::string& name, T otherwise) const {
+        return property(arguments_.get(), name, otherwise);
+    }
+
+    // For runs, on any thread. Cells outside of what is worked on are invalid.
+    void read(const OperationInput& input, const Box& box, const Plane& target) const;
+    // A plane that covers `box`, of which `part` is written.
+    void write(const std::string& output, const Box& part, const Box& box, const Plane& source) {
+        write(output, part, box, {&source, 1});
+    }
+    void write(const std::string& output, const Box& part, const Box& box, std::span<const Plane> bands);
+
+    double cellWidth() const { return shape_.grid.cellWidth; }
+    double cellHeight() const { return shape_.grid.cellHeight; }
+    const BlockGrid& blocks() const { return blocks_; }
+    void notice(const std::string& text) { notices_.push_back(text); }
+
+private:
+    struct Sums {
+        uint64_t count = 0;
+        double least = 0, greatest = 0, sum = 0, squares = 0;
+    };
+    struct Output {
+        OperationOutput what;
+        std::string path;
+        std::unique_ptr<RasterWriter> writer;
+        std::mutex mutex;
+        std::vector<Sums> sums;  // of each block, so that their order never matters
+    };
+
+    Ref<IPropertySet> arguments_;
+    std::map<std::string, OperationInput> inputs_;
+    std::map<std::string, Output> outputs_;
+    SourceShape shape_;
+    BlockGrid blocks_;
+    std::vector<std::shared_ptr<RasterSource>> results_;
+    std::vector<std::string> notices_;
+};
+
+// A block's cells as a StateOperation sees them.
+struct Block {
+    int32_t index = 0;
+    Box own, box;       // its own cells; with those around it
+    bool first = true;  // in this stage
+    Planes planes;      // over `box`; those outside the raster are 0 and invalid
+
+    size_t at(int32_t column, int32_t row) const { return static_cast<size_t>(box.at(column, row)); }
+    template<class T> T* cells(size_t plane) const { return static_cast<T*>(planes[plane].plane().pixels); }
+    const BitMask& valid(size_t plane) const { return planes[plane].plane().valid; }
+    // work(index) for each of its own cells, row by row.
+    template<class Work> void forEachOwn(Work&& work) const {
+        for (int32_t row = own.row; row < own.endRow(); ++row) {
+            const size_t first = at(own.column, row);
+            for (size_t i = first; i < first + static_cast<size_t>(own.width); ++i) work(i);
+        }
+    }
+    // How far the neighbour in a direction (0 to 7, clockwise from east) is away in the planes.
+    ptrdiff_t step(int direction) const {
+        return fmm::rowStep[static_cast<size_t>(direction)] * ptrdiff_t{box.width} +
+               fmm::columnStep[static_cast<size_t>(direction)];
+    }
+};
+
+class StateOperation : public Operation {
+public:
+    void prepare(const BlockGrid& grid) override;
+    std::vector<int32_t> run(int32_t block, bool first) final;
+    void save(int32_t block) final;
+    void finish() override;
+
+protected:
+    int32_t margin = 1;
+    size_t shared = 1;  // so many of the first planes are seen by the neighbours
+
+    virtual std::vector<rstPixelType> layout() const = 0;  // the type says how wide a cell is; what it holds is yours
+    virtual void create(Block& block) = 0;                 // all of its box; the planes are 0 and invalid before
+    virtual void relax(Block& block) = 0;                  // until nothing changes inside of it
+    virtual void writeResults(const Block& block) = 0;
+
+    void write(const std::string& output, const Block& block, const Plane& source) {
+        Operation::write(output, block.own, block.box, source);
+    }
+
+private:
+    struct Strip {
+        Box box;
+        Planes planes;
+    };
+    Block blockOf(int32_t index) const;
+    std::map<int32_t, Strip> strips(const Block& block) const;  // what each neighbour sees of it
+    bool takeNews(Block& block);
+
+    std::unique_ptr<StateStore> store_;
+    std::vector<std::map<int32_t, Strip>> news_;  // for each block, by its neighbours
+    std::mutex newsMutex_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,35 @@
+// What blocks keep between their runs. It stays in memory as long as there is room; the rest lies in a folder that
+// belongs to this run alone and goes with it.
+#pragma once
+
+#include "platform/core/scratch.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <mutex>
+#include <vector>
+
+namespace vexa {
+
+using Planes = std::vector<OwnedPlane>;
+
+class StateStore {
+public:
+    StateStore(size_t blocks, size_t memory) : kept_(blocks), inFile_(blocks), memory_(memory) {}
+
+    void put(int32_t block, Planes planes);
+    Planes take(int32_t block);  // no longer there afterwards; empty when there was nothing
+
+    static size_t usualMemory();  // a third of the machine's
+
+private:
+    std::string pathOf(int32_t block);
+
+    std::vector<Planes> kept_;
+    std::vector<bool> inFile_;
+    size_t memory_, used_ = 0;
+    std::mutex mutex_;
+    ScratchFileHelper scratch_;
+    std::string folder_;
+};
+
+}  // namespace vexa

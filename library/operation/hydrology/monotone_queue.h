@@ -1,0 +1,58 @@
+// A priority queue for values that never fall below the last one taken, as when water rises: adding and taking cost a few
+// steps whatever its size.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+
+// Its order is that of the numbers; -0 counts as less than 0.
+template<class Number> auto orderedBits(Number number) {
+    using Bits = std::conditional_t<sizeof(Number) == 4, uint32_t, uint64_t>;
+    constexpr Bits sign = Bits{1} << (sizeof(Bits) * 8 - 1);
+    const Bits bits = std::bit_cast<Bits>(number);
+    return bits & sign ? ~bits : bits | sign;
+}
+
+template<class Number, class Item> class MonotoneQueue {
+    using Bits = decltype(orderedBits(Number{}));
+
+public:
+    bool empty() const { return count_ == 0; }
+    void add(Number number, Item item) {
+        const Bits bits = orderedBits(number);
+        buckets_[bucketOf(bits)].push_back({bits, item});
+        ++count_;
+    }
+    // One with the least number; the order among equal ones means nothing.
+    Item take() {
+        if (buckets_[0].empty()) refill();
+        const Item item = buckets_[0].back().second;
+        buckets_[0].pop_back();
+        --count_;
+        return item;
+    }
+
+private:
+    // By the highest bit in which a number differs from the last one taken.
+    size_t bucketOf(Bits bits) const { return static_cast<size_t>(std::bit_width(static_cast<Bits>(bits ^ last_))); }
+    void refill() {
+        size_t i = 1;
+        while (buckets_[i].empty()) ++i;
+        last_ = buckets_[i][0].first;
+        for (const auto& entry : buckets_[i])
+            if (entry.first < last_) last_ = entry.first;
+        for (const auto& entry : buckets_[i]) buckets_[bucketOf(entry.first)].push_back(entry);
+        buckets_[i].clear();
+    }
+
+    std::vector<std::pair<Bits, Item>> buckets_[sizeof(Bits) * 8 + 1];
+    Bits last_ = 0;
+    size_t count_ = 0;
+};
+
+}  // namespace vexa
