@@ -150,5 +150,158 @@ TEST(Operations, filling_raises_each_cell_to_where_its_water_spills) {
     }
 }
 
+int directionOf(double code) {
+    for (int k = 0; k < 8; ++k)
+        if (code == 1 << k) return k;
+    return -1;
+}
+// The last cell with data on the way from here; none when it never ends.
+std::optional<std::pair<int32_t, int32_t>> endOfWay(const Raster& codes, int32_t x, int32_t y) {
+    for (size_t steps = 0; steps <= codes.cells.size(); ++steps) {
+        const int k = directionOf(codes.at(x, y));
+        if (k < 0 || !codes.hasData(x + dx[k], y + dy[k])) return std::pair(x, y);
+        x += dx[k], y += dy[k];
+    }
+    return std::nullopt;
+}
+
+TEST(Operations, water_on_a_filled_surface_always_finds_its_way_off) {
+    const Raster surface = filled(landscape(90, 70, 1));
+    const Raster codes = runOperation(classes::FlowDirectionOperation, {{"Surface", object(surface, PT_F32)}},
+                                      {"Direction"})["Direction"];
+    for (int32_t y = 0; y < codes.height; ++y)
+        for (int32_t x = 0; x < codes.width; ++x) {
+            ASSERT_EQ(codes.hasData(x, y), surface.hasData(x, y));
+            if (!codes.hasData(x, y)) continue;
+            const auto end = endOfWay(codes, x, y);
+            ASSERT_TRUE(end) << x << ' ' << y;
+            const int k = directionOf(codes.at(end->first, end->second));
+            ASSERT_GE(k, 0);
+            ASSERT_FALSE(surface.hasData(end->first + dx[k], end->second + dy[k])) << x << ' ' << y;
+            const int here = directionOf(codes.at(x, y));
+            ASSERT_TRUE(!surface.hasData(x + dx[here], y + dy[here]) ||
+                        surface.at(x + dx[here], y + dy[here]) <= surface.at(x, y));
+        }
+}
+
+TEST(Operations, the_slope_of_a_plane_has_its_angle_and_its_drop) {
+    for (int degrees = 0; degrees < 360; degrees += 20) {
+        const double cosine = std::cos(degrees * M_PI / 180), sine = std::sin(degrees * M_PI / 180);
+        Raster plane{9, 9, {}};
+        for (int y = 0; y < 9; ++y)
+            for (int x = 0; x < 9; ++x) plane.cells.push_back(1000 - 0.1 * 30 * (x * cosine - y * sine));
+        auto results = runOperation(classes::FlowDirectionOperation, {{"Surface", object(plane, PT_F64, 30)}},
+                                    {"Dinfinity", "Drop"});
+        EXPECT_NEAR(results["Dinfinity"].at(4, 4), degrees, 1e-3);
+        EXPECT_NEAR(results["Drop"].at(4, 4), 10, 1e-4);
+        if (degrees % 90 != 0) continue;
+        results = runOperation(classes::FlowDirectionOperation, {{"Surface", object(plane, PT_F64, 30)}},
+                               {"Direction", "Drop"});
+        EXPECT_NEAR(results["Drop"].at(4, 4), 10, 1e-4);
+        EXPECT_EQ(directionOf(results["Direction"].at(4, 4)), (8 - degrees / 45) % 8);
+    }
+}
+
+TEST(Operations, what_drains_into_a_cell_is_counted_and_named) {
+    Raster codes = runOperation(classes::FlowDirectionOperation, {{"Surface", object(landscape(80, 60, 1), PT_F32)}},
+                                {"Direction"})["Direction"];
+    for (int i = 0; i < 4; ++i) codes.at(40 + (i == 1 || i == 2), 30 + i / 2) = std::array{1, 4, 16, 64}[size_t(i)];
+    Raster counts{codes.width, codes.height, std::vector<double>(codes.cells.size())};
+    std::map<std::pair<int32_t, int32_t>, double> basins;
+    for (int32_t y = 0; y < codes.height; ++y)
+        for (int32_t x = 0; x < codes.width; ++x) {
+            if (!codes.hasData(x, y)) {
+                counts.at(x, y) = none;
+                continue;
+            }
+            int32_t c = x, r = y;
+            for (size_t steps = 0; steps < codes.cells.size(); ++steps) {
+                const int k = directionOf(codes.at(c, r));
+                if (k < 0 || !codes.hasData(c + dx[k], r + dy[k])) break;
+                c += dx[k], r += dy[k];
+                ++counts.at(c, r);
+            }
+        }
+    const Arguments arguments{{"Direction", object(codes, PT_U8)}};
+    const Raster sums =
+        runOperation(classes::FlowAccumulationOperation, arguments, {"Accumulation"}, {16, 4})["Accumulation"];
+    const Raster watersheds = runOperation(classes::WatershedOperation, arguments, {"Watershed"}, {16, 4})["Watershed"];
+    for (int32_t y = 0; y < codes.height; ++y)
+        for (int32_t x = 0; x < codes.width; ++x) {
+            if (!codes.hasData(x, y)) {
+                ASSERT_FALSE(sums.hasData(x, y) || watersheds.hasData(x, y));
+                continue;
+            }
+            const auto end = endOfWay(codes, x, y);
+            if (!end) continue;
+            ASSERT_EQ(sums.at(x, y), counts.at(x, y)) << x << ' ' << y;
+            ASSERT_EQ(watersheds.at(x, y), watersheds.at(end->first, end->second)) << x << ' ' << y;
+        }
+}
+
+// The same raster in one piece, in small pieces, on several threads and with all state in files.
+TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
+    const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);
+    const Variant surface = object(ground, PT_S16), smooth = object(fine, PT_F32);
+    auto flow = runOperation(classes::FlowDirectionOperation, {{"Surface", smooth}}, {"Direction", "Dinfinity"});
+    const Variant directions = object(flow["Direction"], PT_U8), angles = object(flow["Dinfinity"], PT_F32);
+    Raster holes = flow["Direction"], points{300, 200, std::vector<double>(60000, none)}, weights = ground;
+    for (int32_t x = 60; x < 150; ++x) holes.at(x, 99 + x % 3) = 0;  // a long sink through many blocks
+    // A ring of flow through all blocks.
+    for (int32_t i = 20; i < 180; ++i)
+        holes.at(i, 20) = 1, holes.at(180, i) = 4, holes.at(i + 1, 180) = 16, holes.at(20, i + 1) = 64;
+    for (int i = 0; i < 60; ++i) points.at(i * 37 % 300, i * 91 % 200) = i % 50 + 1;
+    const Variant sinks = object(holes, PT_S16);
+    Raster streams =
+        runOperation(classes::FlowAccumulationOperation, {{"Direction", directions}}, {"Accumulation"})["Accumulation"];
+    for (double& cell : streams.cells) cell = cell >= 12 ? 1 : none;
+
+    struct Case {
+        Guid operation;
+        Arguments arguments;
+        std::vector<std::string> outputs;
+    };
+    const std::vector<Case> cases = {
+        {classes::FillOperation, {{"Surface", surface}}, {"Fill"}},
+        {classes::FillOperation, {{"Surface", smooth}, {"ZLIMIT", 4.0}}, {"Fill"}},
+        {classes::FillOperation, {{"Surface", surface}, {"Mask", object(points, PT_U8)}}, {"Fill"}},
+        {classes::FlowDirectionOperation, {{"Surface", object(filled(ground), PT_S16)}}, {"Direction", "Drop"}},
+        {classes::FlowDirectionOperation, {{"Surface", surface}, {"ForceFlow", true}}, {"Direction", "Dinfinity"}},
+        {classes::FlowAccumulationOperation,
+         {{"Direction", sinks}, {"Raster", object(weights, PT_F32)}},
+         {"Accumulation"}},
+        {classes::FlowAccumulationOperation, {{"Direction", angles}}, {"Accumulation"}},
+        {classes::SinkOperation, {{"Direction", sinks}}, {"Sink"}},
+        {classes::WatershedOperation, {{"Direction", sinks}}, {"Watershed"}},
+        {classes::WatershedOperation, {{"Direction", directions}, {"Sink", object(points, PT_U8)}}, {"Watershed"}},
+        {classes::StreamLinkOperation, {{"Direction", directions}, {"Raster", object(streams, PT_U8)}}, {"Stream"}},
+        {classes::FlowDistanceOperation,
+         {{"Direction", directions}, {"Surface", smooth}, {"Sink", object(points, PT_U8)}, {"Type", "HORIZONTAL"}},
+         {"Distance"}},
+        {classes::FlowDistanceOperation,
+         {{"Direction", angles},
+          {"Surface", smooth},
+          {"Sink", object(points, PT_U8)},
+          {"StatisticsType", "WEIGHTED_MEAN"}},
+         {"Distance"}},
+    };
+    for (size_t i = 0; i < cases.size(); ++i) {
+        const auto& [operation, arguments, outputs] = cases[i];
+        const auto whole = runOperation(operation, arguments, outputs);
+        for (const std::string& name : outputs) {
+            const auto& cells = whole.at(name).cells;
+            EXPECT_GT(std::ranges::count_if(cells, [&](double cell) { return cell != none && cell != cells[0]; }), 20)
+                << name;
+        }
+        for (const Cut& cut : {Cut{100}, Cut{100, 4}, Cut{33, 4, 0}})
+            for (const auto& [name, raster] : runOperation(operation, arguments, outputs, cut)) {
+                const auto [a, b] = std::ranges::mismatch(raster.cells, whole.at(name).cells);
+                if (a != raster.cells.end())
+                    ADD_FAILURE() << "case " << i << ": " << name << " in blocks of " << cut.block << " at cell "
+                                  << a - raster.cells.begin() << ": " << *a << " instead of " << *b;
+            }
+    }
+}
+
 }  // namespace
 }  // namespace vexa

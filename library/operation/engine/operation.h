@@ -64,6 +64,8 @@ public:
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
+    // A part of an input, at the cells of the results; those outside of what is worked on are invalid. On any thread.
+    void read(const OperationInput& input, const Box& box, const Plane& target) const;
     void abandon();  // leaves no trace of outputs that aren't finished
 
 protected:
@@ -80,8 +82,7 @@ protected:
         return property(arguments_.get(), name, otherwise);
     }
 
-    // For runs, on any thread. Cells outside of what is worked on are invalid.
-    void read(const OperationInput& input, const Box& box, const Plane& target) const;
+    // For runs, on any thread.
     // A plane that covers `box`, of which `part` is written.
     void write(const std::string& output, const Box& part, const Box& box, const Plane& source) {
         write(output, part, box, {&source, 1});

@@ -13,6 +13,7 @@ namespace vexa {
 // Its order is that of the numbers; -0 counts as less than 0.
 template<class Number> auto orderedBits(Number number) {
     using Bits = std::conditional_t<sizeof(Number) == 4, uint32_t, uint64_t>;
+    if constexpr (std::is_unsigned_v<Number>) return Bits{number};
     constexpr Bits sign = Bits{1} << (sizeof(Bits) * 8 - 1);
     const Bits bits = std::bit_cast<Bits>(number);
     return bits & sign ? ~bits : bits | sign;

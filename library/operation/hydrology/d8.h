@@ -1,0 +1,46 @@
+// Flow directions as rasters hold them. A direction k (0 to 7, clockwise from east) has the code 2^k. Any other value, such
+// as a sum of codes, says that the cell has no single way out.
+#pragma once
+
+#include "operation/engine/operation.h"
+
+#include <bit>
+#include <cstdint>
+
+namespace vexa::d8 {
+
+inline constexpr uint8_t undecided = 255;  // what cells get from which no way leads down
+
+// The direction of a code; -1 for what is none.
+inline int directionOf(uint8_t code) { return std::has_single_bit(code) ? std::countr_zero(code) : -1; }
+inline uint8_t codeOf(int direction) { return static_cast<uint8_t>(1u << direction); }
+
+// Degrees counterclockwise from east.
+inline double angleOf(int direction) { return direction == 0 ? 0 : (8 - direction) * 45; }
+
+// The codes of a part of a raster, whatever integers it holds: what isn't one of 1 to 255 becomes 0.
+OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box);
+
+class Codes {
+public:
+    Codes(const Operation& operation, const OperationInput& input, const Box& box)
+        : box_(box), plane_(readCodes(operation, input, box)) {}
+
+    bool isValid(int32_t column, int32_t row) const {
+        return box_.contains(column, row) && plane_.plane().valid.isValid(at(column, row));
+    }
+    // -1 where there is no single one, or no data.
+    int direction(int32_t column, int32_t row) const {
+        return isValid(column, row) ? directionOf(static_cast<const uint8_t*>(plane_.plane().pixels)[at(column, row)])
+                                    : -1;
+    }
+    // Without a single way out, or in a loop of two or three cells. Asks cells up to three beside this one.
+    bool isSink(int32_t column, int32_t row) const;
+
+private:
+    size_t at(int32_t column, int32_t row) const { return static_cast<size_t>(box_.at(column, row)); }
+    Box box_;
+    OwnedPlane plane_;
+};
+
+}  // namespace vexa::d8

@@ -1,0 +1,274 @@
+// The weight of all cells that drain into each cell.
+//
+// Where every cell has one way out, a block adds up what flows inside of it, and notes at which cell of its edge that
+// leaves which comes in at another. From this follows at once how much comes in everywhere; then each block adds up again.
+// Where flow is split, blocks hear of each other's sums until nothing changes. Cells on a loop don't feed each other.
+#include "operation/engine/edge_cells.h"
+#include "operation/engine/operation_object.h"
+#include "operation/hydrology/flow_field.h"
+
+namespace vexa {
+namespace {
+
+class FlowAccumulation final : public StateOperation {
+    void bindInputs() override {
+        directions_ = &input("Direction");
+        weights_ = optionalInput("Raster");
+        if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "Weights are real numbers.");
+        defineFrom(*directions_);
+        oneWay_ = FlowField::kindOf(*directions_) == FlowField::codes;
+        shared = oneWay_ ? 0 : 1;
+        const auto type = argument<rstPixelType>("PIXELTYPE", PT_F64);
+        if (type != PT_S32 && type != PT_F32 && type != PT_F64)
+            fail(E_NOTIMPL, "Accumulations are 32-bit integers or floating-point numbers.");
+        output("Accumulation", {.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least});
+    }
+    std::vector<rstPixelType> layout() const override {
+        return oneWay_ ? std::vector<rstPixelType>() : std::vector<rstPixelType>{PT_F64};
+    }
+    void prepare(const BlockGrid& grid) override {
+        StateOperation::prepare(grid);
+        edges_ = std::make_unique<EdgeCells<Edge>>(grid);
+    }
+
+    // What each cell gives beside what it gets: nothing where there is no weight.
+    std::vector<double> weightsOf(const Box& box) const {
+        std::vector<double> weights(static_cast<size_t>(box.cells()), weights_ ? 0.0 : 1.0);
+        if (!weights_) return weights;
+        const OwnedPlane plane(box.width, box.height, PT_F64);
+        read(*weights_, box, plane.plane());
+        plane.plane().valid.forEachRun(true, 0, weights.size(), [&](size_t first, size_t last) {
+            for (size_t i = first; i < last; ++i) {
+                const double weight = static_cast<const double*>(plane.plane().pixels)[i];
+                if (weight > 0) weights[i] = weight;
+            }
+        });
+        return weights;
+    }
+
+    // One way out of each cell.
+
+    struct Edge {
+        double out = 0;       // what the cell passes on, without what comes into the block from outside
+        double in = 0;        // what other blocks pass to it
+        int32_t leaves = -1;  // where what comes in here leaves the block again: a column and a row
+        int32_t leavesRow = -1;
+        int8_t way = -1;      // to a cell of another block
+        bool onLoop = false;  // comes back to itself through other blocks
+        int32_t waiting = 0;  // ways in whose flow isn't known yet
+    };
+
+    // The cells of a block, with their ways inside of it.
+    struct Ways {
+        Ways(const FlowAccumulation& operation, const Box& own)
+            : own(own),
+              plane(d8::readCodes(operation, *operation.directions_, own)),
+              weights(operation.weightsOf(own)),
+              sums(weights.size()) {}
+
+        int direction(size_t i) const {
+            return valid().isValid(i) ? d8::directionOf(static_cast<const uint8_t*>(plane.plane().pixels)[i]) : -1;
+        }
+        const BitMask& valid() const { return plane.plane().valid; }
+        // The next cell; none when the way leaves the block or ends.
+        static constexpr size_t none = ~size_t{0};
+        size_t next(size_t i) const {
+            const int k = direction(i);
+            if (k < 0) return none;
+            const auto width = static_cast<size_t>(own.width);
+            const int32_t column = static_cast<int32_t>(i % width) + fmm::columnStep[static_cast<size_t>(k)],
+                          row = static_cast<int32_t>(i / width) + fmm::rowStep[static_cast<size_t>(k)];
+            if (column < 0 || row < 0 || column >= own.width || row >= own.height) return none;
+            const size_t n = static_cast<size_t>(row) * width + static_cast<size_t>(column);
+            return valid().isValid(n) ? n : none;
+        }
+        // `cut`: cells that pass nothing on inside of the block.
+        void addUp(const std::vector<bool>& cut = {}) {
+            std::vector<uint8_t> waiting(sums.size());
+            for (size_t i = 0; i < sums.size(); ++i)
+                if (const size_t n = next(i); n != none && (cut.empty() || !cut[i])) ++waiting[n];
+            constexpr uint8_t done = 255;
+            for (size_t start = 0; start < sums.size(); ++start)
+                for (size_t i = start; waiting[i] == 0;) {
+                    waiting[i] = done;
+                    const size_t n = next(i);
+                    if (n == none || (!cut.empty() && cut[i])) break;
+                    sums[n] += weights[i] + sums[i];
+                    --waiting[n];
+                    i = n;
+                }
+            onLoop.resize(sums.size());
+            for (size_t i = 0; i < sums.size(); ++i) onLoop[i] = waiting[i] != done;
+        }
+
+        Box own;
+        OwnedPlane plane;
+        std::vector<double> weights, sums;
+        std::vector<bool> onLoop;
+    };
+
+    void create(Block& block) override {
+        if (!oneWay_) return;
+        const Box& own = block.own;
+        Ways ways(*this, own);
+        ways.addUp();
+        const auto width = static_cast<size_t>(own.width);
+        const auto leaves = [&](int k, const fmm::Position& at) {
+            return k >= 0 && !own.contains(at.column + fmm::columnStep[size_t(k)], at.row + fmm::rowStep[size_t(k)]);
+        };
+        edges_->fill(block.index, [&](int32_t column, int32_t row) {
+            Edge edge;
+            size_t i = static_cast<size_t>(own.at(column, row));
+            if (!ways.valid().isValid(i)) return edge;
+            edge.out = ways.weights[i] + ways.sums[i];
+            const int k = ways.direction(i);
+            if (leaves(k, {column, row})) edge.way = static_cast<int8_t>(k);
+            while (!ways.onLoop[i]) {
+                const size_t n = ways.next(i);
+                if (n != Ways::none) {
+                    i = n;
+                    continue;
+                }
+                const fmm::Position last{own.column + static_cast<int32_t>(i % width),
+                                         own.row + static_cast<int32_t>(i / width)};
+                if (leaves(ways.direction(i), last)) edge.leaves = last.column, edge.leavesRow = last.row;
+                break;
+            }
+            return edge;
+        });
+    }
+
+    bool nextStage() override {
+        if (!oneWay_) return false;
+        const auto target = [&](int32_t column, int32_t row, const Edge& edge) -> std::optional<fmm::Position> {
+            if (edge.way < 0) return std::nullopt;
+            const fmm::Position to{column + fmm::columnStep[size_t(edge.way)], row + fmm::rowStep[size_t(edge.way)]};
+            return blocks().area.contains(to.column, to.row) ? std::optional(to) : std::nullopt;
+        };
+        const auto forAll = [&](auto&& work) {
+            for (int32_t block = 0; block < blocks().count(); ++block)
+                EdgeCells<Edge>::forEach(blocks().block(block), work);
+        };
+        // Where what a cell passes to another block leaves that one again.
+        const auto leaves = [&](const fmm::Position& to) -> Edge* {
+            const Edge& in = edges_->at(to.column, to.row);
+            return in.leaves < 0 ? nullptr : &edges_->at(in.leaves, in.leavesRow);
+        };
+        forAll([&](int32_t column, int32_t row) {
+            if (const auto to = target(column, row, edges_->at(column, row)))
+                if (Edge* const out = leaves(*to)) ++out->waiting;
+        });
+        forAll([&](int32_t column, int32_t row) {
+            fmm::Position at{column, row};
+            while (edges_->at(at.column, at.row).waiting == 0) {
+                Edge& edge = edges_->at(at.column, at.row);
+                edge.waiting = -1;
+                const auto to = target(at.column, at.row, edge);
+                if (!to) break;
+                Edge& in = edges_->at(to->column, to->row);
+                in.in += edge.out;
+                Edge* const out = leaves(*to);
+                if (!out) break;
+                out->out += edge.out;
+                --out->waiting;
+                at = {in.leaves, in.leavesRow};
+            }
+        });
+        forAll([&](int32_t column, int32_t row) {
+            const Edge& edge = edges_->at(column, row);
+            if (edge.waiting <= 0) return;
+            if (const auto to = target(column, row, edge)) edges_->at(to->column, to->row).onLoop = true;
+        });
+        return false;
+    }
+
+    void writeResults(const Block& block) override {
+        if (!oneWay_) return put(block.own, block.box, block.planes[0].plane());
+        Ways ways(*this, block.own);
+        std::vector<bool> cut;
+        EdgeCells<Edge>::forEach(block.own, [&](int32_t column, int32_t row) {
+            const Edge& edge = edges_->at(column, row);
+            size_t i = static_cast<size_t>(block.own.at(column, row));
+            ways.sums[i] += edge.in;
+            if (!edge.onLoop) return;
+            cut.resize(ways.sums.size());
+            for (; i != Ways::none && !cut[i]; i = ways.next(i)) cut[i] = true;
+        });
+        ways.addUp(cut);
+        const OwnedPlane result(block.own.width, block.own.height, PT_F64);
+        std::ranges::copy(ways.sums, static_cast<double*>(result.plane().pixels));
+        result.plane().valid.copy(0, ways.valid(), 0, ways.sums.size());
+        put(block.own, block.own, result.plane());
+    }
+    // Files round to the nearest integer, but what is only begun doesn't count here.
+    void put(const Box& own, const Box& box, const Plane& sums) {
+        if (argument<rstPixelType>("PIXELTYPE", PT_F64) == PT_S32)
+            sums.as<double>().forEachValid([](double& sum) { sum = std::trunc(sum); });
+        Operation::write("Accumulation", own, box, sums);
+    }
+
+    // Flow that is split.
+
+    void relax(Block& block) override {
+        if (oneWay_) return;
+        const FlowField flow(*this, *directions_, block.box);
+        const std::vector<double> weights = weightsOf(block.box);
+        double* const sums = block.cells<double>(0);
+        const BitMask& valid = flow.valid();
+        block.valid(0).copy(0, valid, 0, valid.size());
+        // What a cell gets of its neighbour in a direction; two that point at each other give each other nothing.
+        const auto inflow = [&](size_t i, int k) {
+            const double share = flow.share(i + size_t(block.step(k)), fmm::opposite(k));
+            return share > 0 && flow.share(i, k) == 0 ? share : 0;
+        };
+        std::vector<uint8_t> waiting(valid.size(), 255);
+        std::vector<size_t> ready;
+        block.forEachOwn([&](size_t i) {
+            if (valid.isValid(i)) waiting[i] = 0;
+        });
+        block.forEachOwn([&](size_t i) {
+            if (waiting[i] == 255) return;
+            for (int k = 0; k < 8; ++k)
+                if (waiting[i + size_t(block.step(k))] != 255 && inflow(i, k) > 0) ++waiting[i];
+            if (waiting[i] == 0) ready.push_back(i);
+        });
+        std::vector<bool> known(valid.size(), true);
+        block.forEachOwn([&](size_t i) { known[i] = false; });
+        const auto addUp = [&](size_t i) {
+            double sum = 0;
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + size_t(block.step(k));
+                const double share = inflow(i, k);
+                if (share > 0 && known[n]) sum += (weights[n] + sums[n]) * share;
+            }
+            return sum;
+        };
+        while (!ready.empty()) {
+            const size_t i = ready.back();
+            ready.pop_back();
+            sums[i] = addUp(i);
+            known[i] = true;
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + size_t(block.step(k));
+                if (waiting[n] != 255 && waiting[n] > 0 && inflow(n, fmm::opposite(k)) > 0 && --waiting[n] == 0)
+                    ready.push_back(n);
+            }
+        }
+        block.forEachOwn([&](size_t i) {
+            if (valid.isValid(i) && !known[i]) sums[i] = addUp(i);
+        });
+    }
+
+    const OperationInput *directions_ = nullptr, *weights_ = nullptr;
+    bool oneWay_ = true;
+    std::unique_ptr<EdgeCells<Edge>> edges_;
+};
+
+struct FlowAccumulationOperation final : OperationObject<FlowAccumulationOperation, FlowAccumulation> {
+    static constexpr Guid clsid = classes::FlowAccumulationOperation;
+    static constexpr auto className = "FlowAccumulationOperation";
+};
+REGISTER_CLASS(FlowAccumulationOperation);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,204 @@
+// The way that water takes from each cell of a surface. Where the ground is flat, it takes the shortest way to a cell from
+// which it gets on; cells beside the edge of the data let it out there unless one of their neighbours is lower.
+#include "operation/engine/operation_object.h"
+#include "operation/hydrology/d8.h"
+#include "operation/hydrology/flow_estimate.h"
+#include "operation/hydrology/monotone_queue.h"
+
+namespace vexa {
+namespace {
+
+// Lengths of ways over flats: whole numbers, so that their sums don't depend on the order. Their ratio is the root of 2 but
+// for 4e-7.
+constexpr uint32_t sideLength = 985, cornerLength = 1393, endless = 0xFFFFFFFF;
+constexpr uint32_t lengthOf(int direction) { return direction & 1 ? cornerLength : sideLength; }
+
+class FlowDirection final : public StateOperation {
+    // The length of a cell's way to where it gets down, and how far down that is.
+    enum : size_t { length, drop, height };
+
+    void bindInputs() override {
+        surface_ = &input("Surface");
+        defineFrom(*surface_);
+        const rstPixelType type = surface_->info().type;
+        if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
+        wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
+        force_ = argument("ForceFlow", false);
+        shared = 2;
+        const double lowest = rangeOf(PT_F32).least;
+        output("Direction", {.type = PT_U8, .noData = 0});
+        output("MFD", {.type = PT_U8, .bands = 8});
+        output("Dinfinity", {.type = PT_F32, .noData = lowest});
+        output("Partition", {.type = PT_U8, .bands = 10});
+        output("Drop", {.type = PT_F32, .noData = lowest});
+    }
+    std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32}; }
+
+    template<class Work> void withHeights(const Block& block, Work&& work) const {
+        wide_ ? work(block.cells<double>(height)) : work(block.cells<float>(height));
+    }
+
+    void create(Block& block) override {
+        read(*surface_, block.box, block.planes[height].plane());
+        const BitMask& valid = block.valid(height);
+        for (const size_t plane : {length, drop}) block.valid(plane).copy(0, valid, 0, valid.size());
+        std::fill_n(block.cells<uint32_t>(length), valid.size(), endless);
+        withHeights(block, [&](const auto* heights) {
+            block.forEachOwn([&](size_t i) {
+                if (!valid.isValid(i)) return;
+                const Descent down = descent(block, heights, i);
+                if (down.direction < 0) return;
+                block.cells<uint32_t>(length)[i] = lengthOf(down.direction);
+                block.cells<float>(drop)[i] = static_cast<float>(down.drop);
+            });
+        });
+    }
+
+    template<class Number> Drops dropsOf(const Block& block, const Number* heights, size_t i) const {
+        Drops drops;
+        const BitMask& valid = block.valid(height);
+        for (int k = 0; k < 8; ++k) {
+            const size_t n = i + static_cast<size_t>(block.step(k));
+            drops[k] = valid.isValid(n) ? static_cast<double>(heights[i]) - static_cast<double>(heights[n])
+                                        : std::numeric_limits<double>::quiet_NaN();
+        }
+        return drops;
+    }
+    // Of a cell that doesn't lie on a flat or in a pit.
+    template<class Number> Descent descent(const Block& block, const Number* heights, size_t i) const {
+        const Drops drops = dropsOf(block, heights, i);
+        const Descent down = steepest(drops);
+        if (down.direction >= 0 && !force_) return down;
+        for (const int k : {0, 2, 4, 6, 1, 3, 5, 7})
+            if (std::isnan(drops[k])) return {k, 0};
+        return down;
+    }
+
+    void relax(Block& block) override {
+        withHeights(block, [&](const auto* heights) { crossFlats(block, heights); });
+    }
+    template<class Number> void crossFlats(Block& block, const Number* heights) {
+        const BitMask& valid = block.valid(height);
+        uint32_t* const lengths = block.cells<uint32_t>(length);
+        float* const drops = block.cells<float>(drop);
+        MonotoneQueue<uint32_t, uint32_t> queue;
+        // Takes over a way that leads through a neighbour when it is better.
+        const auto improve = [&](size_t i, size_t n, int back) {
+            if (!valid.isValid(i) || lengths[i] <= cornerLength || heights[i] != heights[n]) return;
+            const uint32_t way = lengths[n] + lengthOf(back);
+            if (way > lengths[i] || (way == lengths[i] && drops[n] <= drops[i])) return;
+            lengths[i] = way;
+            drops[i] = drops[n];
+            queue.add(way, static_cast<uint32_t>(i));
+        };
+        block.forEachOwn([&](size_t i) {
+            if (!valid.isValid(i) || lengths[i] <= cornerLength) return;
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + static_cast<size_t>(block.step(k));
+                if (valid.isValid(n) && lengths[n] != endless) improve(i, n, k);
+            }
+        });
+        while (!queue.empty()) {
+            const size_t n = queue.take();
+            for (int k = 0; k < 8; ++k) {
+                const size_t i = n + static_cast<size_t>(block.step(k));
+                const auto column = block.box.column + static_cast<int32_t>(i % static_cast<size_t>(block.box.width)),
+                           row = block.box.row + static_cast<int32_t>(i / static_cast<size_t>(block.box.width));
+                if (block.own.contains(column, row)) improve(i, n, fmm::opposite(k));
+            }
+        }
+    }
+
+    template<class Number> int directionOf(const Block& block, const Number* heights, size_t i) const {
+        const uint32_t* const lengths = block.cells<uint32_t>(length);
+        const float* const drops = block.cells<float>(drop);
+        if (lengths[i] <= cornerLength) return descent(block, heights, i).direction;
+        if (lengths[i] != endless)
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + static_cast<size_t>(block.step(k));
+                if (block.valid(height).isValid(n) && heights[n] == heights[i] && lengths[n] != endless &&
+                    lengths[n] + lengthOf(k) == lengths[i] && drops[n] == drops[i])
+                    return k;
+            }
+        return -1;
+    }
+
+    void writeResults(const Block& block) override {
+        withHeights(block, [&](const auto* heights) { writeAll(block, heights); });
+    }
+    template<class Number> void writeAll(const Block& block, const Number* heights) {
+        const BitMask& valid = block.valid(height);
+        const auto planes = [&](const char* name, int32_t count, rstPixelType type) {
+            std::vector<OwnedPlane> made;
+            for (int32_t i = 0; i < count && wants(name); ++i) {
+                made.emplace_back(block.box.width, block.box.height, type);
+                made.back().plane().valid.copy(0, valid, 0, valid.size());
+            }
+            return made;
+        };
+        const auto codes = planes("Direction", 1, PT_U8), weights = planes("MFD", 8, PT_U8),
+                   angles = planes("Dinfinity", 1, PT_F32), parts = planes("Partition", 10, PT_U8),
+                   slopes = planes("Drop", 1, PT_F32);
+        const auto put = [](const OwnedPlane& plane, size_t i, auto value) {
+            static_cast<decltype(value)*>(plane.plane().pixels)[i] = value;
+        };
+        const double width = cellWidth(), high = cellHeight();
+        block.forEachOwn([&](size_t i) {
+            if (!valid.isValid(i)) return;
+            const int direction = directionOf(block, heights, i);
+            const uint8_t code = direction < 0 ? d8::undecided : d8::codeOf(direction);
+            if (!codes.empty()) put(codes[0], i, code);
+            const uint32_t way = block.cells<uint32_t>(length)[i];
+            double percent = way == endless ? 0
+                                            : 200.0 * static_cast<double>(block.cells<float>(drop)[i]) /
+                                                  ((width + high) * way / sideLength);
+            if (!weights.empty() || !angles.empty() || !parts.empty()) {
+                const Drops drops = dropsOf(block, heights, i);
+                const bool descends = steepest(drops).direction >= 0 && way <= cornerLength &&
+                                      !(force_ && std::ranges::any_of(drops, [](double d) { return std::isnan(d); }));
+                if (!angles.empty()) {
+                    Slope slope = descends ? infiniteDirections(drops, width, high) : Slope();
+                    if (slope.angle < 0 && direction >= 0) slope = {d8::angleOf(direction), percent / 100};
+                    percent = 100 * slope.slope;
+                    put(angles[0], i, static_cast<float>(slope.angle));
+                }
+                for (size_t k = 0; k < weights.size(); ++k) {
+                    const double slope = drops[k] / stepLength(int(k), width, high);
+                    put(weights[k], i,
+                        slope > 0 ? uint8_t(std::clamp(std::floor(200 * slope + 0.5), 1.0, 255.0)) : uint8_t{0});
+                }
+                if (!parts.empty()) {
+                    auto shares = descends ? partitions(drops, width, high) : std::array<uint8_t, 8>();
+                    if (!descends && direction >= 0 && !std::isnan(drops[size_t(direction)]))
+                        shares[size_t(direction)] = 200;
+                    for (size_t k = 0; k < 8; ++k) put(parts[k], i, shares[k]);
+                    put(parts[8], i, direction < 0 ? uint8_t{0} : code);
+                    put(parts[9], i, way > cornerLength ? d8::undecided : uint8_t{0});
+                }
+            }
+            if (!slopes.empty()) put(slopes[0], i, static_cast<float>(percent));
+        });
+        const auto save = [&](const char* name, const std::vector<OwnedPlane>& made) {
+            std::vector<Plane> bands;
+            for (const OwnedPlane& plane : made) bands.push_back(plane.plane());
+            if (!bands.empty()) Operation::write(name, block.own, block.box, bands);
+        };
+        save("Direction", codes);
+        save("MFD", weights);
+        save("Dinfinity", angles);
+        save("Partition", parts);
+        save("Drop", slopes);
+    }
+
+    const OperationInput* surface_ = nullptr;
+    bool wide_ = false, force_ = false;
+};
+
+struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, FlowDirection> {
+    static constexpr Guid clsid = classes::FlowDirectionOperation;
+    static constexpr auto className = "FlowDirectionOperation";
+};
+REGISTER_CLASS(FlowDirectionOperation);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,111 @@
+// How far each cell is from the sink that it drains to, along its way: in height or in length. Where flow is split, the
+// ways of the parts make a minimum, a maximum or a mean.
+#include "operation/engine/operation_object.h"
+#include "operation/hydrology/flow_field.h"
+
+#include <deque>
+
+namespace vexa {
+namespace {
+
+bool sameWord(std::string a, std::string_view b) {
+    std::ranges::transform(a, a.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; });
+    return a == b;
+}
+
+class FlowDistance final : public StateOperation {
+    enum class Statistic { least, greatest, mean };
+
+    void bindInputs() override {
+        sinks_ = &input("Sink");
+        surface_ = &input("Surface");
+        directions_ = &input("Direction");
+        defineFrom(*surface_);
+        vertical_ = argument("Type").empty() || sameWord(argument("Type").text(), "VERTICAL");
+        const std::string statistic =
+            argument("StatisticsType").empty() ? "MINIMUM" : argument("StatisticsType").text();
+        statistic_ = sameWord(statistic, "MINIMUM")         ? Statistic::least
+                     : sameWord(statistic, "WEIGHTED_MEAN") ? Statistic::mean
+                                                            : Statistic::greatest;
+        output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).least});
+    }
+    std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
+
+    void create(Block& block) override {
+        read(*surface_, block.box, block.planes[1].plane());
+        const OwnedPlane sinks(block.box.width, block.box.height, PT_U8);
+        read(*sinks_, block.box, sinks.plane());
+        const BitMask &known = block.valid(0), &surface = block.valid(1);
+        known.copy(0, sinks.plane().valid, 0, known.size());
+        known.keepCommon(surface);
+    }
+
+    void relax(Block& block) override {
+        const FlowField flow(*this, *directions_, block.box);
+        double* const distances = block.cells<double>(0);
+        const double* const heights = block.cells<double>(1);
+        const BitMask &known = block.valid(0), &surface = block.valid(1);
+        const double side = (cellWidth() + cellHeight()) / 2, corner = side * fmm::squareRootOf2;
+
+        const auto distanceOf = [&](size_t i) -> std::optional<double> {
+            double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
+            for (int k = 0; k < 8; ++k) {
+                const double share = flow.share(i, k);
+                const size_t n = i + size_t(block.step(k));
+                if (share == 0 || !surface.isValid(n) || !known.isValid(n)) continue;
+                const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : k & 1 ? corner : side);
+                least = std::min(least, far);
+                greatest = std::max(greatest, far);
+                sum += far * share;
+                whole += share;
+            }
+            if (whole == 0) return std::nullopt;
+            return statistic_ == Statistic::least ? least : statistic_ == Statistic::greatest ? greatest : sum / whole;
+        };
+
+        // Sinks stay as they are; the others wait to be looked at whenever one that they flow to has changed.
+        enum : uint8_t { fixed, idle, queued };
+        std::vector<uint8_t> state(known.size(), fixed);
+        std::deque<size_t> queue;
+        const OwnedPlane sinks(block.box.width, block.box.height, PT_U8);
+        read(*sinks_, block.box, sinks.plane());
+        block.forEachOwn([&](size_t i) {
+            if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
+            state[i] = queued;
+            queue.push_back(i);
+        });
+        uint64_t looks = 0;
+        const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
+        while (!queue.empty()) {
+            const size_t i = queue.front();
+            queue.pop_front();
+            state[i] = idle;
+            if (++looks % 1048576 == 0) stopIfCancelled();
+            if (looks > mostLooks) fail(E_FAIL, "The flow goes round in circles: its distances have no end.");
+            const std::optional<double> distance = distanceOf(i);
+            if (!distance || (known.isValid(i) && distances[i] == *distance)) continue;
+            distances[i] = *distance;
+            known.set(i);
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + size_t(block.step(k));
+                if (state[n] != idle || flow.share(n, fmm::opposite(k)) == 0) continue;
+                state[n] = queued;
+                queue.push_back(n);
+            }
+        }
+    }
+    void writeResults(const Block& block) override { write("Distance", block, block.planes[0].plane()); }
+
+    const OperationInput *sinks_ = nullptr, *surface_ = nullptr, *directions_ = nullptr;
+    bool vertical_ = true;
+    Statistic statistic_ = Statistic::least;
+};
+
+struct FlowDistanceOperation final : OperationObject<FlowDistanceOperation, FlowDistance> {
+    static constexpr Guid clsid = classes::FlowDistanceOperation;
+    static constexpr auto className = "FlowDistanceOperation";
+};
+REGISTER_CLASS(FlowDistanceOperation);
+
+}  // namespace
+}  // namespace vexa

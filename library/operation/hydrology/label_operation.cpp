@@ -1,0 +1,148 @@
+#include "operation/hydrology/label_operation.h"
+
+#include "operation/hydrology/disjoint_sets.h"
+
+#include <algorithm>
+
+namespace vexa {
+
+void LabelOperation::prepare(const BlockGrid& grid) {
+    StateOperation::prepare(grid);
+    parts_.assign(static_cast<size_t>(grid.count()), {});
+    edges_ = std::make_unique<EdgeCells<int32_t>>(grid);
+}
+
+void LabelOperation::create(Block& block) {
+    std::vector<int8_t> ways(static_cast<size_t>(block.box.cells()), nothing);
+    trace(block, ways);
+    enum : int32_t { none = -1, unseen = -2, onWay = -3 };
+    int32_t* const labels = block.cells<int32_t>(0);
+    std::fill_n(labels, ways.size(), none);
+    block.forEachOwn([&](size_t i) {
+        if (ways[i] != nothing) labels[i] = unseen;
+    });
+
+    Part& part = parts_[static_cast<size_t>(block.index)];
+    DisjointSets sets;
+    const auto placeOf = [&](size_t i) {
+        return fmm::Position{block.box.column + static_cast<int32_t>(i % static_cast<size_t>(block.box.width)),
+                             block.box.row + static_cast<int32_t>(i / static_cast<size_t>(block.box.width))};
+    };
+    const auto joinOutside = [&](int32_t piece, size_t n) {
+        const fmm::Position place = placeOf(n);
+        part.joins.push_back({piece, place.column, place.row});
+    };
+
+    // The ends first, which grow together with those beside them.
+    std::vector<std::pair<int32_t, int32_t>> given;
+    block.forEachOwn([&](size_t i) {
+        if (ways[i] != end && ways[i] != ownEnd) return;
+        int32_t label = none;
+        const auto joins = [&](size_t n) {
+            return (ways[n] == end || ways[n] == ownEnd) && (ways[n] == end || ways[i] == end);
+        };
+        for (int k = 0; k < 8; ++k) {
+            const size_t n = i + static_cast<size_t>(block.step(k));
+            if (!joins(n) || labels[n] < 0) continue;
+            if (label < 0) label = labels[n];
+            else sets.join(label, labels[n]);
+        }
+        labels[i] = label < 0 ? sets.add() : label;
+        if (givesLabels) given.push_back({labels[i], labelOf(block, i)});
+        for (int k = 0; k < 8; ++k) {
+            const size_t n = i + static_cast<size_t>(block.step(k));
+            if (!joins(n)) continue;
+            const fmm::Position place = placeOf(n);
+            if (!block.own.contains(place.column, place.row)) joinOutside(labels[i], n);
+        }
+    });
+    const size_t ends = sets.size();
+
+    std::vector<size_t> way;
+    block.forEachOwn([&](size_t start) {
+        if (labels[start] != unseen) return;
+        way.clear();
+        size_t i = start;
+        while (labels[i] == unseen) {
+            labels[i] = onWay;
+            way.push_back(i);
+            i += static_cast<size_t>(block.step(ways[i]));
+        }
+        int32_t label = labels[i];
+        const fmm::Position place = placeOf(i);
+        if (label == none && !block.own.contains(place.column, place.row)) joinOutside(label = sets.add(), i);
+        else if (label == onWay) label = sets.add();  // a loop
+        for (const size_t cell : way) labels[cell] = label;
+    });
+
+    // The pieces, numbered without gaps.
+    std::vector<int32_t> numbers(sets.size(), none);
+    for (size_t i = 0; i < sets.size(); ++i)
+        if (sets.find(static_cast<int32_t>(i)) == static_cast<int32_t>(i)) {
+            numbers[i] = static_cast<int32_t>(part.pieces.size());
+            part.pieces.push_back({-1, i < ends, 0});
+        }
+    const auto numberOf = [&](int32_t label) { return numbers[static_cast<size_t>(sets.find(label))]; };
+    for (Join& join : part.joins) join.piece = numberOf(join.piece);
+    for (const auto& [label, value] : given) part.pieces[static_cast<size_t>(numberOf(label))].label = value;
+    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
+        for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+            int32_t& label = labels[block.at(column, row)];
+            if (label < 0) continue;
+            label = numberOf(label);
+            Piece& piece = part.pieces[static_cast<size_t>(label)];
+            if (piece.firstCell < 0) piece.firstCell = int64_t{row} * shape().grid.columns + column;
+        }
+    edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
+}
+
+bool LabelOperation::nextStage() {
+    int32_t count = 0;
+    for (Part& part : parts_) {
+        part.first = count;
+        count += static_cast<int32_t>(part.pieces.size());
+    }
+    DisjointSets sets(static_cast<size_t>(count));
+    for (Part& part : parts_)
+        for (const Join& join : std::exchange(part.joins, {})) {
+            const int32_t other = edges_->at(join.column, join.row);
+            const Part& there = parts_[static_cast<size_t>(blocks().blockOf(join.column, join.row))];
+            if (other >= 0) sets.join(part.first + join.piece, there.first + other);
+        }
+    edges_ = nullptr;
+
+    std::vector<Piece> whole(static_cast<size_t>(count));
+    int32_t at = 0;
+    for (Part& part : parts_)
+        for (const Piece& piece : std::exchange(part.pieces, {})) {
+            Piece& all = whole[static_cast<size_t>(sets.find(at++))];
+            if (all.firstCell < 0 || piece.firstCell < all.firstCell) all.firstCell = piece.firstCell;
+            if (piece.ends) all.ends = true, all.label = piece.label;
+        }
+    std::vector<int32_t> order;
+    labels_.assign(whole.size(), std::nullopt);
+    for (size_t i = 0; i < whole.size(); ++i)
+        if (whole[i].firstCell >= 0 && (whole[i].ends || keepsLoops)) order.push_back(static_cast<int32_t>(i));
+    std::ranges::sort(order, {}, [&](int32_t i) { return whole[static_cast<size_t>(i)].firstCell; });
+    int32_t next = 1;
+    for (const int32_t i : order)
+        labels_[static_cast<size_t>(i)] = givesLabels ? whole[static_cast<size_t>(i)].label : next++;
+    for (size_t i = 0; i < labels_.size(); ++i) labels_[i] = labels_[static_cast<size_t>(sets.find(int32_t(i)))];
+    return false;
+}
+
+void LabelOperation::writeResults(const Block& block) {
+    const int32_t first = parts_[static_cast<size_t>(block.index)].first;
+    const Plane& plane = block.planes[0].plane();
+    int32_t* const labels = block.cells<int32_t>(0);
+    block.forEachOwn([&](size_t i) {
+        if (labels[i] < 0) return;
+        const std::optional<int32_t> label = labels_[static_cast<size_t>(first + labels[i])];
+        if (!label) return;
+        labels[i] = *label;
+        plane.valid.set(i);
+    });
+    write(result, block, plane);
+}
+
+}  // namespace vexa

@@ -1,0 +1,60 @@
+// Cuts streams into links. One starts where no other stream cell flows into a cell, or more than one does, and runs down to
+// where the next one starts.
+#include "operation/engine/operation_object.h"
+#include "operation/hydrology/d8.h"
+#include "operation/hydrology/label_operation.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class StreamLink final : public LabelOperation {
+    void bindInputs() override {
+        streams_ = &input("Raster");
+        directions_ = &input("Direction");
+        defineFrom(*streams_);
+        const rstPixelType type = streams_->info().type;
+        if (!isReal(type)) fail(E_NOTIMPL, "A raster of streams has one real number a cell.");
+        least_ = argument("Value", 1.0);
+        if (isInteger(type)) least_ = std::trunc(least_);
+        keepsLoops = false;
+        output(result = "Stream", {.type = PT_S32, .noData = rangeOf(PT_S32).least});
+    }
+    void trace(const Block& block, std::vector<int8_t>& ways) override {
+        const d8::Codes codes(*this, *directions_, block.box);
+        const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
+        const Plane& streams = owned.plane();
+        read(*streams_, block.box, streams);
+        const auto isStream = [&](int32_t column, int32_t row) {
+            const size_t i = block.at(column, row);
+            return codes.isValid(column, row) && streams.valid.isValid(i) &&
+                   static_cast<const double*>(streams.pixels)[i] >= least_;
+        };
+        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
+            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+                if (!isStream(column, row)) continue;
+                int from = -1, count = 0;
+                for (int k = 7; k >= 0; --k) {
+                    const int32_t c = column + fmm::columnStep[static_cast<size_t>(k)],
+                                  r = row + fmm::rowStep[static_cast<size_t>(k)];
+                    if (isStream(c, r) && codes.direction(c, r) == fmm::opposite(k)) from = k, ++count;
+                }
+                int8_t& way = ways[block.at(column, row)];
+                if (codes.direction(column, row) >= 0 && count != 1) way = ownEnd;
+                else if (count > 0) way = static_cast<int8_t>(from);
+            }
+    }
+
+    const OperationInput *streams_ = nullptr, *directions_ = nullptr;
+    double least_ = 1;
+};
+
+struct StreamLinkOperation final : OperationObject<StreamLinkOperation, StreamLink> {
+    static constexpr Guid clsid = classes::StreamLinkOperation;
+    static constexpr auto className = "StreamLinkOperation";
+};
+REGISTER_CLASS(StreamLinkOperation);
+
+}  // namespace
+}  // namespace vexa

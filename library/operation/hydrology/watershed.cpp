@@ -1,0 +1,65 @@
+// Gives each cell the label of the place that it drains to: of the first cell of "Sink" on its way, or, without such a
+// raster, of the sink or the outlet where its way ends.
+#include "operation/engine/operation_object.h"
+#include "operation/hydrology/d8.h"
+#include "operation/hydrology/label_operation.h"
+#include "platform/raster_core/convert.h"
+
+namespace vexa {
+namespace {
+
+class Watershed final : public LabelOperation {
+    void bindInputs() override {
+        directions_ = &input("Direction");
+        sinks_ = optionalInput("Sink");
+        defineFrom(*directions_);
+        givesLabels = sinks_ != nullptr;
+        keepsLoops = !givesLabels;
+        OperationOutput basins{.type = PT_S32, .noData = rangeOf(PT_S32).least};
+        if (sinks_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
+            basins = {.type = sinks_->info().type, .noData = sinks_->info().noData};
+        output(result = "Watershed", basins);
+    }
+
+    void trace(const Block& block, std::vector<int8_t>& ways) override {
+        const d8::Codes codes(*this, *directions_, block.box.grown(4));
+        std::optional<OwnedPlane> sinks;
+        if (sinks_) read(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
+        for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
+            for (int32_t column = block.box.column; column < block.box.endColumn(); ++column) {
+                const size_t i = block.at(column, row);
+                if (sinks && sinks->plane().valid.isValid(i)) {
+                    ways[i] = ownEnd;
+                    block.cells<int32_t>(1)[i] =
+                        stored<int32_t, Rounding::cut>(static_cast<double*>(sinks->plane().pixels)[i]);
+                    continue;
+                }
+                if (!codes.isValid(column, row)) continue;
+                const int k = codes.direction(column, row);
+                const int32_t toColumn = column + (k < 0 ? 0 : fmm::columnStep[static_cast<size_t>(k)]),
+                              toRow = row + (k < 0 ? 0 : fmm::rowStep[static_cast<size_t>(k)]);
+                if (sinks) {
+                    if (k >= 0 && blocks().area.contains(toColumn, toRow)) ways[i] = static_cast<int8_t>(k);
+                } else if (codes.isSink(column, row)) {
+                    ways[i] = end;
+                } else {
+                    ways[i] = codes.isValid(toColumn, toRow) ? static_cast<int8_t>(k) : int8_t{ownEnd};
+                }
+            }
+    }
+    int32_t labelOf(const Block& block, size_t i) override { return block.cells<int32_t>(1)[i]; }
+    std::vector<rstPixelType> layout() const override {
+        return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_S32} : std::vector<rstPixelType>{PT_S32};
+    }
+
+    const OperationInput *directions_ = nullptr, *sinks_ = nullptr;
+};
+
+struct WatershedOperation final : OperationObject<WatershedOperation, Watershed> {
+    static constexpr Guid clsid = classes::WatershedOperation;
+    static constexpr auto className = "WatershedOperation";
+};
+REGISTER_CLASS(WatershedOperation);
+
+}  // namespace
+}  // namespace vexa
