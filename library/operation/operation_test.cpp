@@ -239,6 +239,75 @@ TEST(Operations, what_drains_into_a_cell_is_counted_and_named) {
         }
 }
 
+// Zones in patches, with single cells strewn in and holes.
+Raster patches(int32_t width, int32_t height) {
+    std::mt19937 random(5);
+    Raster raster{width, height, {}};
+    for (int32_t y = 0; y < height; ++y)
+        for (int32_t x = 0; x < width; ++x) {
+            const auto patch = int32_t(3 + 3 * std::sin(x * 0.11 + 2 * std::sin(y * 0.05)) * std::cos(y * 0.09));
+            raster.cells.push_back(random() % 12 == 0 ? double(random() % 7) : random() % 40 == 0 ? none : patch);
+        }
+    return raster;
+}
+
+TEST(Operations, cells_take_the_value_of_the_nearest_source) {
+    const Raster zones = patches(60, 45);
+    Raster mask{60, 45, std::vector<double>(2700, none)};
+    for (int i = 0; i < 40; ++i) mask.at(i * 53 % 60, i * 31 % 45) = 1;
+    Raster nibbled = zones, grown = zones, shrunk = zones;
+    for (int32_t y = 0; y < 45; ++y)
+        for (int32_t x = 0; x < 60; ++x) {
+            using Rank = std::tuple<int32_t, int32_t, double>;
+            constexpr double nothing = -1e9;
+            Rank nibble{1 << 30, 0, 0}, grow{10, 0, 0}, shrink{10, 0, 0};
+            for (int32_t r = 0; r < 45; ++r)
+                for (int32_t c = 0; c < 60; ++c) {
+                    const int32_t a = std::abs(c - x), b = std::abs(r - y);
+                    const double value = zones.hasData(c, r) ? zones.at(c, r) : nothing;
+                    if (mask.hasData(c, r)) nibble = std::min(nibble, Rank{a * a + b * b, a + b, value});
+                    if (value == 2 || value == 5) grow = std::min(grow, Rank{a * a + b * b, 0, value});
+                    else shrink = std::min(shrink, Rank{a * a + b * b, 0, value});
+                }
+            const auto put = [&](Raster& raster, const Rank& rank) {
+                raster.at(x, y) = std::get<2>(rank) == nothing ? none : std::get<2>(rank);
+            };
+            if (zones.hasData(x, y)) put(nibbled, nibble);
+            if (std::get<0>(grow) <= 9) put(grown, grow);
+            if (std::get<0>(shrink) <= 9) put(shrunk, shrink);
+        }
+    const Variant raster = object(zones, PT_U8);
+    EXPECT_EQ(runOperation(classes::NibbleOperation, {{"Raster", raster}, {"Mask", object(mask, PT_U8)}},
+                           {"Nibble"})["Nibble"],
+              nibbled);
+    for (const bool expands : {true, false})
+        EXPECT_EQ(runOperation(classes::ExpandOperation,
+                               {{"Raster", raster}, {"ZoneList", "2, 5"}, {"NumCells", 3}, {"Expand", expands}},
+                               {"OutputDataset"})["OutputDataset"],
+                  expands ? grown : shrunk);
+}
+
+TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
+    const auto clean = [](double around, double inside, int32_t size, Arguments more = {}) {
+        Raster raster{15, 15, std::vector<double>(225, around)};
+        for (int32_t y = 5; y < 5 + size; ++y)
+            for (int32_t x = 5; x < 5 + size; ++x) raster.at(x, y) = inside;
+        more["Raster"] = object(raster, PT_U8);
+        return runOperation(classes::BoundaryCleanOperation, more, {"OutputDataset"})["OutputDataset"].at(5, 5);
+    };
+    EXPECT_EQ(clean(5, 1, 1), 5);
+    EXPECT_EQ(clean(5, 9, 1), 5);
+    EXPECT_EQ(clean(5, 9, 1, {{"NumberOfRuns", false}}), 9);
+    EXPECT_EQ(clean(5, 9, 5), 9);
+    EXPECT_EQ(clean(5, none, 1), 5);
+    EXPECT_EQ(clean(5, none, 3), none);
+    EXPECT_EQ(clean(none, 5, 1), none);
+    const Arguments sorted{{"NumberOfRuns", false}, {"SortType", 2}, {"RemapKeys", "10, 20"}, {"RemapValues", "2, 1"}};
+    EXPECT_EQ(clean(10, 20, 1, sorted), 10);
+    EXPECT_EQ(clean(20, 10, 1, sorted), 10);
+    EXPECT_THROW(clean(10, 30, 1, sorted), Failure);
+}
+
 // The same raster in one piece, in small pieces, on several threads and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);
@@ -251,7 +320,7 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     for (int32_t i = 20; i < 180; ++i)
         holes.at(i, 20) = 1, holes.at(180, i) = 4, holes.at(i + 1, 180) = 16, holes.at(20, i + 1) = 64;
     for (int i = 0; i < 60; ++i) points.at(i * 37 % 300, i * 91 % 200) = i % 50 + 1;
-    const Variant sinks = object(holes, PT_S16);
+    const Variant sinks = object(holes, PT_S16), zones = object(patches(300, 200), PT_U8);
     Raster streams =
         runOperation(classes::FlowAccumulationOperation, {{"Direction", directions}}, {"Accumulation"})["Accumulation"];
     for (double& cell : streams.cells) cell = cell >= 12 ? 1 : none;
@@ -284,6 +353,13 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
           {"Sink", object(points, PT_U8)},
           {"StatisticsType", "WEIGHTED_MEAN"}},
          {"Distance"}},
+        {classes::BoundaryCleanOperation, {{"Raster", zones}}, {"OutputDataset"}},
+        {classes::ExpandOperation,
+         {{"Raster", zones}, {"ZoneList", "1, 4"}, {"NumCells", 5}, {"Expand", true}},
+         {"OutputDataset"}},
+        {classes::ExpandOperation, {{"Raster", zones}, {"ZoneList", "1, 4"}, {"NumCells", 2}}, {"OutputDataset"}},
+        {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}}, {"Nibble"}},
+        {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}, {"Zone", zones}}, {"Nibble"}},
     };
     for (size_t i = 0; i < cases.size(); ++i) {
         const auto& [operation, arguments, outputs] = cases[i];

@@ -2,6 +2,7 @@
 
 #include <vexa/operation.h>
 
+#include "platform/com/numbers.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
 
@@ -79,6 +80,29 @@ bool Operation::output(const std::string& name, const OperationOutput& output) {
     if (!formatOfPath(made.path))
         fail(E_OUTPUT_RASTER, made.path + " can't be written: its name tells no format that is known here.");
     return true;
+}
+
+std::vector<double> Operation::numbers(const std::string& name) const {
+    const Variant value = argument(name);
+    if (const auto whole = value.object<ILongArray>()) {
+        const std::vector<int32_t> found = valuesOf(whole.get());
+        return {found.begin(), found.end()};
+    }
+    if (const auto real = value.object<IDoubleArray>()) return valuesOf(real.get());
+    if (value.type() != VT_BSTR) return value.empty() ? std::vector<double>() : value.list<double>();
+    std::string text = value.text();
+    for (char& c : text)
+        if (c == ',' || c == ';') c = ' ';
+    std::vector<double> found;
+    for (size_t at = text.find_first_not_of(' '); at != std::string::npos;) {
+        const size_t end = std::min(text.find(' ', at), text.size());
+        double number = 0;
+        if (!readNumber(std::string_view(text).substr(at, end - at), number))
+            fail(E_INVALIDARG, "\"" + name + "\" is a list of numbers.");
+        found.push_back(number);
+        at = text.find_first_not_of(' ', end);
+    }
+    return found;
 }
 
 BlockGrid Operation::grid(const Box2* extent) const {

@@ -26,6 +26,7 @@
 #include "platform/raster_core/pixel_source.h"
 #include "platform/raster_store/raster_writer.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -53,7 +54,7 @@ public:
     void bind(IPropertySet* arguments);
 
     // Of the raster that comes out, or of the part of it that a map extent touches.
-    BlockGrid grid(const Box2* extent = nullptr) const;
+    virtual BlockGrid grid(const Box2* extent = nullptr) const;
     int32_t blockSize = usualBlock;
     size_t memory = StateStore::usualMemory();  // for the states of blocks
 
@@ -81,6 +82,8 @@ protected:
     template<class T> T argument(const std::string& name, T otherwise) const {
         return property(arguments_.get(), name, otherwise);
     }
+
+    std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
 
     // For runs, on any thread.
     // A plane that covers `box`, of which `part` is written.

@@ -1,0 +1,145 @@
+// Smooths the boundaries between zones: each grows into its neighbours and shrinks back, and what was too thin to come back
+// is gone. Where zones meet, the one with the greater priority wins, and in a second run the one with the lesser.
+#include "operation/engine/operation_object.h"
+
+#include <vexa/persist.h>
+
+#include <map>
+
+namespace vexa {
+namespace {
+
+// A block's cells, with those around it as far as they matter.
+struct Zones {
+    Box box, raster;
+    std::vector<double> values;
+    std::vector<uint8_t> valid;
+
+    // work(index) for the neighbours inside of the raster and the box; false ends it.
+    template<class Work> bool all(int32_t column, int32_t row, Work&& work) const {
+        for (size_t k = 0; k < 8; ++k) {
+            const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+            if (raster.contains(c, r) && box.contains(c, r) && !work(static_cast<size_t>(box.at(c, r)))) return false;
+        }
+        return true;
+    }
+    template<class Work> void forEach(const Box& part, Work&& work) const {
+        for (int32_t row = part.row; row < part.endRow(); ++row)
+            for (int32_t column = part.column; column < part.endColumn(); ++column)
+                work(column, row, static_cast<size_t>(box.at(column, row)));
+    }
+
+    void growAndShrinkBack() {
+        std::vector<double> grown = values;
+        std::vector<uint8_t> reached = valid;
+        const Box inside = fmm::intersection(box, raster);
+        forEach(inside, [&](int32_t column, int32_t row, size_t i) {
+            all(column, row, [&](size_t n) {
+                if (valid[n] && (!reached[i] || values[n] > grown[i])) grown[i] = values[n], reached[i] = 1;
+                return true;
+            });
+        });
+        forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
+            if (!reached[i]) return;
+            const double own = values[i];
+            const bool gives = valid[i] ? all(column, row, [&](size_t n) { return grown[n] != own; })
+                                        : all(column, row, [&](size_t n) { return reached[n] != 0; });
+            if (gives) values[i] = grown[i], valid[i] = 1;
+        });
+    }
+    void shrinkAndGrowBack() {
+        std::vector<double> shrunk = values;
+        std::vector<uint8_t> left = valid;
+        const Box inside = fmm::intersection(box, raster);
+        forEach(inside, [&](int32_t column, int32_t row, size_t i) {
+            all(column, row, [&](size_t n) {
+                if (!valid[n]) left[i] = 0;
+                else if (valid[i] && values[n] < shrunk[i]) shrunk[i] = values[n];
+                return true;
+            });
+        });
+        forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
+            if (!left[i]) {
+                if (all(column, row, [&](size_t n) { return !left[n]; })) valid[i] = 0;
+            } else if (all(column, row, [&](size_t n) { return left[n] && shrunk[n] == shrunk[i]; })) {
+                values[i] = shrunk[i];
+            }
+        });
+    }
+};
+
+class BoundaryClean final : public Operation {
+    void bindInputs() override {
+        raster_ = &input("Raster");
+        defineFrom(*raster_);
+        if (!isInteger(raster_->info().type)) fail(E_INVALIDARG, "Zones are whole numbers.");
+        twice_ = argument("NumberOfRuns", true);
+        priorities_.clear();
+        zones_.clear();
+        const auto sort = argument("SortType", int32_t{-1});
+        if (sort == 2 || sort == 3) {
+            const std::vector<int32_t> keys = words("RemapKeys"), values = words("RemapValues");
+            if (values.size() < keys.size())
+                fail(E_INVALIDARG, "\"RemapValues\" has fewer entries than \"RemapKeys\".");
+            for (size_t i = 0; i < keys.size(); ++i)
+                if (!priorities_.contains(keys[i]) && !zones_.contains(values[i]))
+                    priorities_[keys[i]] = values[i], zones_[values[i]] = keys[i];
+        }
+        output("OutputDataset", {.type = raster_->info().type, .noData = raster_->info().noData});
+    }
+    std::vector<int32_t> words(const std::string& name) const {
+        const auto stream = argument(name).object<IBlobStream>();
+        if (!stream) {
+            const std::vector<double> found = numbers(name);
+            if (found.empty()) fail(E_INVALIDARG, "The sort needs \"" + name + "\".");
+            return {found.begin(), found.end()};
+        }
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(stream->GetBuffer(&bytes, &count));
+        std::vector<int32_t> words(count / 4);
+        std::memcpy(words.data(), bytes, words.size() * 4);
+        return words;
+    }
+
+    std::vector<int32_t> run(int32_t, bool) override { return {}; }  // blocks know all that they need
+
+    void save(int32_t index) override {
+        const Box own = blocks().block(index), box = own.grown(4);
+        const OwnedPlane owned(box.width, box.height, PT_F64);
+        const PlaneView<double> plane = owned.plane().as<double>();
+        read(*raster_, box, owned.plane());
+        Zones zones{
+            box, blocks().area, {plane.pixels, plane.pixels + plane.size()}, std::vector<uint8_t>(plane.size())};
+        const auto replace = [&](const std::map<double, double>& by) {
+            if (by.empty()) return;
+            for (size_t i = 0; i < zones.values.size(); ++i) {
+                if (!zones.valid[i]) continue;
+                const auto found = by.find(zones.values[i]);
+                if (found == by.end()) fail(E_INVALIDARG, "\"RemapKeys\" lacks one of the raster's zones.");
+                zones.values[i] = found->second;
+            }
+        };
+        for (size_t i = 0; i < plane.size(); ++i) zones.valid[i] = plane.valid.isValid(i);
+        replace(priorities_);
+        zones.growAndShrinkBack();
+        if (twice_) zones.shrinkAndGrowBack();
+        replace(zones_);
+        for (size_t i = 0; i < plane.size(); ++i) plane.valid.put(i, zones.valid[i]);
+        std::ranges::copy(zones.values, plane.pixels);
+        write("OutputDataset", own, box, owned.plane());
+    }
+
+    const OperationInput* raster_ = nullptr;
+    bool twice_ = true;
+    std::map<double, double> priorities_, zones_;  // of zones, and the other way round
+};
+
+struct BoundaryCleanOperation final : OperationObject<BoundaryCleanOperation, BoundaryClean> {
+    static constexpr Guid clsid = classes::BoundaryCleanOperation;
+    static constexpr auto className = "BoundaryCleanOperation";
+};
+REGISTER_CLASS(BoundaryCleanOperation);
+
+}  // namespace
+}  // namespace vexa

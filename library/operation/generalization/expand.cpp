@@ -1,0 +1,60 @@
+// Lets zones grow over the cells around them, or shrink: then all others and NoData grow over theirs. Where two zones are
+// equally near, the lesser one wins.
+#include "operation/engine/operation_object.h"
+#include "operation/generalization/nearest_source.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+class Expand final : public NearestSourceOperation {
+    void bindInputs() override {
+        raster_ = &input("Raster");
+        defineFrom(*raster_);
+        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "Zones are real numbers.");
+        zones_ = numbers("ZoneList");
+        if (zones_.empty()) fail(E_INVALIDARG, "\"ZoneList\" names no zone.");
+        std::ranges::sort(zones_);
+        grow_ = argument("Expand", false);
+        reach = std::clamp(argument("NumCells", int32_t{0}), 0, (1 << 30) - 1);
+        output("OutputDataset", {.type = raster_->info().type, .noData = raster_->info().noData});
+    }
+
+    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+        const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
+        read(*raster_, block.box, owned.plane());
+        const PlaneView<double> zones = owned.plane().as<double>();
+        block.forEachOwn([&](size_t i) {
+            if (!zones.valid.isValid(i)) {
+                if (!grow_) addSource(i, noValue);
+            } else if (std::ranges::binary_search(zones_, zones.pixels[i]) == grow_) {
+                addSource(i, zones.pixels[i]);
+            }
+        });
+    }
+    void writeNearest(const Block& block, const Plane& nearest) override {
+        const OwnedPlane owned(block.own.width, block.own.height, PT_F64);
+        read(*raster_, block.own, owned.plane());
+        const PlaneView<double> zones = owned.plane().as<double>(), found = nearest.as<double>();
+        for (size_t i = 0; i < zones.size(); ++i) {
+            if (!found.valid.isValid(i)) continue;
+            zones.pixels[i] = found.pixels[i];
+            zones.valid.put(i, found.pixels[i] != noValue);
+        }
+        Operation::write("OutputDataset", block.own, block.own, owned.plane());
+    }
+
+    const OperationInput* raster_ = nullptr;
+    std::vector<double> zones_;
+    bool grow_ = false;
+};
+
+struct ExpandOperation final : OperationObject<ExpandOperation, Expand> {
+    static constexpr Guid clsid = classes::ExpandOperation;
+    static constexpr auto className = "ExpandOperation";
+};
+REGISTER_CLASS(ExpandOperation);
+
+}  // namespace
+}  // namespace vexa

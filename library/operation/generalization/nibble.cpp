@@ -1,0 +1,121 @@
+// Replaces the cells outside of a mask by the nearest ones inside of it. Of equally near ones that counts which is fewer
+// steps away along rows and columns, then the one with the lesser value.
+#include "operation/engine/operation_object.h"
+#include "operation/generalization/nearest_source.h"
+
+namespace vexa {
+namespace {
+
+class Nibble final : public NearestSourceOperation {
+    void bindInputs() override {
+        raster_ = &input("Raster");
+        mask_ = &input("Mask");
+        zones_ = optionalInput("Zone");
+        defineFrom(*raster_);
+        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "The cells of \"Raster\" have to be real numbers.");
+        spreadNoData_ = argument("UseNoData", true);
+        replaceNoData_ = argument("NibbleNoData", false);
+        fewestStepsFirst = true;
+        output("Nibble", {.type = raster_->info().type, .noData = raster_->info().noData});
+    }
+    // Within zones, what is nearest depends on ways through them, which no block knows by itself.
+    BlockGrid grid(const Box2* extent) const override {
+        if (!zones_) return NearestSourceOperation::grid(extent);
+        const Box area = Operation::grid(extent).area;
+        return {area, std::max(1, area.width), std::max(1, area.height)};
+    }
+
+    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+        if (zones_) return;
+        const OwnedPlane values(block.box.width, block.box.height, PT_F64),
+            mask(block.box.width, block.box.height, PT_U8);
+        read(*raster_, block.box, values.plane());
+        read(*mask_, block.box, mask.plane());
+        block.forEachOwn([&](size_t i) {
+            if (!mask.plane().valid.isValid(i)) return;
+            if (values.plane().valid.isValid(i)) addSource(i, static_cast<const double*>(values.plane().pixels)[i]);
+            else if (spreadNoData_) addSource(i, noValue);
+        });
+    }
+
+    void writeNearest(const Block& block, const Plane& nearest) override {
+        const OwnedPlane owned(block.own.width, block.own.height, PT_F64),
+            mask(block.own.width, block.own.height, PT_U8);
+        read(*raster_, block.own, owned.plane());
+        read(*mask_, block.own, mask.plane());
+        const PlaneView<double> values = owned.plane().as<double>(), found = nearest.as<double>();
+        if (zones_) findInZones(block.own, values, mask.plane().valid, found);
+        for (size_t i = 0; i < values.size(); ++i) {
+            if (mask.plane().valid.isValid(i) || (!replaceNoData_ && !values.valid.isValid(i))) continue;
+            const bool has = found.valid.isValid(i) && found.pixels[i] != noValue;
+            if (has) values.pixels[i] = found.pixels[i];
+            values.valid.put(i, has);
+        }
+        Operation::write("Nibble", block.own, block.own, owned.plane());
+    }
+
+    // Each cell learns from those beside it in the same zone where their source is, until nobody learns anything new.
+    void findInZones(const Box& all, const PlaneView<double>& values, const BitMask& mask,
+                     const PlaneView<double>& found) {
+        const OwnedPlane owned(all.width, all.height, PT_F64);
+        read(*zones_, all, owned.plane());
+        const PlaneView<double> zones = owned.plane().as<double>();
+        constexpr int32_t unreached = 1 << 30;
+        struct Away {
+            int32_t columns = unreached, rows = unreached;
+            int64_t far() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
+            int64_t steps() const { return std::abs(int64_t{columns}) + std::abs(int64_t{rows}); }
+        };
+        std::vector<Away> away(values.size());
+        found.valid.clearAll();
+        for (size_t i = 0; i < values.size(); ++i) {
+            if (!mask.isValid(i) || (!values.valid.isValid(i) && !spreadNoData_)) continue;
+            found.pixels[i] = values.valid.isValid(i) ? values.pixels[i] : noValue;
+            found.valid.set(i);
+            away[i] = {0, 0};
+        }
+        const auto sameZone = [&](size_t a, size_t b) {
+            return zones.valid.isValid(a) ? zones.valid.isValid(b) && zones.pixels[a] == zones.pixels[b]
+                                          : !zones.valid.isValid(b);
+        };
+        bool changed = true;
+        for (unsigned pass = 0; changed; ++pass) {
+            changed = false;
+            stopIfCancelled();
+            for (int32_t y = 0; y < all.height; ++y)
+                for (int32_t x = 0; x < all.width; ++x) {
+                    const int32_t column = pass & 1 ? all.width - 1 - x : x, row = pass & 2 ? all.height - 1 - y : y;
+                    const size_t i = found.index(column, row);
+                    if (mask.isValid(i)) continue;
+                    for (size_t k = 0; k < 8; ++k) {
+                        const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+                        if (c < 0 || r < 0 || c >= all.width || r >= all.height) continue;
+                        const size_t n = found.index(c, r);
+                        if (!found.valid.isValid(n) || !sameZone(i, n)) continue;
+                        const Away offer{away[n].columns + fmm::columnStep[k], away[n].rows + fmm::rowStep[k]};
+                        const auto rank = [](const Away& a, double value) {
+                            return std::tuple(a.far(), a.steps(), value);
+                        };
+                        if (found.valid.isValid(i) && rank(offer, found.pixels[n]) >= rank(away[i], found.pixels[i]))
+                            continue;
+                        away[i] = offer;
+                        found.pixels[i] = found.pixels[n];
+                        found.valid.set(i);
+                        changed = true;
+                    }
+                }
+        }
+    }
+
+    const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
+    bool spreadNoData_ = true, replaceNoData_ = false;
+};
+
+struct NibbleOperation final : OperationObject<NibbleOperation, Nibble> {
+    static constexpr Guid clsid = classes::NibbleOperation;
+    static constexpr auto className = "NibbleOperation";
+};
+REGISTER_CLASS(NibbleOperation);
+
+}  // namespace
+}  // namespace vexa
