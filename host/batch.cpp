@@ -10,8 +10,8 @@
 #include <vexa/text_forms.h>
 
 #include "host/bar.h"
+#include "host/interrupt.h"
 
-#include <csignal>
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
@@ -20,28 +20,6 @@ namespace host {
 namespace {
 
 using namespace vexa;
-
-volatile std::sig_atomic_t interrupted = 0;
-
-class Interrupt final : public ITrackCancel {
-public:
-    Interrupt() {
-        std::signal(SIGINT, [](int) { interrupted = 1; });
-    }
-    ~Interrupt() { std::signal(SIGINT, SIG_DFL); }
-    HRESULT QueryInterface(const Guid& id, void** out) override {
-        *out = id == IUnknown::iid || id == ITrackCancel::iid ? this : nullptr;
-        return *out ? S_OK : E_NOINTERFACE;
-    }
-    ULONG AddRef() override { return 2; }  // it lives as long as its block
-    ULONG Release() override { return 1; }
-    HRESULT Cancel() override { return interrupted = 1, S_OK; }
-    HRESULT Reset() override { return interrupted = 0, S_OK; }
-    HRESULT Continue(VARIANT_BOOL* goOn) override {
-        *goOn = interrupted ? VARIANT_FALSE : VARIANT_TRUE;
-        return interrupted ? S_FALSE : S_OK;
-    }
-};
 
 // A VARIANT that is cleared with its block.
 struct Value {

@@ -33,6 +33,7 @@ void demo(const Arguments&);
 void rasterInfo(const Arguments&);
 void copyRaster(const Arguments&);
 void runBatch(const Arguments&);
+void runOperation(const Arguments&);
 
 class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;

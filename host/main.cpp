@@ -25,6 +25,9 @@ const host::Command commands[] = {
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
+    {"run", "OPERATION KEY=VALUE ...",
+     "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif (classes lists them)",
+     &host::runOperation},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 

@@ -41,8 +41,28 @@ void Operation::bind(IPropertySet* arguments) {
     inputs_.clear();
     outputs_.clear();
     arguments_ = Ref(arguments);
+    asked_ = {"ComputeStatistics", "BuildPyramid", "PyramidResamplingType", "PyramidLevels", "Threads", "PX.JobID"};
+    binding_ = true;
     bindInputs();
+    binding_ = false;
+    refuseUnknown();
     if (outputs_.empty()) fail(E_INVALIDARG, "No result of the operation is asked for.");
+}
+
+Variant Operation::argument(const std::string& name) const {
+    if (binding_) asked_.push_back(name);
+    return property(arguments_.get(), name);
+}
+
+// A misspelt name would change the result, and nobody would notice.
+void Operation::refuseUnknown() const {
+    Variant names, values;
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    for (size_t i = 0; i < countOf(names); ++i) {
+        const std::string name = elementOf(names, i).text();
+        if (std::ranges::none_of(asked_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
+            fail(E_INVALIDARG, "The operation has no argument \"" + name + "\".");
+    }
 }
 
 const OperationInput* Operation::optionalInput(const std::string& name) {

@@ -78,9 +78,11 @@ protected:
     void defineFrom(const OperationInput& input);                  // the results have its cells and its reference
     bool output(const std::string& name, const OperationOutput& output);  // false when the caller doesn't want it
     bool wants(const std::string& name) const { return outputs_.contains(name); }
-    Variant argument(const std::string& name) const { return property(arguments_.get(), name); }
+    // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
+    Variant argument(const std::string& name) const;
     template<class T> T argument(const std::string& name, T otherwise) const {
-        return property(arguments_.get(), name, otherwise);
+        const Variant value = argument(name);
+        return value.empty() ? otherwise : as<T>(name, value);
     }
 
     std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
@@ -98,6 +100,16 @@ protected:
     void notice(const std::string& text) { notices_.push_back(text); }
 
 private:
+    template<class T> static T as(const std::string& name, const Variant& value) {
+        try {
+            return value.as<T>();
+        } catch (const Failure&) {
+            fail(E_INVALIDARG,
+                 "\"" + name + "\" has to be " + (std::is_same_v<T, bool> ? "true or false." : "a number."));
+        }
+    }
+    void refuseUnknown() const;
+
     struct Sums {
         uint64_t count = 0;
         double least = 0, greatest = 0, sum = 0, squares = 0;
@@ -111,6 +123,8 @@ private:
     };
 
     Ref<IPropertySet> arguments_;
+    mutable std::vector<std::string> asked_;  // while it is bound
+    bool binding_ = false;
     std::map<std::string, OperationInput> inputs_;
     std::map<std::string, Output> outputs_;
     SourceShape shape_;

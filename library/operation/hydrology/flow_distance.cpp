@@ -8,11 +8,6 @@
 namespace vexa {
 namespace {
 
-bool sameWord(std::string a, std::string_view b) {
-    std::ranges::transform(a, a.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; });
-    return a == b;
-}
-
 class FlowDistance final : public StateOperation {
     enum class Statistic { least, greatest, mean };
 
@@ -21,12 +16,12 @@ class FlowDistance final : public StateOperation {
         surface_ = &input("Surface");
         directions_ = &input("Direction");
         defineFrom(*surface_);
-        vertical_ = argument("Type").empty() || sameWord(argument("Type").text(), "VERTICAL");
+        vertical_ = argument("Type").empty() || equalNoCase(argument("Type").text(), "VERTICAL");
         const std::string statistic =
             argument("StatisticsType").empty() ? "MINIMUM" : argument("StatisticsType").text();
-        statistic_ = sameWord(statistic, "MINIMUM")         ? Statistic::least
-                     : sameWord(statistic, "WEIGHTED_MEAN") ? Statistic::mean
-                                                            : Statistic::greatest;
+        statistic_ = equalNoCase(statistic, "MINIMUM")         ? Statistic::least
+                     : equalNoCase(statistic, "WEIGHTED_MEAN") ? Statistic::mean
+                                                               : Statistic::greatest;
         output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).least});
     }
     std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
