@@ -4,6 +4,8 @@
 #include "elevation/terrain_tree.h"
 
 #include <embree3/rtcore.h>
+#include <gdal_priv.h>
+#include <gdalwarper.h>
 
 #include <cstdio>
 #include <cstring>
@@ -36,6 +38,76 @@ Vector3 postAt(const TerrainPosts& posts, int32_t row, int32_t column) {
 
 }  // namespace
 
+namespace {
+
+// Each pixel of a picture comes from a place of its own.
+struct Places {
+    int32_t width;
+    std::vector<Coord> cells;  // of the source
+};
+int placeOfPixel(void* argument, int fromTarget, int count, double* x, double* y, double*, int* success) {
+    const auto& places = *static_cast<const Places*>(argument);
+    for (int i = 0; i < count; ++i) {
+        if (!(success[i] = fromTarget)) continue;
+        const auto pixel =
+            static_cast<size_t>(std::min(y[i], places.cells.size() / places.width - 1.0)) * places.width +
+            static_cast<size_t>(std::min(x[i], places.width - 1.0));
+        x[i] = places.cells[pixel].x, y[i] = places.cells[pixel].y;
+    }
+    return TRUE;
+}
+
+using DatasetPtr = std::unique_ptr<GDALDataset>;
+DatasetPtr picture(int32_t width, int32_t height) {
+    return DatasetPtr(
+        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", width, height, 1, GDT_Float32, nullptr));
+}
+
+// Heights at ten million places on one thread. GDAL's warper interpolates between four cells.
+void compareHeights(const TerrainPosts& posts) {
+    constexpr int32_t width = 4000, height = 2500;
+    const GridGeometry& grid = posts.grid();
+    GDALAllRegister();
+    const DatasetPtr source = picture(size, size), target = picture(width, height);
+    for (int32_t row = 0; row < size; ++row)
+        if (source->GetRasterBand(1)->RasterIO(GF_Write, 0, row, size, 1, const_cast<float*>(posts.heights(row)), size,
+                                               1, GDT_Float32, 0, 0) != CE_None)
+            return;
+
+    std::mt19937_64 random(2);
+    std::uniform_real_distribution<double> cell(1, size - 1);
+    Places places{width, std::vector<Coord>(size_t{width} * height)};
+    std::vector<Coord> degrees;
+    for (Coord& place : places.cells) {
+        place = {cell(random), cell(random)};
+        degrees.push_back({grid.left + place.x * grid.cellWidth, grid.top - place.y * grid.cellHeight});
+    }
+    std::vector<double> ours(degrees.size());
+    std::vector<float> theirs(degrees.size());
+    const double mine = bestSeconds(3, [&] {
+        for (size_t i = 0; i < degrees.size(); ++i) ours[i] = posts.heightAt(degrees[i]);
+    });
+
+    GDALWarpOptions* const options = GDALCreateWarpOptions();
+    options->hSrcDS = source.get(), options->hDstDS = target.get();
+    options->eResampleAlg = GRA_Bilinear, options->dfWarpMemoryLimit = 4e9;
+    GDALWarpInitDefaultBandMapping(options, 1);
+    options->pfnTransformer = placeOfPixel, options->pTransformerArg = &places;
+    GDALWarpOperation warp;
+    if (warp.Initialize(options) != CE_None) return;
+    const double gdal = bestSeconds(2, [&] { (void)warp.WarpRegion(0, 0, width, height, 0, 0, size, size); });
+    GDALDestroyWarpOptions(options);
+    if (target->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, width, height, theirs.data(), width, height, GDT_Float32, 0,
+                                           0) != CE_None)
+        return;
+    double difference = 0;
+    for (size_t i = 0; i < ours.size(); ++i)
+        difference += std::fabs(ours[i] - theirs[i]) / static_cast<double>(ours.size());
+    std::printf("heights at ten million places: %.2f s, GDAL %.2f s; mean difference %.2f m\n", mine, gdal, difference);
+}
+
+}  // namespace
+
 int main() {
     const double cell = 1.0 / 3600;
     TerrainPosts posts({10, 46, cell, cell, size, size}, false);
@@ -45,6 +117,7 @@ int main() {
                 1500 + 800 * std::sin(row / 150.0) * std::cos(column / 170.0) +
                 150 * std::sin(row / 11.0 + column / 17.0) + 10 * std::sin(row * 1.7) * std::cos(column * 2.1));
 
+    compareHeights(posts);
     std::unique_ptr<TerrainTree> tree;
     std::printf("built: %.3f s", bestSeconds(
                                      3, [&] { tree = std::make_unique<TerrainTree>(posts); }, [&] { tree.reset(); }));
