@@ -192,6 +192,13 @@ Json differenceOf(const Surface& surface, const Surface& other, const Request& r
     return resultOf(surface, grid, area, sums, request.height, request.height, request.height);
 }
 
+Ref<IGeometry> polygonOf(const Ref<IJSONObject>& json) {
+    Ref<IGeometry> polygon;
+    check(create<IGeometryJSONConverter>(classes::GeometryJSONConverter)
+              ->ReadGeometry(json.get(), GeometryPolygon, nullptr, polygon.out()));
+    return polygon;
+}
+
 // Calls work(zone, id) for each zone; an id of 0 is none.
 void forEachZone(const Variant& given, const std::function<void(IUnknown*, int64_t)>& work) {
     Ref<IUnknown> object = given.object(), zones = object;
@@ -220,8 +227,12 @@ void forEachZone(const Variant& given, const std::function<void(IUnknown*, int64
         }
         return;
     }
-    if (const auto json = object.query<IJSONObject>()) object = JsonElement(jsonOf(json.get())).object();
-    else if (const auto jsons = object.query<IJSONArray>()) object = JsonElement(jsonOf(jsons.get())).object();
+    if (const auto json = object.query<IJSONObject>()) return work(polygonOf(json).get(), 0);
+    if (const auto list = object.query<IJSONArray>()) {
+        if (jsonOf(list.get()).empty()) fail(E_INVALIDARG, "There are no zones.");
+        for (const Json& json : jsonOf(list.get())) work(polygonOf(newJsonObject(json)).get(), 0);
+        return;
+    }
     const auto shapes = object.query<IGeometryArray>();
     if (!shapes) return work(object.get(), 0);
     int32_t count = 0;

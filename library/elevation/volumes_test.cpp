@@ -192,6 +192,11 @@ TEST(VolumeCalculator, countsInMetres) {
     ASSERT_EQ(two.size(), 2u);
     EXPECT_EQ(two[0], two[1]) << "an envelope is the polygon with its corners";
     EXPECT_EQ(two[0], of[0]);
+
+    const Json corners = {{50, 50}, {50, 150}, {150, 150}, {150, 50}, {50, 50}};
+    const Json json = {{"rings", Json::array({corners})}};
+    EXPECT_EQ(volumes(objectOf(feet), Variant(newJsonObject(json)), 40, 0), of);
+    EXPECT_EQ(volumes(objectOf(feet), Variant(newJsonArray(Json::array({json}))), 40, 0), of);
 }
 
 TEST(VolumeCalculator, comparesTwoSurfaces) {
