@@ -1,0 +1,679 @@
+// A frame camera as a transform for hosts: its properties, its stored forms, and the depths of terrestrial images. The moving of
+// points is PreparedCamera's.
+#include <vexa/camera.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/statistics.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/least_squares.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/stored_raster.h"
+#include "sensor/camera/prepared_camera.h"
+#include "xform/control_points.h"
+#include "xform/xform_class.h"
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr double degree = std::numbers::pi / 180;
+
+// Only documents of our own hold all of it.
+constexpr Versions frameVersions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {currentDocumentVersion, 11}});
+
+struct Accuracies {  // -1: not known
+    double x = -1, y = -1, z = -1, xy = -1, xyz = -1, omega = -1, phi = -1, omegaPhi = -1, kappa = -1;
+};
+
+struct FrameState : SensorState {
+    Ref<IGeodataXform> interior, frame, correction;
+    bool konrady = false, curvature = false, clockwise = true, rolling = false, zIsDepth = false;
+    std::array<double, 6> terms{}, rates{};
+    int32_t konradyType = KonradyEven, polarity = -1, distortionDirection = 0, width = 1, height = 1;
+    Ref<IPoint> principalPoint, position;
+    double earthRadius = 6378137, focalLength = 0, topAngle = NAN;
+    Rotation rotation{};
+    std::array<double, 3> foundPosition{}, foundAngles{};
+    Accuracies expected;
+    Ref<IDoubleArray> radii, distortions;
+    std::string cameraId;
+    Ref<IPropertySet> custom;
+    Variant depth;
+    double depthOffset = 0, depthScale = 1, gpsTime = 0, imuTime = 0;
+
+    void fields(auto& a) {
+        a("SpatialReference", reference, {.type = "SpatialReference"});
+        a("ConstantZ", constantZ);
+        a("ZFactor", zFactor);
+        a("ZOffset", zOffset);
+        a("CorrectGeoid", as<int16_t>(correctGeoid));
+        a("RequireDEM", as<int16_t>(requireDem));
+        a("DEM", StoredRaster{dem}, {.forms = inStream});
+        if (a.stream || a.reading || interior) a("InteriorOrientation", interior, {.type = "GeodataXform"});
+        a("Konrady", as<int16_t>(konrady));
+        std::vector<double> six(terms.begin(), terms.end());
+        if (a.stream && a.version < 10) six.resize(5);  // P2 came later
+        a("KonradyParameters", counted(six, static_cast<int64_t>(six.size())));
+        if (a.reading) {
+            if (six.size() < 5 || six.size() > 6) fail(E_FAIL, "A lens has six distortion parameters.");
+            std::ranges::copy(six, terms.begin());
+        }
+        if (a.text) kind(a);
+        a("PrincipalPoint", principalPoint, {.forms = inStream});
+        a("SensorPosition", position, {.forms = inStream});
+        a("CurvatureAndRefraction", as<int16_t>(curvature));
+        a("EarthRadius", earthRadius);
+        a("Clockwise", as<int16_t>(clockwise));
+        if (a.reading || principalPoint) a("PrincipalPoint", principalPoint, {.forms = inText, .type = "Point"});
+        if (a.reading || position) a("SensorPosition", position, {.forms = inText, .type = "Point"});
+        a("ExteriorOrientation", rotation);
+        a("FocalLength", focalLength);
+        a("Polarity", polarity);
+        a("AverageZ", constantZ, {.since = 5});
+        if (a.stream || a.reading || frame) a("LSR", frame, {.since = 5, .shared = true, .type = "GeodataXform"});
+        a("KonradyType", konradyType, {.since = 6, .forms = inStream});
+        a("", radii, {.since = 7, .forms = inStream});
+        a("", distortions, {.since = 7, .forms = inStream});
+        a("ImageTopAngle", topAngle, {.since = 8});
+        a("Name", name, {.since = 9, .forms = inStream | inXml});
+        a("MinimumZ", minimumZ, {.since = 10});
+        a("MaximumZ", maximumZ, {.since = 10});
+        if (a.reading || dem) a("DEM", StoredRaster{dem}, {.forms = inXml});
+        a("", correction, {.since = 11, .forms = inStream, .shared = true});
+        a("", custom, {.since = 11, .forms = inStream});
+        a("DistortionDirection", distortionDirection, {.since = 11, .forms = inStream});
+        a("CameraID", cameraId, {.since = 11});
+        a("RollingShutter", as<int16_t>(rolling), {.since = 11});
+        a("ImageWidth", width, {.since = 11});
+        a("ImageHeight", height, {.since = 11});
+        a("RollingShutterCorrection", rates, {.since = 11});
+        a("GPSTime", gpsTime, {.since = 11});
+        a("IMUTime", imuTime, {.since = 11});
+        a("PA_X", expected.x, {.since = 11});
+        a("PA_Y", expected.y, {.since = 11});
+        a("PA_Z", expected.z, {.since = 11});
+        a("PA_XY", expected.xy, {.since = 11});
+        a("PA_XYZ", expected.xyz, {.since = 11});
+        a("PA_Omega", expected.omega, {.since = 11});
+        a("PA_Phi", expected.phi, {.since = 11});
+        a("PA_Kappa", expected.kappa, {.since = 11});
+        a("PA_Omega_Phi", expected.omegaPhi, {.since = 11});
+        a("", foundPosition, {.since = 11, .forms = inStream});
+        a("", foundAngles, {.since = 11, .forms = inStream});
+        a("", depthOffset, {.since = 11, .forms = inStream});
+        a("", depthScale, {.since = 11, .forms = inStream});
+        a("", as<int16_t>(zIsDepth), {.since = 11, .forms = inStream});
+    }
+
+private:
+    void kind(auto& a) {
+        std::string type = konradyType == KonradyOdd ? "Odd" : "Even",
+                    direction = distortionDirection == TransformReverse ? "Reverse" : "Forward";
+        a("KonradyType", type);
+        a("DistortionDirection", direction);
+        if (!a.reading) return;
+        konradyType = type == "Odd" ? KonradyOdd : KonradyEven;
+        distortionDirection = direction == "Reverse" ? 1 : 0;
+    }
+};
+
+Variant arrayOfNumbers(std::span<const double> values) {
+    return Variant(std::vector<double>(values.begin(), values.end()));
+}
+template<size_t N> void takeNumbers(std::array<double, N>& to, const VARIANT& value) {
+    if (value.vt != (VT_ARRAY | VT_R8) || countOf(value) != N)
+        fail(E_INVALIDARG, "This takes an array of " + std::to_string(N) + " doubles.");
+    std::ranges::copy(elementsOf<double>(arrayOf(value)), to.begin());
+}
+Coord planeOf(IPoint* point) {
+    Coord place{};
+    if (point) check(point->QueryCoords(&place.x, &place.y));
+    return place;
+}
+
+// The length of each ray of an image taken from the ground: one for all, or a raster of them.
+struct Depths {
+    double constant = NAN;
+    std::optional<OwnedPlane> cells;
+    double cellWidth = 1, cellHeight = 1;
+
+    explicit Depths(const Variant& source) {
+        if (source.isNumber()) constant = source.as<double>();
+        Ref<IUnknown> object = source.object();
+        if (const auto name = object.query<IName>()) check(name->Open(object.out()));
+        if (const auto dataset = object.query<IRasterDataset2>()) {
+            Ref<IRaster> whole;
+            check(dataset->CreateFullRaster(whole.out()));
+            object = whole;
+        }
+        if (!object) return;
+        const SourceBands bands = pixelsOf(object.get());
+        const auto shape = bands.source->shape();
+        cells.emplace(shape->grid.columns, shape->grid.rows, PT_F64);
+        const Plane plane = cells->plane();
+        bands.read({0, 0, double(plane.width), double(plane.height)}, {&plane, 1});
+        cellWidth = shape->grid.cellWidth, cellHeight = shape->grid.cellHeight;
+    }
+    explicit operator bool() const { return cells || !std::isnan(constant); }
+
+    // At an image point; not-a-number where there is none. Mixed from four cells where all are valid.
+    double at(double x, double y) const {
+        if (!cells) return constant;
+        const auto view = cells->plane().as<double>();
+        const double column = x / cellWidth + 0.5, row = 0.5 - y / cellHeight;
+        if (!(std::fabs(column) < 1e9 && std::fabs(row) < 1e9)) return NAN;
+        const double left = std::floor(column - 0.5), top = std::floor(row - 0.5);
+        const auto c = static_cast<int32_t>(left), r = static_cast<int32_t>(top);
+        if (c >= 0 && r >= 0 && c + 1 < view.width && r + 1 < view.height && view.isValid(c, r) &&
+            view.isValid(c + 1, r) && view.isValid(c, r + 1) && view.isValid(c + 1, r + 1)) {
+            const double fx = column - 0.5 - left, fy = row - 0.5 - top;
+            const double upper = view.at(c, r) + fx * (view.at(c + 1, r) - view.at(c, r)),
+                         lower = view.at(c, r + 1) + fx * (view.at(c + 1, r + 1) - view.at(c, r + 1));
+            return upper + fy * (lower - upper);
+        }
+        const int32_t nearX = std::clamp(static_cast<int32_t>(column), 0, view.width - 1),
+                      nearY = std::clamp(static_cast<int32_t>(row), 0, view.height - 1);
+        return view.isValid(nearX, nearY) ? view.at(nearX, nearY) : NAN;
+    }
+};
+
+class FrameXform final : public SensorXformClass<FrameXform, IFrameXform5, NamedXform<FrameXform>, IPersistProperties> {
+public:
+    static constexpr Guid clsid = classes::FrameXform;
+    static constexpr auto className = "FrameXform";
+    static constexpr Versions versions = frameVersions;
+    using State = FrameState;
+    State state;
+
+    void stateChanged() { prepared_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        const auto camera = prepared();
+        if (direction == TransformForward) camera->toMap(points);
+        else camera->toImage(points);
+    }
+
+    HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
+        if (isIdentity()) return S_OK;
+        if (!points) return E_POINTER;
+        return guarded([&] {
+            const auto depths = direction == TransformForward ? depthsOfImage() : nullptr;
+            if (!depths || !*depths) return SensorXform::Transform3D(direction, count, points);
+            const std::span<WKSPointZ> all = coordsOf(count, points);
+            std::vector<double> far;
+            for (const WKSPointZ& p : all) {
+                const bool given = state.zIsDepth && p.z > 0;
+                far.push_back(given ? p.z : (depths->at(p.x, p.y) + state.depthOffset) / state.depthScale);
+            }
+            prepared()->toDistance(all, far);
+            return S_OK;
+        });
+    }
+    HRESULT Finish() override { return depths_.store(nullptr), SensorXform::Finish(); }
+    HRESULT Resect(IPointCollection* image, IPointCollection* map) override {
+        if (!image || !map) return E_POINTER;
+        return guarded([&] {
+            const std::vector<Coord> pixels = pointsOf(image);
+            std::vector<WKSPointZ> places(pixels.size());
+            int32_t count = 0;
+            check(map->get_PointCount(&count));
+            if (count < 3 || static_cast<size_t>(count) != pixels.size())
+                fail(E_INVALIDARG, "A resection needs three or more pairs of points.");
+            check(queryAs<IPointCollectionZ>(map)->QueryPoints(0, count, places.data()));
+            PreparedCamera camera = *prepared();
+            camera.resect(places, pixels);
+            const auto& [x, y, z] = camera.camera.position;
+            state.position = newPoint({x, y}, z);
+            state.rotation = camera.camera.rotation;
+            stateChanged();
+        });
+    }
+
+    // ---- the camera
+    HRESULT get_InteriorOrientation(IGeodataXform** xform) override { return give(xform, state.interior); }
+    HRESULT putref_InteriorOrientation(IGeodataXform* xform) override { return put(state.interior, xform); }
+    HRESULT get_Konrady(VARIANT_BOOL* applied) override { return give(applied, state.konrady); }
+    HRESULT put_Konrady(VARIANT_BOOL applied) override { return put(state.konrady, applied != VARIANT_FALSE); }
+    HRESULT get_KonradyParameters(VARIANT* six) override { return giveNumbers(six, state.terms); }
+    HRESULT put_KonradyParameters(VARIANT six) override { return putNumbers(state.terms, six); }
+    HRESULT get_KonradyType(int32_t* type) override { return give(type, state.konradyType); }
+    HRESULT put_KonradyType(int32_t type) override { return put(state.konradyType, type); }
+    HRESULT QueryKonradyParameters(double* six) override { return copyNumbers(six, state.terms); }
+    HRESULT get_CurvatureAndRefraction(VARIANT_BOOL* corrected) override { return give(corrected, state.curvature); }
+    HRESULT put_CurvatureAndRefraction(VARIANT_BOOL corrected) override {
+        return put(state.curvature, corrected != VARIANT_FALSE);
+    }
+    HRESULT get_EarthRadius(double* radius) override { return give(radius, state.earthRadius); }
+    HRESULT put_EarthRadius(double radius) override { return put(state.earthRadius, radius); }
+    HRESULT get_AverageZ(double* z) override { return give(z, state.constantZ); }
+    HRESULT put_AverageZ(double z) override { return put_ConstantZ(z); }
+    HRESULT put_ConstantZ(double z) override { return put(state.constantZ, z); }
+    HRESULT get_PrincipalPoint(IPoint** point) override { return give(point, state.principalPoint); }
+    HRESULT putref_PrincipalPoint(IPoint* point) override { return put(state.principalPoint, point); }
+    HRESULT get_ExteriorOrientation(VARIANT* nine) override { return giveNumbers(nine, state.rotation); }
+    HRESULT put_ExteriorOrientation(VARIANT nine) override { return putNumbers(state.rotation, nine); }
+    HRESULT QueryExteriorOrientation(double* nine) override { return copyNumbers(nine, state.rotation); }
+    HRESULT get_SensorPosition(IPoint** position) override { return give(position, state.position); }
+    HRESULT putref_SensorPosition(IPoint* position) override {
+        if (!position) return E_INVALIDARG;
+        return guarded([&] {
+            check(queryAs<IZAware>(position)->put_ZAware(VARIANT_TRUE));
+            return put(state.position, position);
+        });
+    }
+    HRESULT get_Polarity(int32_t* polarity) override {
+        return polarity ? give(polarity, state.polarity) : E_INVALIDARG;
+    }
+    HRESULT put_Polarity(int32_t polarity) override { return put(state.polarity, polarity); }
+    HRESULT get_FocalLength(double* length) override { return give(length, state.focalLength); }
+    HRESULT put_FocalLength(double length) override { return put(state.focalLength, length); }
+    HRESULT DefineInteriorOrientation(vexaTransformDirection direction, VARIANT numbers) override {
+        return guarded([&] {
+            const size_t count = countOf(numbers);
+            if (numbers.vt != (VT_ARRAY | VT_R8) || count < 6)
+                fail(E_INVALIDARG, "An interior orientation takes six coefficients, or four numbers a fiducial.");
+            const std::span<const double> n = elementsOf<double>(arrayOf(numbers));
+            const auto made = create<IPolynomialXform>(classes::PolynomialXform);
+            if (count == 6) {
+                const Variant table = tableOf({n.first(3), n.last(3)});
+                const bool forward = direction == TransformForward;
+                check(made->DefineFromCoefficients(forward ? &table.get() : nullptr, forward ? nullptr : &table.get(),
+                                                   1));
+            } else {
+                std::vector<Coord> from, to;
+                for (size_t i = 0; i + 4 <= count; i += 4)
+                    from.push_back({n[i], -n[i + 1]}), to.push_back({n[i + 2], n[i + 3]});
+                check(made->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 1));
+            }
+            return put(state.interior, static_cast<IGeodataXform*>(made.get()));
+        });
+    }
+    HRESULT PutOrientationAngles(double omega, double phi, double kappa, VARIANT_BOOL clockwise) override {
+        state.clockwise = clockwise != VARIANT_FALSE;
+        return put(state.rotation, rotationOf(omega, phi, kappa, state.clockwise));
+    }
+    HRESULT QueryOrientationAngles(double* omega, double* phi, double* kappa, VARIANT_BOOL* clockwise) override {
+        const OrientationAngles angles = anglesOf(state.rotation, state.clockwise);
+        if (omega) *omega = angles.omega;
+        if (phi) *phi = angles.phi;
+        if (kappa) *kappa = angles.kappa;
+        if (clockwise) give(clockwise, state.clockwise);
+        return S_OK;
+    }
+    HRESULT putref_LSR(IGeodataXform* frame) override {
+        return guarded([&] {
+            if (frame) check(frame->get_SpatialReference(state.reference.out()));
+            return put(state.frame, frame);
+        });
+    }
+    HRESULT get_LSR(IGeodataXform** frame) override { return give(frame, state.frame); }
+
+    // ---- the lens
+    HRESULT PutDistortionTable(IDoubleArray* radii, IDoubleArray* distortions) override {
+        if (!radii || !distortions) return E_INVALIDARG;
+        return guarded([&] {
+            state.radii = newDoubleArray(valuesOf(radii)), state.distortions = newDoubleArray(valuesOf(distortions));
+            fitTable();
+            stateChanged();
+        });
+    }
+    HRESULT GetDistortionTable(IDoubleArray** radii, IDoubleArray** distortions) override {
+        if (!radii || !distortions) return E_POINTER;
+        return guarded([&] {
+            const bool has = state.radii && state.distortions;
+            give(radii, has ? newDoubleArray(valuesOf(state.radii.get())) : nullptr);
+            give(distortions, has ? newDoubleArray(valuesOf(state.distortions.get())) : nullptr);
+        });
+    }
+    HRESULT get_DistortionResiduals(IDoubleArray** residuals) override {
+        if (!residuals) return E_POINTER;
+        return guarded([&] {
+            if (!state.radii || !state.distortions) return give(residuals, Ref<IDoubleArray>());
+            const auto radii = valuesOf(state.radii.get()), table = valuesOf(state.distortions.get());
+            std::vector<double> left;
+            for (size_t i = 0; i < std::min(radii.size(), table.size()); ++i) {
+                const double r = 1000 * radii[i], r2 = r * r, first = state.konradyType == KonradyOdd ? r : 1;
+                const auto& k = state.terms;
+                left.push_back(table[i] - r * first * (k[0] + r2 * (k[1] + r2 * (k[2] + r2 * k[3]))));
+            }
+            return give(residuals, newDoubleArray(left));
+        });
+    }
+    HRESULT get_InverseKonradyParameters(VARIANT* six) override {
+        if (!six) return E_POINTER;
+        return guarded([&] { *six = arrayOfNumbers(lens().inverse()).detach(); });
+    }
+    HRESULT get_DistortionDirection(int32_t* direction) override { return give(direction, state.distortionDirection); }
+    HRESULT put_DistortionDirection(int32_t direction) override { return put(state.distortionDirection, direction); }
+
+    HRESULT get_CameraID(BSTR* id) override { return give(id, state.cameraId); }
+    HRESULT put_CameraID(BSTR id) override { return state.cameraId = bstrToUtf8(id), S_OK; }
+    HRESULT IsSameCamera(IFrameXform* other, VARIANT_BOOL* same) override {
+        if (!other) return E_INVALIDARG;
+        if (same) *same = VARIANT_FALSE;
+        return guarded([&] {
+            Bstr id;
+            if (const auto named = queryAs<IFrameXform2>(other)) check(named->get_CameraID(id.out()));
+            double focal = 0;
+            int32_t type = 0;
+            Ref<IPoint> point;
+            std::array<double, 6> terms{};
+            check(other->get_FocalLength(&focal));
+            check(other->get_PrincipalPoint(point.out()));
+            check(other->get_KonradyType(&type));
+            check(other->QueryKonradyParameters(terms.data()));
+            const Coord own = planeOf(state.principalPoint.get()), theirs = planeOf(point.get());
+            if (!equalNoCase(id.str(), state.cameraId) || focal != state.focalLength || type != state.konradyType ||
+                terms != state.terms || std::fabs(own.x - theirs.x) > 2.3e-16 || std::fabs(own.y - theirs.y) > 2.3e-16)
+                return S_FALSE;
+            return same ? give(same, true) : S_OK;
+        });
+    }
+
+    // ---- the view
+    HRESULT PutViewAngles(double roll, double pitch, double heading, VARIANT_BOOL clockwise) override {
+        const double a = roll * degree, b = pitch * degree, h = heading * degree;
+        const double omega = std::atan2(std::cos(h) * std::cos(b), -std::sin(b)),
+                     phi = std::asin(std::clamp(-std::sin(h) * std::cos(b), -1.0, 1.0)),
+                     kappa = std::atan2(std::sin(b) * std::sin(h) * std::cos(a) - std::sin(a) * std::cos(h),
+                                        std::sin(b) * std::sin(h) * std::sin(a) + std::cos(a) * std::cos(h));
+        return PutOrientationAngles(omega / degree, phi / degree, kappa / degree, clockwise);
+    }
+    HRESULT QueryMirroredAngles(double* omega, double* phi, double* kappa, VARIANT_BOOL* clockwise) override {
+        const HRESULT result = QueryOrientationAngles(omega, phi, kappa, clockwise);
+        if (omega) *omega = -*omega;
+        if (kappa) *kappa = -*kappa;
+        return result;
+    }
+    HRESULT QueryAxisDirection(double* azimuth, double* elevation) override {
+        const Rotation& m = state.rotation;
+        const double flat = std::hypot(m[6], m[7]);
+        // The axis looks against m3; straight down it has no azimuth.
+        if (azimuth) *azimuth = flat > 0 ? std::fmod(std::atan2(-m[6], -m[7]) / degree + 360, 360) : 0;
+        if (elevation) *elevation = std::atan2(std::fabs(m[8]), flat) / degree;
+        return S_OK;
+    }
+    HRESULT get_ImageTopAngle(double* angle) override {
+        if (!angle) return E_POINTER;
+        return guarded([&] {
+            const PlaneXform interior(state.interior.get());
+            const double derived = interior.forward() && (*interior.forward())[5] > 0 ? 180 : 0;
+            *angle = std::isnan(state.topAngle) ? derived : state.topAngle;
+        });
+    }
+    HRESULT put_ImageTopAngle(double angle) override { return state.topAngle = angle, S_OK; }
+    HRESULT get_Tilt(double* degrees) override {
+        return give(degrees, std::acos(std::clamp(state.rotation[8], -1.0, 1.0)) / degree);
+    }
+
+    // ---- the film
+    HRESULT DefineFilmCorrection(WKSPoint* from, WKSPoint* to, int32_t count) override {
+        if (!from || !to || count < 1) return S_FALSE;
+        return guarded([&] {
+            const auto made = create<IAdjustXform>(classes::AdjustXform);
+            check(made->DefineFromControlPoints(newPoints(coordsOf(count, from)).get(),
+                                                newPoints(coordsOf(count, to)).get()));
+            return put(state.correction, static_cast<IGeodataXform*>(made.get()));
+        });
+    }
+    HRESULT QueryFilmCorrectionPoints(WKSPoint* from, WKSPoint* to, int32_t* count) override {
+        if (!count) return E_INVALIDARG;
+        return guarded([&] {
+            const auto adjust = state.correction.query<IAdjustXform>();
+            if (!adjust) fail(E_FAIL, "The film has no correction by control points.");
+            Ref<IPointCollection> source, target;
+            check(adjust->GetControlPoints(source.out(), target.out()));
+            const std::vector<Coord> a = pointsOf(source.get()), b = pointsOf(target.get());
+            const int32_t room = std::exchange(*count, static_cast<int32_t>(a.size()));
+            if (!from || !to || room < *count) return S_FALSE;
+            std::ranges::copy(a, coordsOf(*count, from).begin());
+            std::ranges::copy(b, coordsOf(*count, to).begin());
+            return S_OK;
+        });
+    }
+    HRESULT get_FilmCorrection(IGeodataXform** xform) override { return give(xform, state.correction); }
+    HRESULT putref_FilmCorrection(IGeodataXform* xform) override { return put(state.correction, xform); }
+    HRESULT GetCustomProperty(BSTR name, VARIANT* value) override {
+        return state.custom ? state.custom->GetProperty(name, value) : S_FALSE;
+    }
+    HRESULT SetCustomProperty(BSTR name, VARIANT value) override {
+        return guarded([&] {
+            if (!state.custom) state.custom = create<IPropertySet>(classes::PropertySet);
+            return state.custom->SetProperty(name, value);
+        });
+    }
+
+    // ---- accuracies
+    HRESULT QueryPosterioriAccuracyXYZ(double* x, double* y, double* z) override {
+        if (!x || !y || !z) return E_POINTER;
+        *x = state.foundPosition[0], *y = state.foundPosition[1], *z = state.foundPosition[2];
+        return S_OK;
+    }
+    HRESULT PutPosterioriAccuracyXYZ(double x, double y, double z) override {
+        return state.foundPosition = {x, y, z}, S_OK;
+    }
+#define ACCURACY(NAME, MEMBER)                                                             \
+    HRESULT get_##NAME(double* accuracy) override { return give(accuracy, state.MEMBER); } \
+    HRESULT put_##NAME(double accuracy) override { return state.MEMBER = accuracy, S_OK; }
+    ACCURACY(PosterioriAccuracyofOmega, foundAngles[0])
+    ACCURACY(PosterioriAccuracyofPhi, foundAngles[1])
+    ACCURACY(PosterioriAccuracyofKappa, foundAngles[2])
+    ACCURACY(APrioriAccuracyX, expected.x)
+    ACCURACY(APrioriAccuracyY, expected.y)
+    ACCURACY(APrioriAccuracyZ, expected.z)
+    ACCURACY(APrioriAccuracyXY, expected.xy)
+    ACCURACY(APrioriAccuracyXYZ, expected.xyz)
+    ACCURACY(APrioriAccuracyOmega, expected.omega)
+    ACCURACY(APrioriAccuracyPhi, expected.phi)
+    ACCURACY(APrioriAccuracyOmegaPhi, expected.omegaPhi)
+    ACCURACY(APrioriAccuracyKappa, expected.kappa)
+#undef ACCURACY
+
+    // ---- depths, rolling shutter, times
+    HRESULT get_DepthSource(VARIANT* source) override {
+        if (!source) return E_POINTER;
+        return state.depth.empty() ? S_FALSE : (*source = Variant(state.depth).detach(), S_OK);
+    }
+    HRESULT put_DepthSource(VARIANT source) override {
+        return guarded([&] { return state.depth = Variant(source), stateChanged(), S_OK; });
+    }
+    HRESULT GetDepth(double x, double y, double* depth) override {
+        if (!depth) return E_POINTER;
+        return guarded([&] {
+            *depth = (depthsOfImage()->at(x, y) + state.depthOffset) / state.depthScale;
+            if (std::isnan(*depth)) *depth = 0, fail(E_FAIL, "No depth is known there.");
+        });
+    }
+    HRESULT get_DepthOffset(double* offset) override { return give(offset, state.depthOffset); }
+    HRESULT put_DepthOffset(double offset) override { return state.depthOffset = offset, S_OK; }
+    HRESULT get_InputZIsDepth(VARIANT_BOOL* is) override { return give(is, state.zIsDepth); }
+    HRESULT put_InputZIsDepth(VARIANT_BOOL is) override { return state.zIsDepth = is != VARIANT_FALSE, S_OK; }
+    HRESULT get_RollingShutter(VARIANT_BOOL* rolling) override { return give(rolling, state.rolling); }
+    HRESULT put_RollingShutter(VARIANT_BOOL rolling) override { return put(state.rolling, rolling != VARIANT_FALSE); }
+    HRESULT get_ImageHeight(int32_t* rows) override { return give(rows, state.height); }
+    HRESULT put_ImageHeight(int32_t rows) override { return put(state.height, rows); }
+    HRESULT get_ImageWidth(int32_t* columns) override { return give(columns, state.width); }
+    HRESULT put_ImageWidth(int32_t columns) override { return put(state.width, columns); }
+    HRESULT get_RollingShutterCorrection(VARIANT* six) override { return giveNumbers(six, state.rates); }
+    HRESULT put_RollingShutterCorrection(VARIANT six) override { return putNumbers(state.rates, six); }
+    HRESULT QueryRollingShutterCorrection(double* six) override { return copyNumbers(six, state.rates); }
+    HRESULT get_GPSTime(double* time) override { return give(time, state.gpsTime); }
+    HRESULT put_GPSTime(double time) override { return state.gpsTime = time, S_OK; }
+    HRESULT get_IMUTime(double* time) override { return give(time, state.imuTime); }
+    HRESULT put_IMUTime(double time) override { return state.imuTime = time, S_OK; }
+
+    // ---- beside the stored form
+    HRESULT Save(IPropertySet* properties) override {
+        if (!properties) return E_INVALIDARG;
+        return guarded([&] {
+            const auto put = [&](const char* name, const Variant& value) {
+                check(properties->SetProperty(Bstr(name), value));
+            };
+            if (!state.cameraId.empty()) put("CameraID", state.cameraId);
+            forEachNumber([&](const char* name, double& value) { put(name, value); });
+            put("DistortionDirection", state.distortionDirection);
+            put("RollingShutter", static_cast<int16_t>(state.rolling ? -1 : 0));
+            put("ImageWidth", state.width);
+            put("ImageHeight", state.height);
+            put("RollingShutterCorrection", arrayOfNumbers(state.rates));
+        });
+    }
+    HRESULT Load(IPropertySet* properties) override {
+        if (!properties) return S_OK;
+        return guarded([&] {
+            const auto removing = queryAs<IPropertySet2>(properties);
+            const auto take = [&](const char* name, auto&& use, bool keeps = false) {
+                Variant value;
+                if (properties->GetProperty(Bstr(name), value.out()) != S_OK) return;
+                use(value);
+                if (removing && !keeps) check(removing->RemoveProperty(Bstr(name)));
+            };
+            const auto number = [&](const char* name, auto& to, bool keeps = false) {
+                take(
+                    name,
+                    [&](const Variant& v) {
+                        if (v.isNumber()) to = v.as<std::remove_reference_t<decltype(to)>>();
+                    },
+                    keeps);
+            };
+            if (state.cameraId.empty())
+                take(
+                    "CameraID",
+                    [&](const Variant& v) {
+                        if (v.type() == VT_BSTR) state.cameraId = v.text();
+                    },
+                    true);
+            forEachNumber([&](const char* name, double& value) {
+                number(name, value, std::string_view(name).ends_with("Time"));
+            });
+            number("DistortionDirection", state.distortionDirection);
+            take("RollingShutter", [&](const Variant& v) {
+                if (v.isNumber()) state.rolling = v.as<int32_t>() != 0;
+            });
+            number("ImageWidth", state.width);
+            number("ImageHeight", state.height);
+            take("RollingShutterCorrection", [&](const Variant& v) {
+                if (v.isArray()) takeNumbers(state.rates, v.get());
+            });
+            stateChanged();
+        });
+    }
+    using StreamForm<FrameXform>::Save;
+    using StreamForm<FrameXform>::Load;
+
+private:
+    void forEachNumber(auto&& use) {
+        use("PosterioriAccuracyofPerspectiveX", state.foundPosition[0]);
+        use("PosterioriAccuracyofPerspectiveY", state.foundPosition[1]);
+        use("PosterioriAccuracyofPerspectiveZ", state.foundPosition[2]);
+        use("PosterioriAccuracyofOmega", state.foundAngles[0]);
+        use("PosterioriAccuracyofPhi", state.foundAngles[1]);
+        use("PosterioriAccuracyofKappa", state.foundAngles[2]);
+        use("APrioriAccuracyX", state.expected.x);
+        use("APrioriAccuracyY", state.expected.y);
+        use("APrioriAccuracyZ", state.expected.z);
+        use("APrioriAccuracyXY", state.expected.xy);
+        use("APrioriAccuracyXYZ", state.expected.xyz);
+        use("APrioriAccuracyOmega", state.expected.omega);
+        use("APrioriAccuracyPhi", state.expected.phi);
+        use("APrioriAccuracyKappa", state.expected.kappa);
+        use("APrioriAccuracyOmegaPhi", state.expected.omegaPhi);
+        use("GPSTime", state.gpsTime);
+        use("IMUTime", state.imuTime);
+    }
+
+    template<class T> HRESULT put(T& property, const std::type_identity_t<T>& value) {
+        return property = value, stateChanged(), S_OK;
+    }
+    template<class I> HRESULT put(Ref<I>& property, I* value) { return property = Ref(value), stateChanged(), S_OK; }
+    static HRESULT giveNumbers(VARIANT* out, std::span<const double> values) {
+        return out ? (*out = arrayOfNumbers(values).detach(), S_OK) : E_POINTER;
+    }
+    template<size_t N> HRESULT putNumbers(std::array<double, N>& property, const VARIANT& value) {
+        return guarded([&] { takeNumbers(property, value), stateChanged(); });
+    }
+    template<size_t N> static HRESULT copyNumbers(double* out, const std::array<double, N>& values) {
+        return out ? (std::ranges::copy(values, out), S_OK) : E_INVALIDARG;
+    }
+
+    // The film from the principal point, as far as the interior orientation or the size of the image tells it.
+    KonradyLens lens() const {
+        const PlaneXform interior(state.interior.get());
+        const Coord middle = planeOf(state.principalPoint.get());
+        if (!interior.forward()) return KonradyLens(state.terms, state.distortionDirection == 1, {}, 1);
+        const auto& a = *interior.forward();
+        const double pixel = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 2;
+        Box2 film;
+        if (state.width > 1 && state.height > 1)
+            for (const double x : {0.0, state.width - 1.0})
+                for (const double y : {0.0, 1.0 - state.height})
+                    film.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
+        else if (a[0] != 0 && a[3] != 0) {
+            const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
+            film = {-x, -y, x, y};
+        }
+        return KonradyLens(state.terms, state.distortionDirection == 1, film, pixel);
+    }
+    std::shared_ptr<const PreparedCamera> prepared() const {
+        std::shared_ptr<const PreparedCamera> ready = prepared_.load();
+        if (ready) return ready;
+        if (!state.interior || !state.position) fail(E_FAIL, "The camera has no interior orientation or no position.");
+        auto made = std::make_shared<PreparedCamera>();
+        made->interior = PlaneXform(state.interior.get());
+        made->correction = PlaneXform(state.correction.get());
+        made->frame = state.frame.query<IGeodataXform3D>();
+        FrameCamera& camera = made->camera;
+        check(state.position->QueryCoords(&camera.position[0], &camera.position[1]));
+        check(state.position->get_Z(&camera.position[2]));
+        camera.rotation = state.rotation, camera.focalLength = state.focalLength, camera.polarity = state.polarity;
+        camera.principalPoint = planeOf(state.principalPoint.get());
+        if (state.konrady && state.konradyType == KonradyEven) camera.lens = lens();
+        if (state.curvature) camera.atmosphere = FrameCamera::Atmosphere{state.earthRadius, state.constantZ};
+        if (state.rolling) camera.shutter = FrameCamera::RollingShutter{state.height, state.rates};
+        prepared_.store(made);
+        return made;
+    }
+    std::shared_ptr<const Depths> depthsOfImage() const {
+        std::shared_ptr<const Depths> ready = depths_.load();
+        if (!ready) ready = std::make_shared<const Depths>(state.depth), depths_.store(ready);
+        return ready;
+    }
+
+    // Radial parameters out of a calibration table: without K0 where that comes within a quarter of a pixel.
+    void fitTable() {
+        const auto radii = valuesOf(state.radii.get()), table = valuesOf(state.distortions.get());
+        const size_t count = std::min(radii.size(), table.size());
+        const PlaneXform interior(state.interior.get());
+        if (count < 4 || !interior.forward()) return;
+        const auto& a = *interior.forward();
+        const double allowed = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 4;
+        const double unit = *std::max_element(radii.begin(), radii.begin() + static_cast<ptrdiff_t>(count));
+        for (const int terms : {3, 4}) {
+            Eigen::MatrixXd rows(static_cast<Eigen::Index>(count), terms), values(rows.rows(), 1);
+            for (Eigen::Index i = 0; i < rows.rows(); ++i) {
+                const double r = radii[static_cast<size_t>(i)] / unit;
+                for (int k = 0; k < terms; ++k) rows(i, k) = std::pow(r, 2 * k + (terms == 3 ? 3 : 1));
+                values(i, 0) = table[static_cast<size_t>(i)];
+            }
+            const Eigen::MatrixXd solved = leastSquares(rows, values, "The distortion table doesn't settle the lens.");
+            const double missed = (rows * solved - values).cwiseAbs().mean();
+            if (terms == 3 && missed > allowed) continue;
+            state.terms = {};
+            for (int k = 0; k < terms; ++k) {
+                const int power = 2 * k + (terms == 3 ? 3 : 1);
+                state.terms[static_cast<size_t>(terms == 3 ? k + 1 : k)] = solved(k, 0) / std::pow(1000 * unit, power);
+            }
+            state.konrady = true, state.distortionDirection = 1;
+            return;
+        }
+    }
+
+    mutable std::atomic<std::shared_ptr<const PreparedCamera>> prepared_;
+    mutable std::atomic<std::shared_ptr<const Depths>> depths_;
+};
+REGISTER_CLASS(FrameXform);
+
+}  // namespace
+}  // namespace vexa

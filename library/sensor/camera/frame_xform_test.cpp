@@ -1,0 +1,133 @@
+#include <vexa/camera.h>
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Straight down from 1000 m; a pixel is 0.1 mm, the film 100 mm behind the lens.
+Ref<IFrameXform5> vertical() {
+    const auto camera = create<IFrameXform5>(classes::FrameXform);
+    EXPECT_EQ(
+        camera->DefineInteriorOrientation(TransformForward, Variant(std::vector<double>{0, 0.1, 0, 0, 0, 0.1}).get()),
+        S_OK);
+    EXPECT_EQ(camera->put_FocalLength(100), S_OK);
+    EXPECT_EQ(camera->PutOrientationAngles(0, 0, 0, VARIANT_TRUE), S_OK);
+    EXPECT_EQ(camera->putref_SensorPosition(newPoint({0, 0}, 1000).get()), S_OK);
+    EXPECT_EQ(camera->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()), S_OK);
+    return camera;
+}
+WKSPoint moved(const Ref<IFrameXform5>& camera, vexaTransformDirection direction, WKSPoint point) {
+    EXPECT_EQ(camera->Transform(direction, 1, &point), S_OK);
+    return point;
+}
+
+TEST(FrameXform, seesTheGroundBelowIt) {
+    const Ref<IFrameXform5> camera = vertical();
+    const WKSPoint ground = moved(camera, TransformForward, {100, 0});
+    EXPECT_NEAR(ground.x, 100, 1e-9);
+    EXPECT_NEAR(moved(camera, TransformReverse, ground).x, 100, 1e-9);
+    ASSERT_EQ(camera->put_AverageZ(500), S_OK);  // half as far away
+    EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 50, 1e-9);
+    WKSPointZ high{100, -100, 900};
+    ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &high), S_OK);
+    EXPECT_NEAR(high.x, 10, 1e-9);
+    EXPECT_NEAR(high.y, -10, 1e-9);
+    ASSERT_EQ(camera->put_AverageZ(2000), S_OK);
+    EXPECT_TRUE(std::isnan(moved(camera, TransformForward, {100, 0}).x));
+    WKSPoint any{1, 1};
+    EXPECT_EQ(create<IGeodataXform>(classes::FrameXform)->Transform(TransformForward, 1, &any), E_FAIL);
+}
+
+TEST(FrameXform, isPlacedByControlPoints) {
+    const Ref<IFrameXform5> camera = vertical();
+    std::vector<WKSPointZ> image, map;
+    for (int i = 0; i < 12; ++i) image.push_back({100.0 * (i % 4) - 150, 90.0 * (i / 4) - 80, 10.0 * (i * 5 % 7)});
+    map = image;
+    ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 12, map.data()), S_OK);
+    const auto listed = [](const std::vector<WKSPointZ>& points) {
+        const auto list = create<IPointCollectionZ>(classes::Multipoint);
+        EXPECT_EQ(list->SetPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
+        return list.query<IPointCollection>();
+    };
+    ASSERT_EQ(camera->putref_SensorPosition(newPoint({60, -80}, 950).get()), S_OK);
+    ASSERT_EQ(camera.query<ISensorXform2>()->Resect(listed(image).get(), listed(map).get()), S_OK);
+    Ref<IPoint> found;
+    ASSERT_EQ(camera->get_SensorPosition(found.out()), S_OK);
+    double z = 0;
+    ASSERT_EQ(found->get_Z(&z), S_OK);
+    EXPECT_NEAR(z, 1000, 1e-3);
+    EXPECT_EQ(camera.query<ISensorXform2>()->Resect(listed({image[0], image[1]}).get(), listed({map[0], map[1]}).get()),
+              E_INVALIDARG);
+}
+
+TEST(FrameXform, takesDistancesFromItsDepths) {
+    const Ref<IFrameXform5> camera = vertical();
+    ASSERT_EQ(camera->put_DepthSource(Variant(50.0).get()), S_OK);
+    ASSERT_EQ(camera->put_DepthOffset(2), S_OK);
+    double depth = 0;
+    ASSERT_EQ(camera->GetDepth(3, 3, &depth), S_OK);
+    EXPECT_EQ(depth, 52);
+    WKSPointZ point{0, 0, 0};
+    ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &point), S_OK);
+    EXPECT_NEAR(point.z, 948, 1e-9);
+    ASSERT_EQ(camera->put_DepthSource(Variant().get()), S_OK);
+    EXPECT_EQ(camera->GetDepth(3, 3, &depth), E_FAIL);
+}
+
+TEST(FrameXform, fitsItsLensToATable) {
+    const Ref<IFrameXform5> camera = vertical();
+    std::vector<double> radii, table;
+    for (int i = 1; i <= 8; ++i) {
+        const double r = 1000 * (i * 0.01);
+        radii.push_back(i * 0.01), table.push_back(r * (1e-5 * r * r));
+    }
+    ASSERT_EQ(camera->PutDistortionTable(newDoubleArray(radii).get(), newDoubleArray(table).get()), S_OK);
+    double six[6];
+    ASSERT_EQ(camera->QueryKonradyParameters(six), S_OK);
+    EXPECT_NEAR(six[1], 1e-5, 1e-9);
+    EXPECT_EQ(six[0], 0);
+    VARIANT_BOOL applied = VARIANT_FALSE;
+    ASSERT_EQ(camera->get_Konrady(&applied), S_OK);
+    EXPECT_EQ(applied, VARIANT_TRUE);
+    EXPECT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>(5)).get()), E_INVALIDARG);
+}
+
+TEST(FrameXform, keepsWhatItWasGiven) {
+    const Ref<IFrameXform5> camera = vertical();
+    ASSERT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>{0, 1e-6, 0, 0, 1e-7, 2e-7}).get()), S_OK);
+    ASSERT_EQ(camera->put_CameraID(Bstr("Cam 7")), S_OK);
+    ASSERT_EQ(camera->put_RollingShutter(VARIANT_TRUE), S_OK);
+    ASSERT_EQ(camera->put_APrioriAccuracyKappa(0.25), S_OK);
+    ASSERT_EQ(camera->put_ImageTopAngle(90), S_OK);  // not-a-number has no place in JSON
+    checkPersisted(camera, false);
+
+    Ref<IClone> copy;
+    ASSERT_EQ(camera.query<IClone>()->Clone(copy.out()), S_OK);
+    VARIANT_BOOL same = VARIANT_FALSE;
+    ASSERT_EQ(copy.query<IFrameXform2>()->put_CameraID(Bstr("CAM 7")), S_OK);
+    EXPECT_EQ(camera->IsSameCamera(copy.query<IFrameXform>().get(), &same), S_OK);
+    EXPECT_EQ(same, VARIANT_TRUE);
+    ASSERT_EQ(copy.query<IFrameXform>()->put_FocalLength(101), S_OK);
+    EXPECT_EQ(camera->IsSameCamera(copy.query<IFrameXform>().get(), &same), S_FALSE);
+
+    double azimuth = 0, elevation = 0, omega = 0, phi = 0, kappa = 0;
+    ASSERT_EQ(camera->PutViewAngles(0, 0, 30, VARIANT_TRUE), S_OK);  // level, to the north-north-east
+    ASSERT_EQ(camera->QueryAxisDirection(&azimuth, &elevation), S_OK);
+    EXPECT_NEAR(azimuth, 30, 1e-9);
+    EXPECT_NEAR(elevation, 0, 1e-9);
+    ASSERT_EQ(camera->QueryOrientationAngles(&omega, &phi, &kappa, nullptr), S_OK);
+    EXPECT_NEAR(phi, -30, 1e-9);
+}
+
+}  // namespace
+}  // namespace vexa

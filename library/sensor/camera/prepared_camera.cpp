@@ -1,0 +1,199 @@
+#include "sensor/camera/prepared_camera.h"
+
+#include "platform/com/error.h"
+#include "platform/com/variant.h"
+#include "platform/core/least_squares.h"
+#include "xform/control_points.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Of an affine polynomial; false for all others.
+bool coefficientsOf(IGeodataXform* xform, vexaTransformDirection direction, std::array<double, 6>& six) {
+    const auto polynomial = queryAs<IPolynomialXform>(xform);
+    int32_t order = 0;
+    if (!polynomial || polynomial->get_Order(&order) != S_OK || order != 1) return false;
+    Variant table;
+    if (polynomial->GetCoefficients(direction, table.out()) != S_OK) return false;
+    const auto columns = columnsOf(table);
+    if (columns.size() != 2 || columns[0].size() != 3) return false;
+    std::copy_n(columns[0].data(), 3, six.data());
+    std::copy_n(columns[1].data(), 3, six.data() + 3);
+    return true;
+}
+
+}  // namespace
+
+PlaneXform::PlaneXform(IGeodataXform* xform)
+    : xform_(xform),
+      plain_(xform && coefficientsOf(xform, TransformForward, forward_) &&
+             coefficientsOf(xform, TransformReverse, reverse_)) {}
+
+void PlaneXform::apply(vexaTransformDirection direction, std::span<Coord> points) const {
+    if (!xform_) return;
+    if (!plain_) return moveThrough(*xform_, direction, points);
+    const auto& a = direction == TransformForward ? forward_ : reverse_;
+    for (Coord& p : points) p = {a[0] + p.x * a[1] + p.y * a[2], a[3] + p.x * a[4] + p.y * a[5]};
+}
+
+std::vector<PreparedCamera::Ray> PreparedCamera::raysOf(std::span<const WKSPointZ> points, bool throughAir) const {
+    std::vector<Coord> film;
+    film.reserve(points.size());
+    for (const WKSPointZ& p : points) film.push_back({p.x, p.y});
+    interior.apply(TransformForward, film);
+    for (Coord& p : film) p = camera.withoutLens(p);
+    correction.apply(TransformForward, film);
+    const FrameCamera::Pose middle = camera.poseAt(0);
+    std::vector<Ray> rays;
+    rays.reserve(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        const double air = throughAir ? camera.atmosphereAt(film[i]) : 1;
+        rays.push_back({camera.shutter ? camera.poseAt(camera.shutter->timeOf(points[i].y)) : middle,
+                        {film[i].x * air, film[i].y * air}});
+    }
+    return rays;
+}
+
+void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
+    const std::vector<Ray> rays = raysOf(points, true);
+    const auto place = [&](size_t i, double height) {
+        const auto ground = camera.groundAt(rays[i].pose, rays[i].film, height);
+        return ground ? WKSPointZ{ground->x, ground->y, height} : WKSPointZ{NAN, NAN, height};
+    };
+    if (!frame) {
+        for (size_t i = 0; i < points.size(); ++i) points[i] = place(i, points[i].z);
+        return;
+    }
+    // Heights of the map are others in the local frame; a few rounds find those that come out right.
+    std::vector<double> heights(points.size());
+    std::vector<WKSPointZ> moved(points.size());
+    for (size_t i = 0; i < points.size(); ++i) heights[i] = points[i].z;
+    for (int round = 0; round < 8; ++round) {
+        for (size_t i = 0; i < points.size(); ++i) moved[i] = place(i, heights[i]);
+        check(frame->Transform3D(TransformForward, static_cast<int32_t>(moved.size()), moved.data()));
+        double most = 0;
+        for (size_t i = 0; i < points.size(); ++i) {
+            const double off = points[i].z - moved[i].z;
+            if (std::isfinite(off)) heights[i] += off, most = std::max(most, std::fabs(off));
+        }
+        if (most <= 1e-3) break;
+    }
+    for (size_t i = 0; i < points.size(); ++i) points[i].x = moved[i].x, points[i].y = moved[i].y;
+}
+
+void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
+    std::vector<WKSPointZ> local;
+    std::span<const WKSPointZ> places = points;
+    if (frame) {
+        local.assign(points.begin(), points.end());
+        check(frame->Transform3D(TransformReverse, static_cast<int32_t>(local.size()), local.data()));
+        places = local;
+    }
+    std::vector<Coord> film(points.size());
+    std::vector<double> rows(points.size(), INFINITY);
+    std::vector<FrameCamera::Pose> poses(camera.shutter ? points.size() : 1, camera.poseAt(0));
+    // The row tells when it was taken, and that tells the row: rounds until the rows stand.
+    for (int round = 0; round < (camera.shutter ? 12 : 1); ++round) {
+        for (size_t i = 0; i < points.size(); ++i) {
+            const auto seen = camera.filmOf(poses[camera.shutter ? i : 0], {places[i].x, places[i].y, places[i].z});
+            const double air = seen ? camera.atmosphereAt(*seen) : 1;
+            film[i] = seen ? Coord{seen->x / air, seen->y / air} : Coord{NAN, NAN};
+        }
+        correction.apply(TransformReverse, film);
+        for (Coord& p : film) p = camera.withLens(p);
+        interior.apply(TransformReverse, film);
+        if (!camera.shutter) break;
+        double most = 0;
+        for (size_t i = 0; i < points.size(); ++i) {
+            if (!std::isfinite(film[i].y)) continue;
+            most = std::max(most, std::fabs(film[i].y - rows[i]));
+            rows[i] = film[i].y;
+            poses[i] = camera.poseAt(camera.shutter->timeOf(film[i].y));
+        }
+        if (most < 1e-3) break;
+    }
+    for (size_t i = 0; i < points.size(); ++i) points[i].x = film[i].x, points[i].y = film[i].y;
+}
+
+void PreparedCamera::toDistance(std::span<WKSPointZ> points, std::span<const double> distances) const {
+    const std::vector<Ray> rays = raysOf(points, false);
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Vector3 way = camera.directionOf(rays[i].pose, rays[i].film);
+        const double scale = distances[i] / std::sqrt(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
+        const Vector3& from = rays[i].pose.position;
+        points[i] = distances[i] > 0
+                        ? WKSPointZ{from[0] + scale * way[0], from[1] + scale * way[1], from[2] + scale * way[2]}
+                        : WKSPointZ{NAN, NAN, NAN};
+    }
+}
+
+void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coord> image) {
+    // On the film without its lens: beyond the frame, where a first guess may put points, a lens says nothing.
+    std::vector<WKSPointZ> pixels, places(map.begin(), map.end());
+    for (const Coord p : image) pixels.push_back({p.x, p.y, 0});
+    const std::vector<Ray> seen = raysOf(pixels, true);
+    if (frame) check(frame->Transform3D(TransformReverse, static_cast<int32_t>(places.size()), places.data()));
+
+    const auto count = static_cast<Eigen::Index>(map.size());
+    using Six = std::array<double, 6>;
+    const auto withPose = [&](const Six& pose) {
+        FrameCamera moved = camera;
+        moved.position = {pose[0], pose[1], pose[2]};
+        moved.rotation = rotationOf(pose[3], pose[4], pose[5], true);
+        return moved;
+    };
+    const auto missedBy = [&](const Six& pose) {
+        const FrameCamera moved = withPose(pose);
+        const FrameCamera::Pose middle = moved.poseAt(0);
+        Eigen::VectorXd missed(2 * count);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const auto film = moved.filmOf(moved.shutter ? moved.poseAt(moved.shutter->timeOf(image[i].y)) : middle,
+                                           {places[i].x, places[i].y, places[i].z});
+            const auto row = 2 * static_cast<Eigen::Index>(i);
+            missed[row] = film ? (film->x - seen[i].film.x) / camera.focalLength : NAN;
+            missed[row + 1] = film ? (film->y - seen[i].film.y) / camera.focalLength : NAN;
+        }
+        return missed;
+    };
+    const OrientationAngles angles = anglesOf(camera.rotation, true);
+    const Vector3& at = camera.position;
+    Six pose{at[0], at[1], at[2], angles.omega, angles.phi, angles.kappa};
+    // Steps for the slopes, in map units and degrees, small beside what a pixel sees.
+    const double far = std::max(1.0, std::fabs(at[2] - places[0].z));
+    const Six steps{far * 1e-5, far * 1e-5, far * 1e-5, 1e-4, 1e-4, 1e-4};
+
+    const double before = missedBy(pose).squaredNorm();
+    double error = before;
+    for (int round = 0; round < 30; ++round) {
+        const Eigen::VectorXd missed = missedBy(pose);
+        if (!missed.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
+        Eigen::MatrixXd slopes(2 * count, 6);
+        for (size_t k = 0; k < 6; ++k) {
+            Six other = pose;
+            other[k] += steps[k];
+            slopes.col(static_cast<Eigen::Index>(k)) = (missedBy(other) - missed) / steps[k];
+        }
+        if (!slopes.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
+        const Eigen::MatrixXd step =
+            leastSquares(slopes, missed, "The control points don't settle where the camera was.");
+        // Shorter steps where the whole one leads astray.
+        double share = 1, next = INFINITY;
+        Six tried = pose;
+        for (; share > 1e-4; share /= 2) {
+            for (size_t k = 0; k < 6; ++k) tried[k] = pose[k] - share * step(static_cast<Eigen::Index>(k), 0);
+            next = missedBy(tried).squaredNorm();
+            if (next < error) break;
+        }
+        if (!(next < error)) break;
+        pose = tried;
+        const bool settled = error - next <= 1e-12 * error;
+        error = next;
+        if (settled) break;
+    }
+    if (!(error < before)) fail(E_FAIL, "No orientation near this one fits the control points better.");
+    camera = withPose(pose);
+}
+
+}  // namespace vexa
