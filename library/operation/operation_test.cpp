@@ -4,17 +4,22 @@
 #include "platform/core/containers.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
+#include "platform/tables/table.h"
 #include "operation/engine/operation_object.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <queue>
 #include <random>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -308,6 +313,76 @@ TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
     EXPECT_THROW(clean(10, 30, 1, sorted), Failure);
 }
 
+TEST(Operations, depressions_are_found_measured_and_connected) {
+    // Three pits of cones in a plain that falls to the right; the smallest one is filtered out.
+    Raster surface{120, 80, {}};
+    struct Pit {
+        int32_t x, y, radius;
+        double depth;
+    };
+    const Pit pits[] = {{30, 30, 10, 20}, {62, 41, 8, 9}, {90, 12, 3, 12}};
+    for (int32_t y = 0; y < 80; ++y)
+        for (int32_t x = 0; x < 120; ++x) {
+            double height = 100 - 0.01 * x;
+            for (const Pit& pit : pits) {
+                const double away = std::hypot(x - pit.x, y - pit.y);
+                if (away < pit.radius) height -= pit.depth * (1 - away / pit.radius);
+            }
+            surface.cells.push_back(height);
+        }
+    surface.at(118, 60) = 60;  // a hole at the edge of the world: the only place below the deepest pit
+    surface.at(119, 60) = 60;
+
+    std::string first;
+    for (const Cut& cut : {Cut{}, Cut{32, 4}, Cut{25, 1, 0}}) {
+        ScratchFileHelper scratch;
+        const std::string path = scratch.makeFolder("depressions_") + "/found.gpkg";
+        const Raster ids = runOperation(classes::LocateDepressionsOperation,
+                                        {{"Surface", object(surface, PT_F32, 2)},
+                                         {"Depressions", path},
+                                         {"ConnectionPoints", path},
+                                         {"MinArea", 250}},
+                                        {"Fill"}, cut)["Fill"];
+        EXPECT_EQ(ids.at(90, 12), none);
+        EXPECT_EQ(ids.at(0, 0), none);
+        const Table table = Database::open(path, Database::read).table("Depressions");
+        ASSERT_EQ(table.count(), 2);
+        EXPECT_EQ(Database::open(path, Database::read).table("ConnectionPoints").count(), 4);
+        std::string all;
+        Row row;
+        for (Cursor rows = table.search(); rows.next(row);) {
+            const auto value = [&](const char* name) {
+                return numberOf(row.values[size_t(table.schema().find(name))]);
+            };
+            const Pit& pit = value("Value") == ids.at(30, 30) ? pits[0] : pits[1];
+            EXPECT_EQ(ids.at(pit.x, pit.y), value("Value"));
+            EXPECT_EQ(value("Count"), std::ranges::count(ids.cells, value("Value")));
+            EXPECT_NEAR(value("Min"), 100 - 0.01 * pit.x - pit.depth, 1e-4);
+            const double area = M_PI * pit.radius * pit.radius * 4;
+            EXPECT_NEAR(value("Area"), area, 0.25 * area);
+            EXPECT_NEAR(value("Volume"), area * pit.depth / 3, 0.15 * area * pit.depth / 3);
+
+            // By looking at every two cells.
+            double lower = 1e9, other = 1e9;
+            for (int32_t y = 0; y < 80; ++y)
+                for (int32_t x = 0; x < 120; ++x) {
+                    if (ids.at(x, y) != value("Value")) continue;
+                    for (int32_t r = 0; r < 80; ++r)
+                        for (int32_t c = 0; c < 120; ++c) {
+                            const double far = 2 * std::hypot(c - x, r - y);
+                            if (float(surface.at(c, r)) < float(surface.at(pit.x, pit.y))) lower = std::min(lower, far);
+                            if (ids.at(c, r) != none && ids.at(c, r) != value("Value")) other = std::min(other, far);
+                        }
+                }
+            EXPECT_NEAR(value("DistConn"), lower, 1e-6);
+            EXPECT_NEAR(value("DeprDist"), other, 1e-6);
+            for (const Value& cell : row.values) all += textOf(cell) + ' ';
+        }
+        if (first.empty()) first = all;
+        EXPECT_EQ(all, first) << "in blocks of " << cut.block;
+    }
+}
+
 // The same raster in one piece, in small pieces, on several threads and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);
@@ -377,6 +452,80 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
                                   << a - raster.cells.begin() << ": " << *a << " instead of " << *b;
             }
     }
+}
+
+// A raster whose pixels can't be read from some place on, and that tells when it is read.
+class BrokenSource final : public PixelSource {
+public:
+    BrokenSource(int32_t from, std::function<void()> whenRead) : from_(from), whenRead_(std::move(whenRead)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
+        whenRead_();
+        if (area.row + area.rows > from_) fail(STG_E_READFAULT, "The disk is broken.");
+        for (const Plane& plane : planes) fillPlane(plane, 1), plane.valid.setAll();
+    }
+    const std::shared_ptr<const SourceShape> shape_ =
+        std::make_shared<const SourceShape>(SourceShape{{0, 400, 1, 1, 400, 400}, {}, {{PT_F32, {}}}});
+    const int32_t from_;
+    const std::function<void()> whenRead_;
+};
+
+TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("broken_"), temporary = folder + "/temporary",
+                      result = folder + "/out.tif";
+    std::filesystem::create_directory(temporary);
+    setenv("TMPDIR", temporary.c_str(), 1);
+    const auto execute = [&](
+                             int32_t brokenFrom, ITrackCancel* cancel, const std::function<void()>& whenRead = [] {},
+                             IUnknown* extent = nullptr) {
+        const Ref<SourceObject> surface = make<SourceObject>();
+        surface->bands = {std::make_shared<BrokenSource>(brokenFrom, whenRead), 1, 1};
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Surface", Variant(Ref<IUnknown>(static_cast<IPixelSource*>(surface.get()))));
+        setProperty(arguments.get(), "Fill", result);
+        const auto operation = create<IBellmanOperation>(classes::FillOperation);
+        check(operation->Bind(arguments.get()));
+        Operation& work = operation.query<IOperationWork>()->work();
+        work.blockSize = 40;
+        work.memory = 0;
+        const auto engine = create<IBellman>(classes::Bellman);
+        check(engine->put_WorkerCount(3));
+        return engine->Execute(operation.get(), extent, cancel);
+    };
+    const auto nothingLeft = [&] {
+        return std::filesystem::is_empty(temporary) &&
+               std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator()) == 1;
+    };
+    EXPECT_EQ(execute(200, nullptr), STG_E_READFAULT);
+    EXPECT_TRUE(nothingLeft());
+
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    std::atomic<int> reads = 0;
+    EXPECT_EQ(execute(400, cancel.get(),
+                      [&] {
+                          if (++reads > 30) cancel->Cancel();
+                          std::this_thread::sleep_for(std::chrono::milliseconds(3));
+                      }),
+              E_ABORT);
+    EXPECT_LT(reads, 95);
+    EXPECT_TRUE(nothingLeft());
+
+    const auto extent = create<IEnvelope>(classes::Envelope);
+    check(extent->PutCoords(1000, 1000, 1100, 1100));
+    EXPECT_EQ(execute(
+                  1000, nullptr, [] {}, extent.get()),
+              E_INVALIDARG);
+    check(extent->PutCoords(10, 390, 20, 395));
+    EXPECT_EQ(execute(
+                  300, nullptr, [] {}, extent.get()),
+              S_OK);  // no block beyond the next tile is looked at
+    const Raster part = read(result);
+    EXPECT_EQ(part.at(255, 255), 1);
+    EXPECT_EQ(part.at(256, 0), none);
+    unsetenv("TMPDIR");
 }
 
 }  // namespace

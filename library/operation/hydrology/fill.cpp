@@ -1,186 +1,37 @@
 // Raises the cells of depressions to the level at which water would spill out of them. Cells at the edge of the data keep
 // their height.
 #include "operation/engine/operation_object.h"
-#include "operation/hydrology/flood.h"
+#include "operation/hydrology/flooded_surface.h"
 
-#include <numeric>
+#include <atomic>
 
 namespace vexa {
 namespace {
 
-// The lowest bottom that each cell drains to without going up, within a block. Those around the block say what theirs are.
-// A cell that drains off the surface has the lowest number there is.
-template<class Number>
-void findBottoms(const Block& block, const Number* heights, const BitMask& valid, Number* bottoms) {
-    constexpr Number unknown = std::numeric_limits<Number>::max(), off = std::numeric_limits<Number>::lowest();
-    ptrdiff_t steps[8];
-    for (int k = 0; k < 8; ++k) steps[k] = block.step(k);
-
-    std::vector<std::pair<Number, uint32_t>> sources;
-    const auto isOwn = [&, width = static_cast<size_t>(block.box.width)](size_t i) {
-        return block.own.contains(block.box.column + static_cast<int32_t>(i % width),
-                                  block.box.row + static_cast<int32_t>(i / width));
-    };
-    for (size_t i = 0; i < valid.size(); ++i)  // what the neighbours found
-        if (valid.isValid(i) && !isOwn(i) && bottoms[i] != unknown) sources.push_back({bottoms[i], uint32_t(i)});
-    block.forEachOwn([&](size_t i) {
-        if (!valid.isValid(i)) return;
-        bool outlet = false, lower = false;
-        for (const ptrdiff_t step : steps) {
-            const size_t n = i + static_cast<size_t>(step);
-            if (!valid.isValid(n)) outlet = true;
-            else lower |= heights[n] < heights[i];
-        }
-        bottoms[i] = unknown;
-        if (outlet) sources.push_back({off, uint32_t(i)});
-        else if (!lower) sources.push_back({heights[i], uint32_t(i)});
-    });
-    std::ranges::sort(sources);
-    std::vector<uint32_t> found;
-    for (const auto& [bottom, source] : sources) {
-        if (isOwn(source)) {
-            if (bottoms[source] <= bottom) continue;
-            bottoms[source] = bottom;
-        }
-        found.push_back(source);
-        while (!found.empty()) {
-            const uint32_t i = found.back();
-            found.pop_back();
-            for (const ptrdiff_t step : steps) {
-                const size_t n = i + static_cast<size_t>(step);
-                if (n >= valid.size() || !valid.isValid(n) || bottoms[n] <= bottom || heights[n] < heights[i] ||
-                    !isOwn(n))
-                    continue;
-                bottoms[n] = bottom;
-                found.push_back(static_cast<uint32_t>(n));
-            }
-        }
-    }
-}
-
-class Fill final : public StateOperation {
-    enum : size_t { bottoms, heights, levels, basins };
-
+class Fill final : public FloodedSurface {
     void bindInputs() override {
-        surface_ = &input("Surface");
-        mask_ = optionalInput("Mask");
+        bindSurface();
         defineFrom(*surface_);
         const SourceBand& band = surface_->info();
-        if (!isReal(band.type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
-        // A float holds every integer of 24 bits.
-        wide_ = band.type == PT_U32 || band.type == PT_S32 || band.type == PT_F64;
-        limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT").as<double>();
-        shared = limit_ ? 1 : 0;
         std::optional<double> noData = band.noData;
         if (!noData && !isInteger(band.type)) noData = rangeOf(PT_F32).least;
         output("Fill", {.type = band.type, .noData = noData});
     }
-    std::vector<rstPixelType> layout() const override {
-        const rstPixelType number = wide_ ? PT_F64 : PT_F32;
-        return {number, number, number, PT_S32};
-    }
-
     void prepare(const BlockGrid& grid) override {
-        StateOperation::prepare(grid);
-        edges_ = std::make_unique<EdgeCells<Edge>>(grid);
-        saddles_.assign(static_cast<size_t>(grid.count()), {});
-        firstBasin_.assign(static_cast<size_t>(grid.count()) + 1, 0);
+        FloodedSurface::prepare(grid);
         raised_ = false;
     }
-
-    void create(Block& block) override {
-        const Plane& surface = block.planes[heights].plane();
-        read(*surface_, block.box, surface);
-        if (mask_) {
-            const OwnedPlane mask(block.box.width, block.box.height, PT_U8);
-            read(*mask_, block.box, mask.plane());
-            mask.plane().valid.forEachRun(true, 0, surface.size(), [&](size_t first, size_t end) {
-                surface.valid.fill(first, end - first, false);
-            });
-        }
-        wide_ ? flood<double>(block) : flood<float>(block);
-    }
-    template<class Number> void flood(Block& block) {
-        const Plane& surface = block.planes[heights].plane();
-        copyPart(surface, 0, 0, block.planes[levels].plane(), 0, 0, surface.width, surface.height);
-        std::fill_n(block.cells<Number>(bottoms), surface.size(), std::numeric_limits<Number>::max());
-        BlockFlood<Number> flood;
-        Number* const level = block.cells<Number>(levels);
-        int32_t* const basin = block.cells<int32_t>(basins);
-        flood.run(block.own, block.box, level, surface.valid, basin);
-        const auto index = static_cast<size_t>(block.index);
-        saddles_[index] = std::move(flood.saddles);
-        firstBasin_[index + 1] = flood.basins - 1;
-        edges_->fill(block.index, [&](int32_t column, int32_t row) {
-            const size_t i = block.at(column, row);
-            return Edge{basin[i], block.index, static_cast<double>(level[i])};
-        });
-    }
-
-    void relax(Block& block) override {
-        if (!limit_) return;
-        const BitMask& valid = block.valid(heights);
-        if (wide_) findBottoms(block, block.cells<double>(heights), valid, block.cells<double>(bottoms));
-        else findBottoms(block, block.cells<float>(heights), valid, block.cells<float>(bottoms));
-    }
-
-    // Each block has counted its basins from 1.
-    int32_t basinOf(int32_t block, int32_t basin) const {
-        return basin > 0 ? basin + firstBasin_[static_cast<size_t>(block)] : basin;
-    }
-    bool nextStage() override {
-        std::partial_sum(firstBasin_.begin(), firstBasin_.end(), firstBasin_.begin());
-        std::vector<Saddle> all;
-        for (size_t block = 0; block < saddles_.size(); ++block)
-            for (const Saddle& saddle : std::exchange(saddles_[block], {}))
-                all.push_back({basinOf(int32_t(block), saddle.a), basinOf(int32_t(block), saddle.b), saddle.height});
-        edges_->forEachPair([&](const Edge& a, const Edge& b) {
-            if (a.basin >= 0 && b.basin >= 0)
-                all.push_back({basinOf(a.block, a.basin), basinOf(b.block, b.basin), std::max(a.level, b.level)});
-        });
-        edges_ = nullptr;
-        basinLevels_ = basinLevels(static_cast<size_t>(firstBasin_.back()) + 1, all);
-        return false;
-    }
-
-    void writeResults(const Block& block) override { wide_ ? writeLevels<double>(block) : writeLevels<float>(block); }
-    template<class Number> void writeLevels(const Block& block) {
-        const Plane& result = block.planes[levels].plane();
-        Number* const level = block.cells<Number>(levels);
-        const Number *const height = block.cells<Number>(heights), *const bottom = block.cells<Number>(bottoms);
-        const int32_t* const basin = block.cells<int32_t>(basins);
-        bool raised = false;
-        block.forEachOwn([&](size_t i) {
-            if (basin[i] < 0) return;
-            if (basin[i] > 0)
-                level[i] = std::max(
-                    level[i], static_cast<Number>(basinLevels_[static_cast<size_t>(basinOf(block.index, basin[i]))]));
-            if (level[i] == height[i]) return;
-            if (limit_ && !(static_cast<double>(level[i]) - static_cast<double>(bottom[i]) < *limit_))
-                level[i] = height[i];
-            else raised = true;
-        });
-        if (raised) raised_ = true;
-        write("Fill", block, result);
+    void writeResults(const Block& block) override {
+        if (findLevels(block)) raised_ = true;
+        write("Fill", block, block.planes[levels].plane());
     }
     void finish() override {
-        StateOperation::finish();
+        FloodedSurface::finish();
         if (!raised_)
             notice(limit_ ? "The surface has no depression that is less deep than the limit: nothing was filled."
                           : "The surface has no depression: nothing was filled.");
     }
 
-    struct Edge {
-        int32_t basin, block;
-        double level;
-    };
-    const OperationInput *surface_ = nullptr, *mask_ = nullptr;
-    bool wide_ = false;
-    std::optional<double> limit_;
-    std::unique_ptr<EdgeCells<Edge>> edges_;
-    std::vector<std::vector<Saddle>> saddles_;
-    std::vector<int32_t> firstBasin_;
-    std::vector<double> basinLevels_;
     std::atomic<bool> raised_ = false;
 };
 

@@ -1,0 +1,73 @@
+// Zones that grow into their neighbours and shrink back, or the other way round: what is too thin doesn't come back. Of
+// several the greatest grows, and the least one shrinks last. Each step is right but for one more ring of cells at the edge
+// of the box: take two more on every side for each of them.
+#pragma once
+
+#include "distance_engine/frame/grid.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace vexa {
+
+using fmm::Box;
+
+struct Zones {
+    Box box, raster;
+    std::vector<double> values;
+    std::vector<uint8_t> valid;
+
+    // work(index) for the neighbours inside of the raster and the box; false ends it.
+    template<class Work> bool all(int32_t column, int32_t row, Work&& work) const {
+        for (size_t k = 0; k < 8; ++k) {
+            const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+            if (raster.contains(c, r) && box.contains(c, r) && !work(static_cast<size_t>(box.at(c, r)))) return false;
+        }
+        return true;
+    }
+    template<class Work> void forEach(const Box& part, Work&& work) const {
+        for (int32_t row = part.row; row < part.endRow(); ++row)
+            for (int32_t column = part.column; column < part.endColumn(); ++column)
+                work(column, row, static_cast<size_t>(box.at(column, row)));
+    }
+
+    void growAndShrinkBack() {
+        std::vector<double> grown = values;
+        std::vector<uint8_t> reached = valid;
+        const Box inside = fmm::intersection(box, raster);
+        forEach(inside, [&](int32_t column, int32_t row, size_t i) {
+            all(column, row, [&](size_t n) {
+                if (valid[n] && (!reached[i] || values[n] > grown[i])) grown[i] = values[n], reached[i] = 1;
+                return true;
+            });
+        });
+        forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
+            if (!reached[i]) return;
+            const double own = values[i];
+            const bool gives = valid[i] ? all(column, row, [&](size_t n) { return grown[n] != own; })
+                                        : all(column, row, [&](size_t n) { return reached[n] != 0; });
+            if (gives) values[i] = grown[i], valid[i] = 1;
+        });
+    }
+    void shrinkAndGrowBack() {
+        std::vector<double> shrunk = values;
+        std::vector<uint8_t> left = valid;
+        const Box inside = fmm::intersection(box, raster);
+        forEach(inside, [&](int32_t column, int32_t row, size_t i) {
+            all(column, row, [&](size_t n) {
+                if (!valid[n]) left[i] = 0;
+                else if (valid[i] && values[n] < shrunk[i]) shrunk[i] = values[n];
+                return true;
+            });
+        });
+        forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
+            if (!left[i]) {
+                if (all(column, row, [&](size_t n) { return !left[n]; })) valid[i] = 0;
+            } else if (all(column, row, [&](size_t n) { return left[n] && shrunk[n] == shrunk[i]; })) {
+                values[i] = shrunk[i];
+            }
+        });
+    }
+};
+
+}  // namespace vexa

@@ -1,0 +1,71 @@
+#include "operation/hydrology/depressions/nearest_outside.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+int64_t outside(int32_t at, int32_t first, int32_t end) {
+    return at < first ? first - at : at >= end ? at - end + 1 : 0;
+}
+// Between the nearest cells of two boxes.
+int64_t apart(const Box& a, const Box& b) {
+    const int64_t x = std::max({0, b.column - a.endColumn() + 1, a.column - b.endColumn() + 1}),
+                  y = std::max({0, b.row - a.endRow() + 1, a.row - b.endRow() + 1});
+    return x * x + y * y;
+}
+
+}  // namespace
+
+int64_t Rim::distanceTo(int32_t column, int32_t row, int64_t most) const {
+    const int64_t aside = outside(column, box_.column, box_.endColumn());
+    if (aside * aside >= most) return most;
+    const auto look = [&](int64_t y) {
+        if (y < box_.row || y >= box_.endRow()) return;
+        const std::vector<int32_t>& columns = rows_[static_cast<size_t>(y - box_.row)];
+        const auto take = [&](int64_t x) { most = std::min(most, x * x + (y - row) * (y - row)); };
+        const auto after = std::ranges::lower_bound(columns, column);
+        if (after != columns.end()) take(*after - column);
+        if (after != columns.begin()) take(column - after[-1]);
+    };
+    const int64_t first = outside(row, box_.row, box_.endRow());
+    for (int64_t far = first; far * far < most && far < first + box_.height; ++far) {
+        look(row - far);
+        if (far > 0) look(row + far);
+    }
+    return most;
+}
+
+std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, int64_t farthest,
+                                       const std::function<void(int32_t tile, const FoundCell& found)>& look) {
+    std::optional<NearestCell> best;
+    int64_t limit = std::min(farthest, std::numeric_limits<int64_t>::max() - 1) + 1;
+    const FoundCell found = [&](int32_t column, int32_t row) {
+        const bool comesFirst = best && std::pair(row, column) < std::pair(best->row, best->column);
+        const int64_t most = comesFirst ? limit + 1 : limit, distance = rim.distanceTo(column, row, most);
+        if (distance < most) best = {distance, column, row}, limit = distance;
+    };
+    const auto visit = [&](int32_t x, int32_t y) {
+        if (x < 0 || y < 0 || x >= tiles.columns() || y >= tiles.rows()) return;
+        const int32_t tile = y * tiles.columns() + x;
+        if (apart(rim.box(), tiles.block(tile)) <= limit) look(tile, found);
+    };
+    // The tiles that the depression touches, then ring by ring those around them.
+    const int32_t first = tiles.blockOf(rim.box().column, rim.box().row),
+                  last = tiles.blockOf(rim.box().endColumn() - 1, rim.box().endRow() - 1);
+    const int32_t left = first % tiles.columns(), top = first / tiles.columns(), right = last % tiles.columns(),
+                  bottom = last / tiles.columns();
+    for (int32_t y = top; y <= bottom; ++y)
+        for (int32_t x = left; x <= right; ++x) visit(x, y);
+    for (int32_t ring = 1; ring <= std::max(tiles.columns(), tiles.rows()); ++ring) {
+        const int64_t near = int64_t{ring - 1} * std::min(tiles.blockWidth, tiles.blockHeight) + 1;
+        if (near * near > limit) break;
+        for (int32_t x = left - ring; x <= right + ring; ++x) visit(x, top - ring), visit(x, bottom + ring);
+        for (int32_t y = top - ring + 1; y < bottom + ring; ++y) visit(left - ring, y), visit(right + ring, y);
+    }
+    return best;
+}
+
+}  // namespace vexa

@@ -1,0 +1,39 @@
+// From a depression to the nearest cell of some kind: a lower one, one of another depression, a road.
+#pragma once
+
+#include "operation/engine/block_grid.h"
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+namespace vexa {
+
+// The cells at the edge of a depression.
+class Rim {
+public:
+    explicit Rim(const Box& box) : box_(box), rows_(static_cast<size_t>(box.height)) {}
+    // Row by row, each from the left.
+    void add(int32_t column, int32_t row) { rows_[static_cast<size_t>(row - box_.row)].push_back(column); }
+    const Box& box() const { return box_; }
+    // Squared, in cells; `most` when it isn't less.
+    int64_t distanceTo(int32_t column, int32_t row, int64_t most) const;
+
+private:
+    Box box_;
+    std::vector<std::vector<int32_t>> rows_;
+};
+
+struct NearestCell {
+    int64_t distance;  // squared, in cells
+    int32_t column, row;
+};
+
+using FoundCell = std::function<void(int32_t column, int32_t row)>;
+
+// Looks at the tiles of a raster from near to far until no other can hold a nearer cell. `look` tells of the cells in a
+// tile that count. Of equally near cells the first one is taken, row by row.
+std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, int64_t farthest,
+                                       const std::function<void(int32_t tile, const FoundCell& found)>& look);
+
+}  // namespace vexa

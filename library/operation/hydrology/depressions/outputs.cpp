@@ -1,0 +1,125 @@
+#include "operation/hydrology/depressions/outputs.h"
+
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/tables/table.h"
+
+#include <vexa/operation.h>
+
+#include <algorithm>
+
+namespace vexa {
+
+void Depression::add(const Depression& part) {
+    if (count == 0) {
+        *this = part;
+        return;
+    }
+    count += part.count;
+    sum += part.sum;
+    const auto place = [](const fmm::Position& p) { return std::pair(p.row, p.column); };
+    if (part.least < least || (part.least == least && place(part.lowest) < place(lowest))) {
+        least = part.least;
+        lowest = part.lowest;
+    }
+    greatest = std::max(greatest, part.greatest);
+    rim = std::min(rim, part.rim);
+    const int32_t right = std::max(box.endColumn(), part.box.endColumn()),
+                  bottom = std::max(box.endRow(), part.box.endRow());
+    box.column = std::min(box.column, part.box.column);
+    box.row = std::min(box.row, part.box.row);
+    box.width = right - box.column;
+    box.height = bottom - box.row;
+}
+
+namespace {
+
+constexpr const char *depressionTable = "Depressions", *pointTable = "ConnectionPoints";
+
+void checkPath(const std::string& path, const char* table) {
+    if (path.empty()) return;
+    if (lowerCase(path).ends_with(".gpkg")) {
+        if (!fileExists(path) || !Database::open(path, Database::read).has(table)) return;
+        fail(E_OUTPUT_RASTER, path + " has a table \"" + table + "\" already.");
+    }
+    fail(E_OUTPUT_RASTER, "\"" + std::string(table) + "\" is the path of a GeoPackage (.gpkg).");
+}
+
+template<class Fill>
+void writeTable(const std::string& path, const char* name, const TableSchema& schema, Fill&& fill) {
+    Database base = Database::open(path, Database::create);
+    Transaction all(base);
+    Table table = base.createTable(name, schema);
+    fill(table);
+    all.commit();
+}
+
+}  // namespace
+
+void DepressionTables::check() const {
+    checkPath(depressions, depressionTable);
+    checkPath(connectionPoints, pointTable);
+}
+
+void DepressionTables::write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
+                             bool roads) const {
+    TableSchema schema;
+    for (const char* name : {"Value", "Count", "Min", "Max", "Range", "Mean", "Sum", "Area", "Volume", "DistConn",
+                             "DeprDist", "ClDeprId", "RoadDist"}) {
+        const std::string_view called = name;
+        if (called != "RoadDist" || roads)
+            schema.fields.push_back(
+                {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
+    }
+    const double area = cellLength * cellLength;
+    writeTable(depressions, depressionTable, schema, [&](Table& table) {
+        for (size_t i = 0; i < found.size(); ++i) {
+            const Depression& one = found[i];
+            if (!one.counts) continue;
+            const auto count = static_cast<double>(one.count);
+            const bool hasRim = one.rim != Depression::unknown;
+            const double level = std::max(one.rim, one.greatest);
+            Row row;
+            row.values = {static_cast<int64_t>(i),
+                          count,
+                          one.least,
+                          one.greatest,
+                          hasRim ? level - one.least : Depression::unknown,
+                          one.sum / count,
+                          one.sum,
+                          count * area,
+                          hasRim ? (level * count - one.sum) * area : Depression::unknown,
+                          one.toConnection,
+                          one.toOther,
+                          static_cast<int64_t>(one.other),
+                          one.toRoad};
+            if (!roads) row.values.pop_back();
+            table.insert(row);
+        }
+    });
+    if (connectionPoints.empty()) return;
+    TableSchema points;
+    points.shape = ShapeKind::point;
+    points.reference = shape.reference;
+    points.fields = {{"DEP_ID", FieldType::integer},
+                     {"POINT_TYPE", FieldType::integer},
+                     {"POINT_ELEV", FieldType::real},
+                     {"DIST_EDGE", FieldType::real},
+                     {"DIST_POINT", FieldType::real}};
+    writeTable(connectionPoints, pointTable, points, [&](Table& table) {
+        for (size_t i = 0; i < found.size(); ++i) {
+            const Depression& one = found[i];
+            if (!one.counts) continue;
+            const auto add = [&](const fmm::Position& place, int64_t type, double height, double toEdge) {
+                Row row;
+                row.values = {static_cast<int64_t>(i), type, height, toEdge, one.betweenPoints};
+                row.shape = {ShapeKind::point, {shape.grid.centreOf(place.column, place.row)}, {}, {}};
+                table.insert(row);
+            };
+            add(one.lowest, 0, one.least, one.toEdge);
+            add(one.connection, 1, one.connectionHeight, one.toConnection);
+        }
+    });
+}
+
+}  // namespace vexa
