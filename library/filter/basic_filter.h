@@ -11,12 +11,14 @@
 //     };
 //
 // One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
+// Filtering changes nothing of the filter, as many threads may be in it at once; one that must says so (`IsSerial`).
 // Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which
 // is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>
 
+#include "filter/filter_at.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/raster_core/block_planes.h"
@@ -31,9 +33,12 @@ struct FilterWindow {
     bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
 };
 
-class BasicFilter : public IPixelFilter {
+class BasicFilter : public IPixelFilter, public IFilterAt {
 public:
-    OBJECT_PART(IPixelFilter);
+    OBJECT_PART(IPixelFilter, IFilterAt);
+
+    bool IsSerial() override { return false; }
+    HRESULT FilterAt(const BlockPlace&, IPixelBlock* block) override { return Filter(block); }
 
     HRESULT GetSize(int32_t* columns, int32_t* rows) override {
         if (!columns || !rows) return E_POINTER;

@@ -9,6 +9,8 @@
 #include "platform/raster_core/polygon_rasterizer.h"
 
 #include <cmath>
+#include <memory>
+#include <mutex>
 
 namespace vexa {
 namespace {
@@ -25,11 +27,16 @@ public:
             const Shape area = shape ? shapeOf(shape.get()) : Shape();
             if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry)))
                 fail(E_INVALIDARG, "Rasters are clipped to areas.");
+            const std::lock_guard lock(mutex_);
             shapes_.push_back(copyOf(shape));  // hosts go on with theirs
-            areas_.clear();
+            prepared_.reset();
+            next_ = {};
         });
     }
-    HRESULT Clear() override { return shapes_.clear(), areas_.clear(), S_OK; }
+    HRESULT Clear() override {
+        const std::lock_guard lock(mutex_);
+        return shapes_.clear(), prepared_.reset(), S_OK;
+    }
     HRESULT get_ClipType(int32_t* type) override { return give(type, outside_ ? 2 : 1); }
     HRESULT put_ClipType(int32_t type) override {
         return type == 1 || type == 2 ? (outside_ = type == 2, S_OK) : E_INVALIDARG;
@@ -38,45 +45,70 @@ public:
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
         if (!extent || columns < 1 || rows < 1) return E_INVALIDARG;
         return guarded([&] {
-            const GridGeometry grid = GridGeometry::divided(boxOf(extent), columns, rows);
             Ref<ISpatialReference> reference;
             check(extent->get_SpatialReference(reference.out()));
-            const SpatialReference system = systemOf(reference.get());
-            // Rasters that share this filter say before each block which of them it is.
-            if (grid == grid_ && system == system_ && areas_.size() == shapes_.size()) return;
-            grid_ = grid, system_ = system;
-            areas_.clear();
-            for (const auto& shape : shapes_) areas_.push_back(shapeIn(shape.get(), reference.get()));
+            next_ = {.raster = GridGeometry::divided(boxOf(extent), columns, rows),
+                     .reference = systemOf(reference.get())};
+            areasIn(next_);
         });
     }
     HRESULT PrepareBlock(IPnt* topLeft, int32_t, int32_t) override {
         if (!topLeft) return E_INVALIDARG;
-        if (grid_.columns == 0) return E_FAIL;
+        if (next_.raster.columns == 0) return E_FAIL;
         return guarded([&] {
             const auto [x, y] = coordsOf(topLeft);
-            column_ = static_cast<int32_t>(std::floor(x + 0.5)), row_ = static_cast<int32_t>(std::floor(y + 0.5));
+            next_.column = static_cast<int32_t>(std::floor(x + 0.5));
+            next_.row = static_cast<int32_t>(std::floor(y + 0.5));
         });
+    }
+    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
+        return guarded([&] { clip(place, block); });
     }
 
 private:
+    // The areas as they lie in a raster's map.
+    struct Areas {
+        SpatialReference reference;
+        std::vector<Shape> shapes;
+    };
+
     HRESULT filterBlock(IPixelBlock* block) override {
-        // Chains don't hand on that the areas couldn't be brought to the raster: without them all would be cut away.
-        if (grid_.columns == 0 || areas_.size() != shapes_.size())
-            fail(E_FAIL, "The filter doesn't know where the block lies.");
+        if (next_.raster.columns == 0) fail(E_FAIL, "The filter doesn't know where the block lies.");
+        clip(next_, block);
+        return S_OK;
+    }
+
+    std::shared_ptr<const Areas> areasIn(const BlockPlace& place) {
+        const std::lock_guard lock(mutex_);
+        if (prepared_ && prepared_->reference == place.reference) return prepared_;
+        Areas areas{place.reference, {}};
+        const Ref<ISpatialReference> reference = newReference(place.reference);
+        for (const auto& shape : shapes_) areas.shapes.push_back(shapeIn(shape.get(), reference.get()));
+        return prepared_ = std::make_shared<const Areas>(std::move(areas));
+    }
+
+    void clip(const BlockPlace& place, IPixelBlock* block) {
+        const std::shared_ptr<const Areas> areas = areasIn(place);
         const BlockShape shape = shapeOf(block);
         const size_t count = static_cast<size_t>(shape.width) * static_cast<size_t>(shape.height);
         std::vector<uint8_t> bits(BitMask::bytesFor(count));
         const BitMask kept(bits.data(), count);
         if (outside_) kept.setAll();
         // Blocks may begin above and left of the raster, when filters after this one look around.
-        const CellGrid grid{grid_.left, grid_.top, grid_.cellWidth, grid_.cellHeight,
-                            column_,    row_,      shape.width,     shape.height};
-        for (const Shape& area : areas_) {
+        const CellGrid grid{place.raster.left,
+                            place.raster.top,
+                            place.raster.cellWidth,
+                            place.raster.cellHeight,
+                            place.column,
+                            place.row,
+                            shape.width,
+                            shape.height};
+        for (const Shape& area : areas->shapes) {
             PolygonRasterizer cells(grid);  // each has its own: where two areas overlap is no hole
             cells.add(area);
             for (PolygonRasterizer::Run run; cells.next(run);) {
-                const int32_t first = std::max(run.first - column_, 0),
-                              last = std::min(run.last - column_, shape.width - 1), y = run.row - row_;
+                const int32_t first = std::max(run.first - place.column, 0),
+                              last = std::min(run.last - place.column, shape.width - 1), y = run.row - place.row;
                 if (first <= last && y >= 0 && y < shape.height)
                     kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first),
                               static_cast<size_t>(last - first + 1), !outside_);
@@ -86,15 +118,13 @@ private:
             plane.valid.keepCommon(kept);
             if (isReal(plane.type)) fillInvalid(plane, 0);
         }
-        return S_OK;
     }
 
+    std::mutex mutex_;
     std::vector<Ref<IGeometry>> shapes_;
-    std::vector<Shape> areas_;  // the same in the reference of the raster
+    std::shared_ptr<const Areas> prepared_;
     bool outside_ = false;
-    GridGeometry grid_;  // of the raster, in this reference
-    SpatialReference system_;
-    int32_t column_ = 0, row_ = 0;
+    BlockPlace next_;  // for hosts, who tell it before they filter
 };
 REGISTER_CLASS(ClipFilter);
 

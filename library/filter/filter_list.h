@@ -5,11 +5,13 @@
 #include "filter/basic_filter.h"
 #include "filter/filter_reach.h"
 
+#include <functional>
+
 namespace vexa {
 
 struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin {
     using Interfaces =
-        Answers<IPixelFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin>;
+        Answers<BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin>;
 
     HRESULT get_Count(int32_t* count) override { return give(count, members.size()); }
     HRESULT Insert(int32_t index, IPixelFilter* filter) override {
@@ -79,7 +81,23 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
         return tell<IFilterMargin>([&](auto& member) { member.put_Margin(margin); });
     }
 
+    bool IsSerial() override {
+        return std::any_of(members.begin(), members.end(), [](const auto& member) { return isSerial(member.get()); });
+    }
+    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
+        return guarded([&] {
+            return run(block, [&](IPixelFilter* member, IPixelBlock* part) { filterAt(member, place, part); });
+        });
+    }
+
     std::vector<Ref<IPixelFilter>> members;
+
+protected:
+    using Call = std::function<void(IPixelFilter* member, IPixelBlock* block)>;
+    virtual HRESULT run(IPixelBlock* block, const Call& call) = 0;
+    HRESULT filterBlock(IPixelBlock* block) final {
+        return run(block, [](IPixelFilter* member, IPixelBlock* part) { check(member->Filter(part)); });
+    }
 
 private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < members.size(); }

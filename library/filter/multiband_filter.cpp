@@ -15,14 +15,14 @@ public:
 
 protected:
     // Members get a block of one plane, so a member that fails leaves its band as it was.
-    HRESULT filterBlock(IPixelBlock* block) override {
+    HRESULT run(IPixelBlock* block, const Call& call) override {
         const std::vector<Plane> planes = planesOf(block);
         const size_t count = std::min(members.size(), planes.size());
         if (count == 0) return S_OK;
         const Ref<IPixelBlock> scratch = newPixelBlock({1, planes[0].width, planes[0].height, planes[0].type});
         for (size_t i = 0; i < count; ++i) {
             convertPlane(planes[i], planeOf(scratch.get(), 0));
-            check(members[i]->Filter(scratch.get()));
+            call(members[i].get(), scratch.get());
             convertPlane(planeOf(scratch.get(), 0), planes[i]);
         }
         return S_OK;

@@ -69,6 +69,7 @@ public:
         });
     }
 
+    bool IsSerial() override { return true; }  // the other rasters are set to the grid of each read
     HRESULT Prepare(IRaster* raster) override {
         if (!raster) return E_INVALIDARG;
         return guarded([&] {

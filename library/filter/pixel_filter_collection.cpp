@@ -23,8 +23,8 @@ public:
     }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        for (const auto& member : members) check(member->Filter(block));
+    HRESULT run(IPixelBlock* block, const Call& call) override {
+        for (const auto& member : members) call(member.get(), block);
         return S_OK;
     }
 };

@@ -50,6 +50,11 @@ void resampleCubic(const Plane& source, const Region& region, SamplePlaces& plac
 // The most frequent value in a window; the smallest of several.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 
+// Each pixel takes in so many source pixels along each side, as those of a much coarser grid do. It is valid where the
+// source pixel at its centre is.
+void resampleSpread(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY,
+                    bool cubic);
+
 // By the code of a method; unknown ones take the nearest pixel. Those that smooth expect a smoothed source.
 void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
               const CubicWeights& weights = CubicWeights(-0.5), int32_t window = 4);

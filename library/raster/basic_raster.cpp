@@ -131,8 +131,8 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
         VARIANT_BOOL identity = VARIANT_TRUE;
         if (xform) check(xform->get_IsIdentity(&identity));
         xform_ = identity ? nullptr : Ref(xform);
-        if (!extentSet_) updateExtent(reference_);
         invalidate();
+        updateDefaults();
     });
 }
 

@@ -17,6 +17,7 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
 #include "raster/band_collection.h"
+#include "raster/raster_view.h"
 
 namespace vexa {
 
@@ -35,18 +36,19 @@ class BasicRaster : public BandCollection,
                     public IRasterPrivate,
                     public IPixelOperation,
                     public IRasterEdit,
-                    public IRasterResamplingControl {
+                    public IRasterResamplingControl,
+                    public IPixelSource {
 public:
-    using Interfaces =
-        Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps, IRasterDefaultProps,
-                IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl>;
+    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps,
+                               IRasterDefaultProps, IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit,
+                               IRasterResamplingControl, IPixelSource>;
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
     HRESULT CreateCursor(IRasterCursor** cursor) override { return CreateCursorEx(nullptr, cursor); }
     HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, method_); }
-    HRESULT put_ResampleMethod(rstResamplingTypes method) override { return method_ = method, S_OK; }
+    HRESULT put_ResampleMethod(rstResamplingTypes method) override { return method_ = method, invalidate(), S_OK; }
 
     // IRaster2
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
@@ -148,6 +150,10 @@ public:
     HRESULT Erase(IPnt*, IPixelBlock* block) override { return block ? E_FAIL : E_POINTER; }
     HRESULT Refresh() override { return S_OK; }
 
+    HRESULT GetPixelSource(SourceBands* bands) override {
+        return evaluated([&] { *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())}; });
+    }
+
 protected:
     // Completes the object before it acts; a failure stops the operation.
     virtual HRESULT evaluate() { return S_OK; }
@@ -172,7 +178,7 @@ protected:
     void setReference(const SpatialReference& reference);
     void setExtent(const Box2& extent);
     void setAnalysisExtent(Box2 extent);
-    void invalidate() { filterPrepared_ = false; }
+    void invalidate() { filterPrepared_ = false, view_ = nullptr; }
 
     // The first band's value at a place, mixed from the cells around it; none where it has no data.
     std::optional<double> valueAt(Coord place) const;
@@ -197,16 +203,18 @@ private:
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
-    void readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
+    std::shared_ptr<const RasterView> view(const GridGeometry& grid);  // what callers see now, in this grid
+    BandOfRaster bandOf(size_t index) const;
+    MapWay wayOf(const SpatialReference& band, const SpatialReference& map) const { return {band, xform_, map}; }
     bool hasCellsOfBands() const;
-    size_t readersAtOnce() const;
     void takeNoData(IRasterProps& source);
-    void readFiltered(int32_t column, int32_t row, IPixelBlock* block);
 
     rstResamplingTypes method_ = ResampleNearest;
     int32_t hint_ = 0;
     Ref<IPixelFilter> filter_;
     bool filterPrepared_ = false;
+    std::shared_ptr<const RasterView> view_;  // the last one, and of what it was made
+    std::vector<BandOfRaster> viewedBands_;
     Ref<IGeodataXform> xform_;
     Ref<IGeoTransformationOperationSet> geoTransformations_;
     Ref<ITable> table_;

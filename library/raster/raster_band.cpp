@@ -9,6 +9,29 @@
 #include "platform/raster_store/raster_writer.h"
 
 namespace vexa {
+namespace {
+
+// A file that a band shows at another place.
+class MovedFile final : public PixelSource {
+public:
+    MovedFile(std::shared_ptr<RasterSource> file, const Box2& extent) : file_(std::move(file)) {
+        SourceShape shape = *file_->shape();
+        shape.grid = GridGeometry::divided(extent, shape.grid.columns, shape.grid.rows);
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    uint64_t revision() const override { return file_->revision(); }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        file_->read(first, area, planes, resampling);
+    }
+    const std::shared_ptr<RasterSource> file_;
+    std::shared_ptr<const SourceShape> shape_;
+};
+
+}  // namespace
 
 REGISTER_CLASS(RasterBand);
 
@@ -56,6 +79,11 @@ BandInfo RasterBand::info() const { return file()->info()->bands.at(static_cast<
 GridGeometry RasterBand::grid() const {
     const GridGeometry grid = file()->info()->grid();
     return state_->extent ? GridGeometry::divided(*state_->extent, grid.columns, grid.rows) : grid;
+}
+SourceBands RasterBand::pixels() const {
+    const std::shared_ptr<RasterSource> file = this->file();
+    if (!state_->extent) return {file, number(), 1};
+    return {std::make_shared<MovedFile>(file, *state_->extent), number(), 1};
 }
 std::string RasterBand::name() const { return state_ && !state_->name.empty() ? state_->name : info().name; }
 
@@ -275,10 +303,9 @@ HRESULT RasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&] {
         const auto [column, row] = coordsOf(topLeft);
         const Plane plane = planeOf(block, 0);
-        file()->read(
-            number(),
+        pixels().read(
             {std::floor(column), std::floor(row), static_cast<double>(plane.width), static_cast<double>(plane.height)},
-            plane);
+            {&plane, 1});
     });
 }
 HRESULT RasterBand::Write(IPnt* topLeft, IPixelBlock* block) {

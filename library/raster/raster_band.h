@@ -8,6 +8,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/variant.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <atomic>
@@ -64,7 +65,7 @@ struct BandState {
 
 class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
                                        IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
-                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand> {
+                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand, IPixelSource> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -79,6 +80,11 @@ public:
     BandInfo info() const;
     GridGeometry grid() const;  // of its cells, in its own reference
     std::string name() const;
+    // Whoever reads the band, reads this: pixels that somebody changed and that aren't in the file yet belong here.
+    SourceBands pixels() const;
+    HRESULT GetPixelSource(SourceBands* bands) override {
+        return guarded([&] { *bands = pixels(); });
+    }
     // Null when it is a band of another dataset.
     std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {
         return open_ == open ? state_ : nullptr;

@@ -17,22 +17,24 @@ int32_t BasicRaster::referenceBand() const {
 
 Box2 BasicRaster::bandsExtent(bool unite) const {
     if (bands_.empty()) fail(E_FAIL, "A raster without bands has no extent.");
-    Box2 box = boxIn(placeOf(bands_[0].get()), reference_);
-    for (size_t i = 1; i < bands_.size(); ++i) {
-        const Box2 other = boxIn(placeOf(bands_[i].get()), reference_);
-        box = unite ? together(box, other) : common(box, other);
+    Box2 all;
+    for (size_t i = 0; i < bands_.size(); ++i) {
+        const BandPlace place = placeOf(bands_[i].get());
+        const Box2 box = wayOf(place.reference, reference_).toMap(place.extent);
+        if (i == 0) all = box;
+        else if (unite) all.add(box);
+        else all = all.common(box);
     }
-    return box;
+    return all;
 }
 
 double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const {
     Ref<IPnt> size;
     check(queryAs<IRasterProps>(band)->MeanCellSize(size.out()));
-    auto [x, y] = coordsOf(size.get());
+    const auto [x, y] = coordsOf(size.get());
     const BandPlace place = placeOf(band);
-    if (moves(place.reference, reference) && !ProjectCellSize(x, y, place.reference, reference, place.extent))
-        fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
-    return width ? x : y;
+    const auto [across, down] = wayOf(place.reference, reference).toMap(x, y, place.extent);
+    return width ? across : down;
 }
 double BasicRaster::largestCellSize(bool width) const {
     if (bands_.empty()) fail(E_FAIL, "A raster without bands has no cells.");
@@ -62,7 +64,8 @@ void BasicRaster::updateDefaults() {
     const SpatialReference previous = reference_;
     if (!referenceSet_) {
         referenceBand_ = referenceBand();
-        reference_ = placeOf(bands_[static_cast<size_t>(referenceBand_)].get()).reference;
+        reference_ =
+            referenceBehind(xform_.get(), placeOf(bands_[static_cast<size_t>(referenceBand_)].get()).reference);
     }
     updateExtent(previous);
     if (!sizeSet_) updateSize();
@@ -75,13 +78,7 @@ void BasicRaster::updateExtent(const SpatialReference& previous) {
         // The same place in the new reference.
         if (moves(previous, reference_)) setExtent(projected(extent_, Projection(previous, reference_)));
     } else if (!bands_.empty()) {
-        Box2 box = bandsExtent(true);
-        if (xform_) {
-            const Ref<IEnvelope> envelope = newEnvelope(box);
-            check(xform_->TransformExtent(TransformForward, envelope.get()));
-            box = boxOf(envelope.get());
-        }
-        setExtent(box);
+        setExtent(bandsExtent(true));
     }
 }
 

@@ -2,14 +2,12 @@
 // its pixels are the cells of its bands.
 #include <vexa/pixel_access.h>
 
-#include "filter/filter_reach.h"
 #include "platform/com/activation.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "raster/band_place.h"
-#include "raster/band_read.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
 
@@ -34,83 +32,40 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
     });
 }
 
+BandOfRaster BasicRaster::bandOf(size_t index) const {
+    BandOfRaster band{pixelsOf(bands_[index].get()), noDataOf(noData_, static_cast<int32_t>(index))};
+    if (sameNoData(band.noData, band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData))
+        band.noData.reset();
+    return band;
+}
+
+std::shared_ptr<const RasterView> BasicRaster::view(const GridGeometry& grid) {
+    if (const auto told = filterPrepared_ ? nullptr : filter_.query<IPixelFilter3>()) check(told->Prepare(this));
+    filterPrepared_ = true;
+    std::vector<BandOfRaster> bands;
+    for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
+    if (!view_ || view_->shape()->grid != grid || bands != viewedBands_) {
+        view_ = std::make_shared<RasterView>(View{grid, reference_, xform_, method_}, bands, type_, filter_);
+        viewedBands_ = std::move(bands);
+    }
+    return view_;
+}
+
 void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
-    if (!filter_) return readPlain(column, row, band, block);
-    if (band < 0) return readFiltered(column, row, block);
-    // A filter may mix the bands.
-    const BlockShape shape = shapeOf(block);
-    const Ref<IPixelBlock> all =
-        newPixelBlock({static_cast<int32_t>(bands_.size()), shape.width, shape.height, shape.type});
-    readFiltered(column, row, all.get());
-    copyPart(planeOf(all.get(), band), 0, 0, planeOf(block, 0), 0, 0, shape.width, shape.height);
-}
-
-void BasicRaster::readPlain(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
-    const GridGeometry all = grid();
-    const BlockShape shape = shapeOf(block);
-    BandReader reader({.grid = {all.left + column * all.cellWidth, all.top - row * all.cellHeight, all.cellWidth,
-                                all.cellHeight, shape.width, shape.height},
-                       .reference = reference_,
-                       .xform = xform_.get(),
-                       .method = method_});
     const std::vector<Plane> planes = planesOf(block);
-    const size_t first = static_cast<size_t>(std::max(band, 0)), count = band < 0 ? bands_.size() : 1;
-    for (size_t i = 0; i < count && i < planes.size(); ++i) {
-        const Plane& plane = planes[i];
-        IRasterBand* const from = bands_[first + i].get();
-        const std::optional<double> noData = noDataOf(noData_, static_cast<int32_t>(first + i));
-        // A value that the pixels can't hold marks some all the same: those that have it before they are
-        // fitted to the type.
-        const rstPixelType wide =
-            noData && std::isfinite(*noData) && plane.type <= PT_F64 ? typeHolding(plane.type, *noData) : plane.type;
-        if (wide == plane.type) {
-            reader.read(from, plane, noData);
-            continue;
-        }
-        const OwnedPlane all(plane.width, plane.height, wide);
-        reader.read(from, all.plane(), noData);
-        convertPlane(all.plane(), plane);
-    }
-}
-
-// A filter that looks around sees the same surroundings whatever the blocks in which the raster is read.
-void BasicRaster::readFiltered(int32_t column, int32_t row, IPixelBlock* block) {
-    const FilterReach margin = reachOf(filter_.get());
-    const BlockShape shape = shapeOf(block);
-    const auto told = filter_.query<IPixelFilter2>();
-    // Each time, as a clone of this raster shares the filter.
-    if (told) check(told->PrepareRaster(width_, height_, newEnvelope(extent_, newReference(reference_).get()).get()));
-    if (!filterPrepared_) {
-        if (const auto raster = filter_.query<IPixelFilter3>()) check(raster->Prepare(this));
-        filterPrepared_ = true;
-    }
-    const int32_t left = column - margin.left, top = row - margin.top;
-    const int32_t width = shape.width + margin.left + margin.right, height = shape.height + margin.top + margin.bottom;
-    const Ref<IPixelBlock> wide =
-        margin == FilterReach() ? Ref(block) : newPixelBlock({shape.planes, width, height, shape.type});
-    readPlain(left, top, -1, wide.get());
-    if (told) check(told->PrepareBlock(newPnt(left, top).get(), width, height));
-    const auto counting = filter_.query<IFilterMargin>();
-    if (counting) check(counting->put_Margin(margin));
-    const HRESULT result = filter_->Filter(wide.get());
-    if (counting) check(counting->put_Margin({}));
-    check(result, "A pixel filter failed.");
-    if (margin == FilterReach()) return;
-    const std::vector<Plane> from = planesOf(wide.get()), to = planesOf(block);
-    for (size_t i = 0; i < to.size(); ++i)
-        copyPart(from[i], margin.left, margin.top, to[i], 0, 0, shape.width, shape.height);
+    const size_t wanted = band < 0 ? bands_.size() : 1;
+    view(grid())->readFrom(std::max(band, 0) + 1, column, row,
+                           std::span(planes).first(std::min(wanted, planes.size())));
 }
 
 std::optional<double> BasicRaster::valueAt(Coord place) const {
     if (bands_.empty()) return std::nullopt;
     const GridGeometry all = grid();
     const OwnedPlane pixel(1, 1, PT_F64);
-    BandReader reader(
-        {.grid = {place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1},
-         .reference = reference_,
-         .xform = xform_.get(),
-         .method = ResampleBilinear});
-    reader.read(bands_[0].get(), pixel.plane(), noDataOf(noData_, 0));
+    const GridGeometry one{
+        place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
+    RasterView({one, reference_, xform_, ResampleBilinear}, {bandOf(0)}, PT_F64, nullptr)
+        .readFrom(1, 0, 0, {&pixel.plane(), 1});
     return pixel.plane().valid.isValid(0) ? std::optional(pixel.plane().as<double>().at(0, 0)) : std::nullopt;
 }
 

@@ -1,18 +1,17 @@
 // Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it;
 // everything else is read block by block, just as callers see it.
 #include "platform/com/activation.h"
-#include "platform/core/in_order.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/raster_writer.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
 
 #include <cmath>
-#include <thread>
 
 namespace vexa {
 namespace {
@@ -133,30 +132,14 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     });
 }
 
-// Our own bands may be read by many threads; a filter or somebody else's band belongs to one.
-size_t BasicRaster::readersAtOnce() const {
-    const bool alone = filter_ || xform_ || std::any_of(bands_.begin(), bands_.end(), [](const Ref<IRasterBand>& band) {
-                           return !implementation<RasterBand>(band.get());
-                       });
-    const size_t tileBytes = bands_.size() * tileSize * tileSize * static_cast<size_t>(bytesPerPixel(type_));
-    const size_t most = (size_t{256} << 20) / tileBytes;
-    return alone ? 1 : std::clamp<size_t>(std::thread::hardware_concurrency(), 1, std::max<size_t>(most, 1));
-}
-
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
     GridGeometry target = grid();
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
-    const auto seen = std::tuple(width_, height_, extent_);
-    const auto show = [this](const std::tuple<int32_t, int32_t, Box2>& shown) {
-        std::tie(width_, height_, extent_) = shown;
-        invalidate();
-    };
-    show({target.columns, target.rows, target.extent()});
 
     RasterShape shape;
-    shape.columns = width_, shape.rows = height_, shape.bands = static_cast<int32_t>(bands_.size());
+    shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
     shape.type = type_;
     shape.transform = transformOf(target);
     shape.reference = reference_;
@@ -181,32 +164,17 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
 
-    std::shared_ptr<RasterSource> saved;
-    const HRESULT result = vexa::guarded([&] {
-        RasterWriter writer(path, format, shape);
-        struct Tile {
-            int32_t x, y, width, height;
-        };
-        std::vector<Tile> tiles;
-        forEachTile(width_, height_, tileSize, tileSize, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            tiles.push_back({x, y, width, height});
-        });
-        status.FireStart(static_cast<int64_t>(tiles.size()), "Saving the raster...");
-        const auto read = [&](size_t i) {
-            const Tile& tile = tiles[i];
-            const Ref<IPixelBlock> block = newPixelBlock({shape.bands, tile.width, tile.height, type_});
-            readPixels(tile.x, tile.y, -1, block.get());
-            return block;
-        };
-        inOrder(tiles.size(), readersAtOnce(), read, [&](size_t i, const Ref<IPixelBlock>& block) {
-            writer.write(tiles[i].x, tiles[i].y, planesOf(block.get()));
+    const std::shared_ptr<const RasterView> pixels = view(target);
+    RasterWriter writer(path, format, shape);
+    status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");
+    readTiles(
+        *pixels, tileSize, tileSize,
+        [&](const CellWindow& tile, std::span<const Plane> planes) {
+            writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
             status.FireSteps();
-        });
-        saved = writer.finish();
-    });
-    show(seen);
-    check(result);
-    return saved;
+        },
+        true);
+    return writer.finish();
 }
 
 }  // namespace vexa

@@ -250,7 +250,7 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, co
         define(*band, countsAll ? Definition{65536, 1, range.least, range.greatest} : definitionFor(type, known));
         if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
     }
-    readTiles(raster, [&](const std::vector<Plane>& planes) {
+    readTiles(raster, [&](std::span<const Plane> planes) {
         addBlock(planes, bands, noData, job);
         return true;
     });
@@ -382,7 +382,7 @@ HRESULT RasterCalcStatsHistogram::IsAllValue(IUnknown* raster, VARIANT* value, V
             wanted = Variant(*value).as<double>();
         }
         bool all = true;
-        readTiles(properties.query<IRaster>().get(), [&](const std::vector<Plane>& planes) {
+        readTiles(properties.query<IRaster>().get(), [&](std::span<const Plane> planes) {
             if (wanted) {
                 const RealPlanes real(planes);
                 for (const Plane& plane : real.all()) all = all && holdsOnly(plane, *wanted);

@@ -3,8 +3,8 @@
 //     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); },
 //             [&](size_t i, Block block) { write(tiles[i], block); });
 //
-// `make` runs on several threads, a few parts ahead; `take` runs on the caller's thread. The first failure of
-// either ends it all.
+// `make` runs on so many threads, a few parts ahead, or with none on the caller's; `take` always runs there. The first
+// failure of either ends it all; so does a `take` that answers false.
 #pragma once
 
 #include "platform/com/module.h"
@@ -22,8 +22,16 @@ namespace vexa {
 
 template<class Make, class Take> void inOrder(size_t count, size_t threads, Make&& make, Take&& take) {
     using Result = std::invoke_result_t<Make&, size_t>;
-    if (threads < 2 || count < 2) {
-        for (size_t i = 0; i < count; ++i) take(i, make(i));
+    const auto goesOn = [&](size_t i, Result&& result) {
+        if constexpr (std::is_same_v<std::invoke_result_t<Take&, size_t, Result>, bool>) {
+            return take(i, std::move(result));
+        } else {
+            take(i, std::move(result));
+            return true;
+        }
+    };
+    if (threads == 0 || count < 2) {
+        for (size_t i = 0; i < count && goesOn(i, make(i)); ++i) {}
         return;
     }
     std::mutex mutex;
@@ -80,7 +88,7 @@ template<class Make, class Take> void inOrder(size_t count, size_t threads, Make
         taken = i + 1;
         lock.unlock();
         changed.notify_all();
-        take(i, std::move(result));
+        if (!goesOn(i, std::move(result))) return;
     }
 }
 

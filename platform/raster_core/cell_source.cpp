@@ -28,41 +28,44 @@ struct Axis {
 
 }  // namespace
 
-void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
-                            Resampling resampling) const {
+void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area, std::span<const Plane> planes,
+                 Resampling resampling, const ReadCells& read) {
     const int32_t width = planes[0].width, height = planes[0].height;
-    const auto shape = this->shape();
-    const Axis x{area.column, area.columns / width, shape->grid.columns},
-        y{area.row, area.rows / height, shape->grid.rows};
-    const bool nearest = resampling == Resampling::nearest || resampling == Resampling::majority;
-    if (x.isCellForCell(nearest) && y.isCellForCell(nearest))
-        return readCells(first, {x.pixel(), y.pixel(), width, height}, planes);
+    const Axis x{area.column, area.columns / width, sourceColumns}, y{area.row, area.rows / height, sourceRows};
+    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    if (x.isCellForCell(picks) && y.isCellForCell(picks)) return read({x.pixel(), y.pixel(), width, height}, planes);
 
     // Much coarser cells take in many pixels each: a few of them at a time.
-    const int64_t margin = nearest ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
-    forEachTile(
-        width, height, x.cellsAtOnce(), y.cellsAtOnce(),
-        [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
-            const auto [left, across] = x.touched(column, columns, margin);
-            const auto [top, down] = y.touched(row, rows, margin);
-            std::vector<OwnedPlane> own;
-            std::vector<Plane> pixels;
-            for (const Plane& plane : planes)
-                pixels.push_back(
-                    own.emplace_back(static_cast<int32_t>(across), static_cast<int32_t>(down), plane.type).plane());
-            readCells(first, {left, top, across, down}, pixels);
-            const SampleAxis sampleX{x.start + column * x.step - static_cast<double>(left), x.step},
-                sampleY{y.start + row * y.step - static_cast<double>(top), y.step};
-            for (size_t i = 0; i < planes.size(); ++i) {
-                if (columns == width && rows == height) {
-                    samplePlane(pixels[i], sampleX, sampleY, planes[i], resampling);
-                    continue;
-                }
-                const OwnedPlane part(columns, rows, planes[i].type);
-                samplePlane(pixels[i], sampleX, sampleY, part.plane(), resampling);
-                copyPart(part.plane(), 0, 0, planes[i], column, row, columns, rows);
+    const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
+    const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+        const auto [left, across] = x.touched(column, columns, margin);
+        const auto [top, down] = y.touched(row, rows, margin);
+        std::vector<OwnedPlane> own;
+        std::vector<Plane> pixels;
+        for (const Plane& plane : planes)
+            pixels.push_back(
+                own.emplace_back(static_cast<int32_t>(across), static_cast<int32_t>(down), plane.type).plane());
+        read({left, top, across, down}, pixels);
+        const SampleAxis sampleX{x.start + column * x.step - static_cast<double>(left), x.step},
+            sampleY{y.start + row * y.step - static_cast<double>(top), y.step};
+        for (size_t i = 0; i < planes.size(); ++i) {
+            if (columns == width && rows == height) {
+                samplePlane(pixels[i], sampleX, sampleY, planes[i], resampling);
+                continue;
             }
-        });
+            const OwnedPlane part(columns, rows, planes[i].type);
+            samplePlane(pixels[i], sampleX, sampleY, part.plane(), resampling);
+            copyPart(part.plane(), 0, 0, planes[i], column, row, columns, rows);
+        }
+    };
+    forEachTile(width, height, x.cellsAtOnce(), y.cellsAtOnce(), readPart);
+}
+
+void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                            Resampling resampling) const {
+    const auto shape = this->shape();
+    sampleCells(shape->grid.columns, shape->grid.rows, area, planes, resampling,
+                [&](const CellWindow& window, std::span<const Plane> cells) { readCells(first, window, cells); });
 }
 
 }  // namespace vexa

@@ -4,7 +4,14 @@
 
 #include "platform/raster_core/pixel_source.h"
 
+#include <functional>
+
 namespace vexa {
+
+using ReadCells = std::function<void(const CellWindow& window, std::span<const Plane> planes)>;
+// Fills planes of one size with an area of a raster of so many columns and rows, whose cells `read` gives one for one.
+void sampleCells(int64_t columns, int64_t rows, const CellArea& area, std::span<const Plane> planes,
+                 Resampling resampling, const ReadCells& read);
 
 class CellSource : public PixelSource {
 protected:

@@ -40,6 +40,7 @@ struct SourceShape {
     GridGeometry grid;           // of its cells, in the coordinates of
     SpatialReference reference;  // unknown: nothing leads from there into any map
     std::vector<SourceBand> bands;
+    std::vector<double> levels;  // how many cells a side one of each pyramid level takes in: 2, 4, 8
 };
 
 class PixelSource {
@@ -59,6 +60,12 @@ public:
               Resampling resampling = Resampling::nearest) const {
         read(band, area, {&target, 1}, resampling);
     }
+
+    // It wants to be read by one thread, tile after tile, as a host's filter may add up what it sees. What is made of such
+    // a source is one, too.
+    virtual bool isSerial() const { return false; }
+    // Its pixels are computed, which several threads do faster. Files unpack theirs on several by themselves.
+    virtual bool isCostly() const { return false; }
 
     // Another number after each change of the pixels: who keeps what he found in them can tell by it whether they are
     // still the same. What is made of several sources has the greatest of theirs.

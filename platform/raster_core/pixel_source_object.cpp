@@ -36,6 +36,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    bool isSerial() const override { return raster_ && !band_; }  // it may have filters
 
 private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {

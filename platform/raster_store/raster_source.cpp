@@ -23,6 +23,9 @@ namespace {
 SourceShape shapeOf(const RasterInfo& info) {
     SourceShape shape{info.grid(), info.gridReference(), {}};
     for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
+    if (!info.bands.empty())
+        for (const auto& [columns, rows] : info.bands[0].pyramids)
+            shape.levels.push_back(static_cast<double>(info.columns) / columns);
     return shape;
 }
 

@@ -1,0 +1,142 @@
+#include "pixel/cell_places.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int64_t step = 8, patch = 2 * step;  // pixels between exact places, and those that are tested together
+constexpr double tolerance = 0.2;  // of a cell over a patch; between the places that are used it is a quarter of that
+
+int64_t patchAt(int64_t pixel) { return static_cast<int64_t>(std::floor(static_cast<double>(pixel) / patch)); }
+
+Coord mixed(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
+
+class Finder {
+public:
+    Finder(const MapWay& way, const GridGeometry& grid, const CellWindow& window)
+        : way_(way),
+          grid_(grid),
+          window_(window),
+          firstX_(patchAt(window.column)),
+          firstY_(patchAt(window.row)),
+          patchesX_(patchAt(window.column + window.columns - 1) - firstX_ + 1),
+          patchesY_(patchAt(window.row + window.rows - 1) - firstY_ + 1),
+          places_(static_cast<size_t>(window.columns * window.rows)) {}
+
+    std::vector<Coord> all() {
+        if (way_.isSmooth()) findNodes();
+        for (int64_t y = 0; y < patchesY_; ++y)
+            for (int64_t x = 0; x < patchesX_; ++x) {
+                const CellWindow part =
+                    CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.common(window_);
+                if (!way_.isSmooth() || !mix(x, y, part)) findEach(part);
+            }
+        return std::move(places_);
+    }
+
+private:
+    Coord& at(int64_t column, int64_t row) {
+        return places_[static_cast<size_t>((row - window_.row) * window_.columns + column - window_.column)];
+    }
+
+    void findNodes() {
+        nodesX_ = 2 * patchesX_ + 1;
+        for (int64_t y = 0; y <= 2 * patchesY_; ++y)
+            for (int64_t x = 0; x < nodesX_; ++x)
+                nodes_.push_back(grid_.centreOf(firstX_ * patch + x * step, firstY_ * patch + y * step));
+        way_.toCells(nodes_);
+    }
+
+    bool mix(int64_t patchX, int64_t patchY, const CellWindow& part) {
+        Coord near[3][3];
+        for (int64_t y = 0; y < 3; ++y)
+            for (int64_t x = 0; x < 3; ++x) {
+                Coord& node = near[y][x] = nodes_[static_cast<size_t>((2 * patchY + y) * nodesX_ + 2 * patchX + x)];
+                if (way_.turn() > 0) node.x += std::round((near[0][0].x - node.x) / way_.turn()) * way_.turn();
+            }
+        for (int y = 0; y < 3; ++y)
+            for (int x = 0; x < 3; ++x) {
+                const Coord straight =
+                    mixed(mixed(near[0][0], near[0][2], x / 2.0), mixed(near[2][0], near[2][2], x / 2.0), y / 2.0);
+                const bool close =
+                    std::abs(straight.x - near[y][x].x) < tolerance && std::abs(straight.y - near[y][x].y) < tolerance;
+                if (!close) return false;  // what isn't a number, too
+            }
+        for (int64_t row = part.row; row < part.row + part.rows; ++row) {
+            const int64_t y = row - (firstY_ + patchY) * patch;
+            const double down = static_cast<double>(y % step) / step;
+            Coord line[3];
+            for (int x = 0; x < 3; ++x) line[x] = mixed(near[y / step][x], near[y / step + 1][x], down);
+            Coord* const out = &at(part.column, row);
+            const int64_t begin = part.column - (firstX_ + patchX) * patch, end = begin + part.columns;
+            for (const int half : {0, 1}) {
+                const Coord from = line[half], way{line[half + 1].x - from.x, line[half + 1].y - from.y};
+                for (int64_t x = std::max(begin, half * step); x < std::min(end, (half + 1) * step); ++x) {
+                    const double across = static_cast<double>(x - half * step) / step;
+                    out[x - begin] = {from.x + way.x * across, from.y + way.y * across};
+                }
+            }
+            if (way_.turn() > 0)
+                for (int64_t x = 0; x < part.columns; ++x) out[x].x = way_.inTurn(out[x].x);
+        }
+        return true;
+    }
+
+    void findEach(const CellWindow& part) {
+        std::vector<Coord> exact;
+        for (int64_t row = part.row; row < part.row + part.rows; ++row)
+            for (int64_t column = part.column; column < part.column + part.columns; ++column)
+                exact.push_back(grid_.centreOf(column, row));
+        way_.toCells(exact);
+        for (int64_t row = 0; row < part.rows; ++row)
+            std::copy_n(&exact[static_cast<size_t>(row * part.columns)], part.columns,
+                        &at(part.column, part.row + row));
+    }
+
+    const MapWay& way_;
+    const GridGeometry& grid_;
+    const CellWindow window_;
+    const int64_t firstX_, firstY_, patchesX_, patchesY_;
+    int64_t nodesX_ = 0;
+    std::vector<Coord> nodes_, places_;
+};
+
+}  // namespace
+
+std::vector<Coord> cellPlaces(const MapWay& way, const GridGeometry& grid, const CellWindow& window) {
+    return window.isEmpty() ? std::vector<Coord>() : Finder(way, grid, window).all();
+}
+
+Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
+    for (const int32_t samples : {5, 33}) {
+        std::vector<Coord> places;
+        for (int32_t i = 0; i < samples * samples; ++i) {
+            const Coord at{(i % samples + 0.5) / samples * grid.columns, (i / samples + 0.5) / samples * grid.rows};
+            for (const Coord& moved : {at, Coord{at.x + 1, at.y}, Coord{at.x, at.y + 1}})
+                places.push_back({grid.left + moved.x * grid.cellWidth, grid.top - moved.y * grid.cellHeight});
+        }
+        way.toCells(places);
+        std::vector<double> across, down;
+        const auto apart = [&](double a, double b) {
+            return way.turn() > 0 ? std::remainder(a - b, way.turn()) : a - b;
+        };
+        for (size_t i = 0; i < places.size(); i += 3) {
+            const Coord &here = places[i], &right = places[i + 1], &below = places[i + 2];
+            const double x = std::hypot(apart(right.x, here.x), apart(below.x, here.x)),
+                         y = std::hypot(right.y - here.y, below.y - here.y);
+            if (std::isfinite(x + y) && way.isInside(here)) across.push_back(x), down.push_back(y);
+        }
+        if (across.empty()) continue;
+        const auto middle = [](std::vector<double>& values) {
+            std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2),
+                             values.end());
+            return values[values.size() / 2];
+        };
+        return {middle(across), middle(down)};
+    }
+    return {1, 1};
+}
+
+}  // namespace vexa

@@ -1,0 +1,61 @@
+// The one way from the cells of a source to the map and back: through a geodata transform where there is one, then into
+// the map's reference. Extents, cell sizes and the places of pixels all follow it.
+//
+// Longitudes go round: a place comes back in the turn in which the source lies, be it from -180 or from 0 on.
+#pragma once
+
+#include <vexa/ref.h>
+#include <vexa/xform.h>
+
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/grid_geometry.h"
+
+#include <optional>
+
+namespace vexa {
+
+class MapWay {
+public:
+    // `grid` has its coordinates in `own`. A reference that isn't known is the one on its other side.
+    MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform,
+           const SpatialReference& map);
+    MapWay(const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map)  // for what isn't cells
+        : MapWay(GridGeometry(), own, std::move(xform), map) {}
+
+    bool isStraight() const { return !xform_ && !toSource_; }  // the source's coordinates are the map's
+    // Whether the cells between two places may be found between theirs. Over terrain they may not.
+    bool isSmooth() const { return smooth_; }
+
+    // Columns and rows in the source, counted from its upper left corner; not-a-number where none leads there. Columns
+    // lie in the turn that has the source in its middle.
+    void toCells(std::span<Coord> places) const;
+    double turn() const { return turn_; }  // cells in a whole turn of longitudes; 0: the source's don't go round
+    // A column in the turn that has the source in its middle; it is out by one turn at most.
+    double inTurn(double column) const {
+        const double first = grid_.columns / 2.0 - turn_ / 2;
+        return column < first ? column + turn_ : column >= first + turn_ ? column - turn_ : column;
+    }
+    bool isInside(Coord cells) const {
+        return cells.x >= 0 && cells.y >= 0 && cells.x < grid_.columns && cells.y < grid_.rows;
+    }
+
+    // An area in the source's coordinates; empty when nothing of it can be shown in the map.
+    Box2 toMap(const Box2& area) const;
+    std::pair<double, double> toMap(double cellWidth, double cellHeight, const Box2& area) const;  // of cells there
+
+private:
+    void project(std::span<Coord> places) const;
+
+    const GridGeometry grid_;
+    SpatialReference side_;  // of the map's side of the transform
+    const SpatialReference map_;
+    const Ref<IGeodataXform> xform_;
+    std::optional<Projection> toSource_;
+    bool smooth_ = true;
+    double turn_ = 0;
+};
+
+// The reference in which a transform shows a source.
+SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& own);
+
+}  // namespace vexa

@@ -1,0 +1,51 @@
+#include "pixel/masked_source.h"
+
+#include "platform/raster_core/nodata.h"
+
+#include <cmath>
+
+namespace vexa {
+
+MaskedSource::MaskedSource(SourceBands bands, std::vector<std::optional<double>> noData)
+    : bands_(std::move(bands)), noData_(std::move(noData)) {
+    SourceShape shape = *bands_.source->shape();
+    const auto begin = shape.bands.begin() + (bands_.first - 1);
+    shape.bands = std::vector(begin, begin + bands_.count);
+    for (size_t i = 0; i < shape.bands.size(); ++i)
+        if (noData_[i]) shape.bands[i].noData = noData_[i];
+    shape_ = std::make_shared<const SourceShape>(std::move(shape));
+}
+
+void MaskedSource::readMasked(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+    bands_.source->read(bands_.first + first - 1, area, planes);
+    for (size_t i = 0; i < planes.size(); ++i)
+        if (const auto value = noData_[static_cast<size_t>(first - 1) + i]) maskNoData(planes[i], *value);
+}
+
+void MaskedSource::readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const {
+    readMasked(first,
+               {static_cast<double>(window.column), static_cast<double>(window.row),
+                static_cast<double>(window.columns), static_cast<double>(window.rows)},
+               planes);
+}
+
+void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                              Resampling resampling) const {
+    if (resampling == Resampling::nearest) return readMasked(first, area, planes);
+    // Much coarser cells are mixed from those of a pyramid.
+    const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
+    double unit = 1;
+    for (const double level : shape_->levels)
+        if (level <= step / 2) unit = std::max(unit, std::round(level));
+    const auto cells = [&](int32_t count) { return static_cast<int64_t>(std::ceil(count / unit)); };
+    sampleCells(cells(shape_->grid.columns), cells(shape_->grid.rows),
+                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
+                [&](const CellWindow& window, std::span<const Plane> read) {
+                    readMasked(first,
+                               {static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
+                                static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
+                               read);
+                });
+}
+
+}  // namespace vexa

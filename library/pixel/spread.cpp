@@ -1,0 +1,113 @@
+// Pixels that take in several of the source's: all of these have a weight, the less the farther they lie from the middle.
+#include "pixel/resample.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/sample_plane.h"
+
+#include <array>
+#include <cmath>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+// The weights along one side of the source, for places in steps of a 64th of a pixel.
+class Side {
+public:
+    Side(double spread, bool cubic) {
+        spread = std::max(spread, 1.0);
+        const double radius = (cubic ? 2 : 1) * spread;
+        for (int phase = 0; phase <= phases; ++phase) {
+            const double at = static_cast<double>(phase) / phases;
+            Row& row = rows_[static_cast<size_t>(phase)];
+            row.first = static_cast<int32_t>(std::ceil(at - radius - 0.5));
+            const auto end = static_cast<int32_t>(std::floor(at + radius - 0.5)) + 1;
+            double sum = 0, lean = 0, near = 0, first = 0, second = 0;
+            std::vector<double> weights, nearness, distances;
+            for (int32_t i = row.first; i < end; ++i) {
+                const double distance = i + 0.5 - at;
+                distances.push_back(distance);
+                nearness.push_back(std::max(0.0, 1 - std::abs(distance) / spread));
+                weights.push_back(cubic ? CubicKernel(distance / spread, -0.5) : nearness.back());
+                sum += weights.back();
+            }
+            // Few pixels lean to one side, which would shift a slope: a little is moved to the other.
+            for (size_t i = 0; i < weights.size(); ++i) {
+                weights[i] /= sum;
+                lean += weights[i] * distances[i];
+                near += nearness[i];
+                first += nearness[i] * distances[i];
+                second += nearness[i] * distances[i] * distances[i];
+            }
+            const double variance = second - first * first / near;
+            for (size_t i = 0; i < weights.size(); ++i) {
+                if (variance > 1e-6) weights[i] -= lean / variance * nearness[i] * (distances[i] - first / near);
+                row.weights.push_back(static_cast<float>(weights[i]));
+            }
+        }
+    }
+    void find(double at, int32_t size) {
+        const double pixel = std::floor(at);
+        const Row& row = rows_[static_cast<size_t>((at - pixel) * phases + 0.5)];
+        const int32_t begin = static_cast<int32_t>(pixel) + row.first;
+        first = std::max(begin, 0);
+        count = std::min(begin + static_cast<int32_t>(row.weights.size()), size) - first;
+        weights = row.weights.data() + (first - begin);
+    }
+    int32_t first = 0, count = 0;
+    const float* weights = nullptr;
+
+private:
+    static constexpr int phases = 64;
+    struct Row {
+        int32_t first;
+        std::vector<float> weights;
+    };
+    std::array<Row, phases + 1> rows_;
+};
+
+template<class T> void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, Side& x, Side& y) {
+    using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
+    const PlaneView<T> target = region.target.as<T>();
+    const bool whole = from.valid.allValid();
+    const auto elements = static_cast<size_t>(from.elements);
+    for (int32_t r = 0; r < places.rows(); ++r) {
+        const SamplePlaces::Row at = places.row(r);
+        for (int32_t c = 0; c < places.columns(); ++c) {
+            const double column = at.x[c], row = at.y[at.level ? 0 : c];
+            if (!(column >= 0 && row >= 0 && column < from.width && row < from.height)) continue;
+            if (!whole && !from.isValid(static_cast<int32_t>(column), static_cast<int32_t>(row))) continue;
+            x.find(column, from.width);
+            y.find(row, from.height);
+            const size_t index = region.index(c, r);
+            for (size_t e = 0; e < elements; ++e) {
+                Sum total = 0, weight = 0;
+                for (int32_t j = 0; j < y.count; ++j) {
+                    const size_t first = from.index(x.first, y.first + j);
+                    const T* pixels = from.pixels + first * elements + e;
+                    const Sum down = y.weights[j];
+                    Sum sum = 0, share = 0;
+                    for (int32_t i = 0; i < x.count; ++i) {
+                        const auto n = static_cast<size_t>(i);
+                        if (!whole && !from.valid.isValid(first + n)) continue;
+                        sum += static_cast<Sum>(x.weights[n]) * static_cast<Sum>(pixels[n * elements]);
+                        share += static_cast<Sum>(x.weights[n]);
+                    }
+                    total += down * sum, weight += down * share;
+                }
+                target.pixels[index * elements + e] = stored<T>(total / weight);
+            }
+            target.valid.set(index);
+        }
+    }
+}
+
+}  // namespace
+
+void resampleSpread(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY,
+                    bool cubic) {
+    if (source.type > PT_CS32) return resampleNearest(source, region, places);
+    Side x(spreadX, cubic), y(spreadY, cubic);
+    visitPlane(source, [&](auto view) { mix(view, region, places, x, y); });
+}
+
+}  // namespace vexa

@@ -1,0 +1,228 @@
+#include "pixel/viewed_bands.h"
+
+#include "pixel/cell_places.h"
+#include "pixel/resample.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <cmath>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tile = 256;      // pixels a side that are read together
+constexpr double mostCells = 4e6;  // of the bands, for a tile; else it is divided
+
+Resampling methodOfSources(rstResamplingTypes method) {
+    switch (method) {
+        case ResampleBilinear:
+        case ResampleBilinearPlus:
+        case ResampleBilinearGaussBlur:
+        case ResampleBilinearGaussBlurPlus: return Resampling::bilinear;
+        case ResampleCubic: return Resampling::cubic;
+        case ResampleMajority: return Resampling::majority;
+        default: return Resampling::nearest;
+    }
+}
+
+void clear(const Plane& plane) {
+    std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+    plane.valid.clearAll();
+}
+
+// The cells around places; those that are no number count for nothing.
+CellWindow around(std::span<const Coord> places) {
+    double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
+    for (const Coord& place : places) {
+        left = place.x < left ? place.x : left, right = place.x > right ? place.x : right;
+        top = place.y < top ? place.y : top, bottom = place.y > bottom ? place.y : bottom;
+    }
+    if (!(left <= right && top <= bottom)) return {};
+    const auto cell = [](double at) { return static_cast<int64_t>(std::floor(std::clamp(at, -4e9, 4e9))); };
+    return {cell(left), cell(top), cell(right) - cell(left) + 1, cell(bottom) - cell(top) + 1};
+}
+
+}  // namespace
+
+ViewedBands::ViewedBands(SourceBands bands, const View& view)
+    : bands_(std::move(bands)),
+      view_(view),
+      shape_(bands_.source->shape()),
+      way_(shape_->grid, shape_->reference, view.xform, view.reference) {}
+
+bool ViewedBands::mixes() const {
+    return view_.method >= ResampleBilinear && view_.method <= ResampleBilinearGaussBlurPlus &&
+           view_.method != ResampleMajority;
+}
+
+// Degrees from 0 to 360 are seen from -180 to 180, say.
+bool ViewedBands::seesOtherTurn() const {
+    if (way_.turn() <= 0) return false;
+    const double left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
+                 right = left + view_.grid.columns * view_.grid.cellWidth / shape_->grid.cellWidth;
+    return (left < -1 && left + way_.turn() < shape_->grid.columns - 1) ||
+           (right > shape_->grid.columns + 1 && right - way_.turn() > 1);
+}
+
+void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+    if (planes.empty()) return;
+    if (isStraight()) return readStraight(first, area, planes);
+    for (const Plane& plane : planes) clear(plane);
+
+    const int32_t width = planes[0].width, height = planes[0].height;
+    const double scaleX = area.columns / width, scaleY = area.rows / height;
+    const bool whole =
+        scaleX == 1 && scaleY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row);
+    GridGeometry grid = view_.grid;
+    CellWindow window{0, 0, width, height};
+    if (whole) {
+        window.column = static_cast<int64_t>(area.column), window.row = static_cast<int64_t>(area.row);
+    } else {
+        grid = {grid.left + area.column * grid.cellWidth,
+                grid.top - area.row * grid.cellHeight,
+                grid.cellWidth * scaleX,
+                grid.cellHeight * scaleY,
+                width,
+                height};
+    }
+    const Steps steps = stepsFor(scaleX, scaleY);
+    forEachTile(width, height, tile, tile, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
+        warp(first, grid, {window.column + x, window.row + y, columns, rows}, steps, planes, x, y);
+    });
+}
+
+void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+    // Sums of cell sizes are rarely exact; a thousandth of a cell is none.
+    const auto snapped = [](double cells) {
+        return std::abs(cells - std::round(cells)) < 1e-3 ? std::round(cells) : cells;
+    };
+    const GridGeometry &grid = shape_->grid, &shown = view_.grid;
+    const double left = shown.left + area.column * shown.cellWidth, top = shown.top - area.row * shown.cellHeight;
+    bands_.source->read(bands_.first + first - 1,
+                        {snapped((left - grid.left) / grid.cellWidth), snapped((grid.top - top) / grid.cellHeight),
+                         snapped(area.columns * shown.cellWidth / grid.cellWidth),
+                         snapped(area.rows * shown.cellHeight / grid.cellHeight)},
+                        planes, methodOfSources(view_.method));
+}
+
+// One step for the whole raster. Where pixels take in many cells, the bands are read coarser, from their pyramids if they
+// have some.
+ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY) const {
+    std::call_once(measured_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
+    const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
+    const auto whole = [](double step) { return std::max(1.0, std::floor(step)); };
+    Coord step{1, 1};
+    if (mixes()) {
+        step = {whole(cells.x / 3), whole(cells.y / 3)};
+    } else if (view_.method == ResampleMajority) {
+        step = {whole(cells.x / 4), whole(cells.y / 4)};
+    } else {  // the pixel itself is wanted, unless that takes all of a great file
+        const double least = std::min(cells.x, cells.y);
+        double level = least > 64 ? whole(least / 32) : 1;
+        for (const double pyramid : shape_->levels)
+            if (pyramid <= least * 1.0001) level = std::max(level, std::round(pyramid));
+        step = {level, level};
+    }
+    // A whole number of them covers the bands, as pyramids do.
+    const GridGeometry& grid = shape_->grid;
+    step = {grid.columns / std::ceil(grid.columns / step.x), grid.rows / std::ceil(grid.rows / step.y)};
+    // What is mixed twice must not become softer than what is mixed once. A cubic kernel doesn't soften.
+    const auto left = [&](double all, double read) {
+        return (read > 1 && view_.method != ResampleCubic ? std::sqrt(all * all - read * read) : all) / read;
+    };
+    return {step, {left(cells.x, step.x), left(cells.y, step.y)}};
+}
+
+void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow& part, const Steps& steps,
+                       std::span<const Plane> planes, int32_t column, int32_t row) const {
+    std::vector<Coord> places = cellPlaces(way_, grid, part);
+    if (steps.step.x != 1 || steps.step.y != 1)
+        for (Coord& place : places) place = {place.x / steps.step.x, place.y / steps.step.y};
+    const int64_t columns = std::llround(shape_->grid.columns / steps.step.x),
+                  rows = std::llround(shape_->grid.rows / steps.step.y);
+    const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
+    const CellWindow touched = around(places);
+    // What lies on both sides of the place where the bands begin and end is read from each side by itself.
+    if (!goesRound || touched.columns <= columns / 2)
+        return resampleAt(first, places, touched, columns, rows, part, steps, planes, column, row);
+    for (const bool right : {false, true}) {
+        std::vector<Coord> side = places;
+        for (Coord& place : side)
+            if ((place.x >= static_cast<double>(columns) / 2) != right)
+                place.x = place.y = std::numeric_limits<double>::quiet_NaN();
+        resampleAt(first, side, around(side), columns, rows, part, steps, planes, column, row);
+    }
+}
+
+void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touched, int64_t columns,
+                             int64_t rows, const CellWindow& part, const Steps& steps, std::span<const Plane> planes,
+                             int32_t column, int32_t row) const {
+    if (touched.isEmpty()) return;
+    const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
+    const auto margin = static_cast<int64_t>(std::ceil(2 * std::max({steps.spread.x, steps.spread.y, 1.0}))) + 2;
+    CellWindow window{touched.column - margin, touched.row - margin, touched.columns + 2 * margin,
+                      touched.rows + 2 * margin};
+    window = window.common({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});
+    if (window.isEmpty()) return;
+    const auto width = static_cast<int32_t>(part.columns), height = static_cast<int32_t>(part.rows);
+    if (static_cast<double>(window.columns) * static_cast<double>(window.rows) > mostCells && width * height > 64) {
+        // Line after line, so that each has few of the source's.
+        const int32_t half = height > 1 ? (height + 1) / 2 : (width + 1) / 2;
+        for (int32_t from = 0; from < (height > 1 ? height : width); from += half) {
+            const int32_t x = height > 1 ? 0 : from, y = height > 1 ? from : 0,
+                          w = height > 1 ? width : std::min(half, width - from),
+                          h = height > 1 ? std::min(half, height - from) : 1;
+            std::vector<Coord> some;
+            for (int32_t line = y; line < y + h; ++line)
+                some.insert(some.end(), places.begin() + line * width + x, places.begin() + line * width + x + w);
+            resampleAt(first, some, around(some), columns, rows, {part.column + x, part.row + y, w, h}, steps, planes,
+                       column + x, row + y);
+        }
+        return;
+    }
+    std::vector<OwnedPlane> own;
+    std::vector<Plane> cells;
+    for (const Plane& plane : planes)
+        cells.push_back(
+            own.emplace_back(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), plane.type)
+                .plane());
+    readAround(first, window, columns, steps.step, cells);
+    for (Coord& place : places) place.y = -place.y;  // resamplers count from below
+    const bool reduces = mixes() && std::max(steps.spread.x, steps.spread.y) > 1.05;
+    for (size_t i = 0; i < planes.size(); ++i) {
+        SamplePlaces samples(&places[0].x, false, width, height, static_cast<double>(window.column),
+                             -static_cast<double>(window.row), 1, 1);
+        const Region region{planes[i], column, row};
+        if (reduces)
+            resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y, view_.method == ResampleCubic);
+        else resample(view_.method, cells[i], region, samples);
+    }
+}
+
+// Columns before the first and behind the last are those of the other end, for bands that go all the way round.
+void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t columns, Coord step,
+                             std::span<const Plane> planes) const {
+    const Resampling how = step.x > 1 || step.y > 1 ? methodOfSources(view_.method) : Resampling::nearest;
+    const auto read = [&](int64_t from, int64_t count, std::span<const Plane> into) {
+        bands_.source->read(bands_.first + first - 1,
+                            {static_cast<double>(from) * step.x, static_cast<double>(window.row) * step.y,
+                             static_cast<double>(count) * step.x, static_cast<double>(window.rows) * step.y},
+                            into, how);
+    };
+    const int64_t end = window.column + window.columns;
+    if (window.column >= 0 && end <= columns) return read(window.column, window.columns, planes);
+    for (int64_t from = window.column; from < end;) {
+        const int64_t there = (from % columns + columns) % columns, count = std::min(end - from, columns - there);
+        std::vector<OwnedPlane> own;
+        std::vector<Plane> part;
+        for (const Plane& plane : planes)
+            part.push_back(own.emplace_back(static_cast<int32_t>(count), plane.height, plane.type).plane());
+        read(there, count, part);
+        for (size_t i = 0; i < planes.size(); ++i)
+            copyPart(part[i], 0, 0, planes[i], static_cast<int32_t>(from - window.column), 0, part[i].width,
+                     part[i].height);
+        from += count;
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,102 @@
+#include "raster/raster_view.h"
+
+#include "pixel/masked_source.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <cmath>
+
+namespace vexa {
+
+RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type, Ref<IPixelFilter> filter)
+    : filter_(std::move(filter)), reach_(reachOf(filter_.get())) {
+    SourceShape shape{view.grid, view.reference, {}, {}};
+    for (size_t i = 0; i < bands.size();) {
+        SourceBands group = bands[i].pixels;
+        std::vector<std::optional<double>> noData;
+        const size_t from = i;
+        do noData.push_back(bands[i].noData);
+        while (++i < bands.size() && bands[i].pixels.source == group.source &&
+               bands[i].pixels.first == group.first + static_cast<int32_t>(i - from));
+        group.count = static_cast<int32_t>(i - from);
+        for (size_t k = from; k < i; ++k) {
+            const auto own = group.source->shape()->bands.at(static_cast<size_t>(bands[k].pixels.first - 1)).noData;
+            shape.bands.push_back({type, bands[k].noData ? bands[k].noData : own});
+        }
+        if (std::any_of(noData.begin(), noData.end(), [](const auto& value) { return value.has_value(); }))
+            group = {std::make_shared<MaskedSource>(group, std::move(noData)), 1, group.count};
+        parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), view));
+    }
+    shape_ = std::make_shared<const SourceShape>(std::move(shape));
+}
+
+bool RasterView::isSerial() const {
+    return vexa::isSerial(filter_.get()) ||
+           std::any_of(parts_.begin(), parts_.end(), [](const auto& part) { return part->bands().source->isSerial(); });
+}
+
+bool RasterView::isCostly() const {
+    return filter_ || std::any_of(parts_.begin(), parts_.end(), [](const auto& part) {
+               return !part->isStraight() || part->bands().source->isCostly();
+           });
+}
+
+uint64_t RasterView::revision() const {
+    uint64_t last = 0;
+    for (const auto& part : parts_) last = std::max(last, part->bands().source->revision());
+    return last;
+}
+
+void RasterView::readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+    int32_t before = 1;  // the first band of the part
+    for (const auto& part : parts_) {
+        const int32_t from = std::max(first, before),
+                      end = std::min(first + static_cast<int32_t>(planes.size()), before + part->count());
+        if (from < end)
+            part->read(from - before + 1, area,
+                       planes.subspan(static_cast<size_t>(from - first), static_cast<size_t>(end - from)));
+        before += part->count();
+    }
+}
+
+void RasterView::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                            Resampling resampling) const {
+    // What was filtered is sampled afterwards.
+    if (filter_) CellSource::readInside(first, area, planes, resampling);
+    else readPlain(first, area, planes);
+}
+
+void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {
+    if (planes.empty()) return;
+    if (filter_) return readFiltered(first, column, row, planes);
+    readPlain(first,
+              {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
+               static_cast<double>(planes[0].height)},
+              planes);
+}
+
+// A filter that looks around sees the same surroundings whatever the blocks in which the raster is read; and it may mix
+// the bands.
+void RasterView::readFiltered(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {
+    const auto count = static_cast<int32_t>(shape_->bands.size());
+    const int32_t width = planes[0].width + reach_.left + reach_.right,
+                  height = planes[0].height + reach_.top + reach_.bottom;
+    const Ref<IPixelBlock> wide = newPixelBlock({count, width, height, planes[0].type});
+    const std::vector<Plane> all = planesOf(wide.get());
+    const BlockPlace place{shape_->grid, shape_->reference, static_cast<int32_t>(column) - reach_.left,
+                           static_cast<int32_t>(row) - reach_.top, reach_};
+    readPlain(1,
+              {static_cast<double>(place.column), static_cast<double>(place.row), static_cast<double>(width),
+               static_cast<double>(height)},
+              all);
+    {
+        std::unique_lock lock(filtering_, std::defer_lock);
+        if (vexa::isSerial(filter_.get())) lock.lock();
+        filterAt(filter_.get(), place, wide.get());
+    }
+    for (size_t i = 0; i < planes.size(); ++i)
+        copyPart(all.at(static_cast<size_t>(first - 1) + i), reach_.left, reach_.top, planes[i], 0, 0, planes[i].width,
+                 planes[i].height);
+}
+
+}  // namespace vexa

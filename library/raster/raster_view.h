@@ -1,0 +1,51 @@
+// A raster's pixels as callers see them: bands of any sources in the raster's grid, reference and pixel type, through its
+// filter. Made from the properties of a raster object, and read-only from then on, so that many threads may read it.
+#pragma once
+
+#include "filter/filter_at.h"
+#include "pixel/viewed_bands.h"
+#include "platform/raster_core/cell_source.h"
+
+namespace vexa {
+
+struct BandOfRaster {
+    SourceBands pixels;
+    std::optional<double> noData;                                       // marks holes beside those that the band knows
+    std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // of now
+
+    bool operator==(const BandOfRaster& other) const {
+        return pixels.source == other.pixels.source && pixels.first == other.pixels.first && noData == other.noData &&
+               shape == other.shape;
+    }
+};
+
+class RasterView final : public CellSource {
+public:
+    RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type, Ref<IPixelFilter> filter);
+
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    bool isSerial() const override;
+    bool isCostly() const override;
+    uint64_t revision() const override;
+
+    // Cell for cell, from any place on: beyond the raster there may be more of its bands.
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const;
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override;
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        readFrom(first, window.column, window.row, planes);
+    }
+    void readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
+    void readFiltered(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const;
+
+    std::vector<std::unique_ptr<const ViewedBands>>
+        parts_;  // bands that follow each other in a source are read together
+    std::shared_ptr<const SourceShape> shape_;
+    const Ref<IPixelFilter> filter_;
+    const FilterReach reach_;
+    mutable std::mutex filtering_;  // for a filter that has one block at a time
+};
+
+}  // namespace vexa

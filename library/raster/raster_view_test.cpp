@@ -1,0 +1,258 @@
+#include "raster/raster_view.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/gdal.h"
+
+#include <vexa/focal_filters.h>
+
+#include <gdal_utils.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+double ramp(double x, double y) { return 100 + 50 * std::sin(x / 9) + 40 * std::cos(y / 7) + (x + y) / 20; }
+
+std::shared_ptr<MemorySource> rampIn(const GridGeometry& grid, const char* reference, rstPixelType type = PT_F32) {
+    const auto source = std::make_shared<MemorySource>(
+        SourceShape{grid, *reference ? SpatialReference::fromText(reference) : SpatialReference(), {{type}}, {}});
+    visitPlane(source->plane(1), [&](auto view) {
+        for (int32_t y = 0; y < view.height; ++y)
+            for (int32_t x = 0; x < view.width; ++x)
+                view.at(x, y) = static_cast<typename decltype(view)::Value>(ramp(x, y));
+    });
+    return source;
+}
+
+// Two sources side by side.
+class Halves final : public PixelSource {
+public:
+    Halves(std::shared_ptr<MemorySource> left, std::shared_ptr<MemorySource> right)
+        : left_(std::move(left)), right_(std::move(right)) {
+        SourceShape shape = *left_->shape();
+        shape.grid.columns += right_->shape()->grid.columns;
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const int32_t border = left_->shape()->grid.columns;
+        const OwnedPlane other(planes[0].width, planes[0].height, planes[0].type);
+        left_->read(first, area, planes, resampling);
+        right_->read(first, {area.column - border, area.row, area.columns, area.rows}, other.plane(), resampling);
+        for (int32_t y = 0; y < other.plane().height; ++y)
+            for (int32_t x = 0; x < other.plane().width; ++x)
+                if (other.plane().valid.isValid(static_cast<size_t>(y) * static_cast<size_t>(other.plane().width) +
+                                                static_cast<size_t>(x)))
+                    copyPart(other.plane(), x, y, planes[0], x, y, 1, 1);
+    }
+    const std::shared_ptr<MemorySource> left_, right_;
+    std::shared_ptr<const SourceShape> shape_;
+};
+
+// Turns, scales and bends.
+class Bend final : public Object<Bend, IGeodataXform> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000031"};
+    static constexpr auto className = "Bend";
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, newReference(SpatialReference::fromCode(32633)));
+    }
+    HRESULT putref_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
+    HRESULT get_Domains(IGeometryCollection** domains) override { return give(domains, Ref<IGeometryCollection>()); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return give(identity, false); }
+    HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
+        constexpr double turn = 0.3, scale = 12, x0 = 500000, y0 = 5500000;
+        for (int32_t i = 0; i < count; ++i) {
+            WKSPoint& p = points[i];
+            if (direction == TransformForward) {
+                const double x = p.x + p.y * p.y / 4000, y = p.y;
+                p = {x0 + scale * (x * std::cos(turn) - y * std::sin(turn)),
+                     y0 + scale * (x * std::sin(turn) + y * std::cos(turn))};
+            } else {
+                const double dx = (p.x - x0) / scale, dy = (p.y - y0) / scale;
+                const double x = dx * std::cos(turn) + dy * std::sin(turn),
+                             y = dy * std::cos(turn) - dx * std::sin(turn);
+                p = {x - y * y / 4000, y};
+            }
+        }
+        return S_OK;
+    }
+    HRESULT TransformCellsize(vexaTransformDirection, double* width, double* height, IEnvelope*) override {
+        return *width *= 12, *height *= 12, S_OK;
+    }
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        return guarded([&] {
+            const Box2 box = boxOf(extent);
+            Box2 moved;
+            for (int i = 0; i <= 400; ++i) {
+                WKSPoint p{box.xMin + box.width() * (i % 21) / 20, box.yMin + box.height() * (i / 21) / 20};
+                check(Transform(direction, 1, &p));
+                moved.add(Coord{p.x, p.y});
+            }
+            return extent->PutCoords(moved.xMin, moved.yMin, moved.xMax, moved.yMax);
+        });
+    }
+    HRESULT TransformPoints(vexaTransformDirection, IPointCollection*) override { return E_NOTIMPL; }
+};
+
+std::vector<uint8_t> bytesOf(const Plane& plane) {
+    std::vector<uint8_t> bytes(plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)) + plane.size());
+    for (size_t i = 0; i < plane.size(); ++i) bytes.push_back(plane.valid.isValid(i));
+    std::memcpy(bytes.data(), plane.pixels, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+    return bytes;
+}
+
+}  // namespace
+
+// Two halves, a transform and another reference, a filter that looks around: the same bits in whatever blocks they are
+// read, and by however many threads.
+TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
+    const auto left = rampIn({-0.5, 0.5, 1, 1, 150, 170}, ""), right = rampIn({149.5, 0.5, 1, 1, 110, 170}, "");
+    const auto halves = std::make_shared<Halves>(left, right);
+    const Ref<IGeodataXform> bend = make<Bend>();
+    const SpatialReference map = SpatialReference::fromCode(3857);
+    const Box2 extent = MapWay(SpatialReference(), bend, map).toMap(halves->shape()->grid.extent());
+    const auto smooth = create<IPixelFilter>(classes::FocalMeanFilter);
+    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic})
+        for (const int32_t size : {230, 37}) {  // the second takes in many pixels each
+            const GridGeometry grid = GridGeometry::divided(extent, size, size + 3);
+            const RasterView view({grid, map, bend, method}, {{{halves, 1, 1}, {}}}, PT_F32, smooth);
+            const OwnedPlane whole(grid.columns, grid.rows, PT_F32), parts(grid.columns, grid.rows, PT_F32);
+            view.readFrom(1, 0, 0, {&whole.plane(), 1});
+            EXPECT_GT(whole.plane().valid.countValid(), whole.plane().size() / 3);
+            readTiles(view, 23, 31, [&](const CellWindow& tile, std::span<const Plane> planes) {
+                copyPart(planes[0], 0, 0, parts.plane(), static_cast<int32_t>(tile.column),
+                         static_cast<int32_t>(tile.row), planes[0].width, planes[0].height);
+            });
+            EXPECT_EQ(bytesOf(whole.plane()), bytesOf(parts.plane())) << "method " << method << ", " << size;
+        }
+}
+
+// What GDAL's warper makes of the same pixels, for rasters that are hard to project.
+TEST(RasterView, ProjectsAsGdalDoes) {
+    struct Case {
+        const char* name;
+        GridGeometry from;
+        const char* source;
+        GridGeometry to;
+        const char* target;
+        double most;        // mean difference of mixed pixels, whose values lie between 10 and 300
+        double mostPicked;  // share of other pixels where one is picked
+    };
+    const Case cases[] = {
+        {"UTM to web",
+         {500000, 5500000, 30, 30, 400, 400},
+         "EPSG:32633",
+         {1669000, 6380000, 40, 40, 480, 470},
+         "EPSG:3857",
+         0.2,
+         0.002},
+        {"reduced much",
+         {500000, 5500000, 30, 30, 2000, 2000},
+         "EPSG:32633",
+         {1669000, 6380000, 900, 900, 105, 105},
+         "EPSG:3857",
+         2.5,
+         0.01},
+        {"from 0 to 360",
+         {0, 90, 1, 1, 360, 180},
+         "EPSG:4326",
+         {-8000000, 6000000, 100000, 100000, 160, 120},
+         "EPSG:4087",
+         0.3,
+         0.01},
+        {"pole in degrees",
+         {-180, 90, 0.5, 0.5, 720, 360},
+         "EPSG:4326",
+         {-3000000, 3000000, 30000, 30000, 200, 200},
+         "EPSG:3413",
+         0.5,
+         0.02},
+        {"pole in metres",
+         {-4000000, 4000000, 20000, 20000, 400, 400},
+         "EPSG:3413",
+         {-180, 90, 1, 1, 360, 30},
+         "EPSG:4326",
+         5,
+         0.03},
+        {"coarse cone",
+         {-130, 60, 2.5, 2.5, 28, 16},
+         "EPSG:4326",
+         {-2500000, 3200000, 25000, 25000, 200, 130},
+         "EPSG:5070",
+         0.2,
+         0.01},
+    };
+    setUpGdal();
+    for (const Case& one : cases) {
+        const auto source = rampIn(one.from, one.source);
+        GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("MEM");
+        const auto dataset = [&](const GridGeometry& grid, const char* reference) {
+            DatasetHandle made(driver->Create("", grid.columns, grid.rows, 1, GDT_Float32, nullptr));
+            double transform[6] = {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
+            made->SetGeoTransform(transform);
+            OGRSpatialReference system;
+            system.SetFromUserInput(reference);
+            system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+            made->SetSpatialRef(&system);
+            made->GetRasterBand(1)->SetNoDataValue(-1);
+            made->GetRasterBand(1)->Fill(-1);
+            return made;
+        };
+        const DatasetHandle from = dataset(one.from, one.source);
+        ASSERT_EQ(
+            from->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, one.from.columns, one.from.rows, source->plane(1).pixels,
+                                             one.from.columns, one.from.rows, GDT_Float32, 0, 0, nullptr),
+            CE_None);
+        for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic}) {
+            const DatasetHandle to = dataset(one.to, one.target);
+            const char* names[] = {"near", "bilinear", "cubic"};
+            const char* arguments[] = {"-r", names[method], "-et", "0", nullptr};
+            GDALWarpAppOptions* options = GDALWarpAppOptionsNew(const_cast<char**>(arguments), nullptr);
+            GDALDatasetH inputs[] = {from.get()};
+            int failed = 0;
+            GDALWarp(nullptr, to.get(), 1, inputs, options, &failed);
+            GDALWarpAppOptionsFree(options);
+            std::vector<float> expected(static_cast<size_t>(one.to.cellCount()));
+            ASSERT_EQ(to->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, one.to.columns, one.to.rows, expected.data(),
+                                                     one.to.columns, one.to.rows, GDT_Float32, 0, 0, nullptr),
+                      CE_None);
+
+            const RasterView view({one.to, SpatialReference::fromText(one.target), nullptr, method},
+                                  {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+            const OwnedPlane read(one.to.columns, one.to.rows, PT_F32);
+            view.readFrom(1, 0, 0, {&read.plane(), 1});
+            double sum = 0;
+            size_t both = 0, theirs = 0, apart = 0, other = 0;
+            for (size_t i = 0; i < expected.size(); ++i) {
+                const bool known = expected[i] != -1, valid = read.plane().valid.isValid(i);
+                theirs += known, apart += known != valid;
+                if (!known || !valid) continue;
+                const double off =
+                    std::abs(static_cast<double>(expected[i] - static_cast<float*>(read.plane().pixels)[i]));
+                ++both, sum += off, other += off > 1e-3;
+            }
+            ASSERT_GT(both, 0u) << one.name;
+            const double share = static_cast<double>(both);
+            EXPECT_LE(static_cast<double>(apart), 0.02 * static_cast<double>(theirs)) << one.name << " " << method;
+            if (method == ResampleNearest) {
+                EXPECT_LE(static_cast<double>(other) / share, one.mostPicked) << one.name;
+            } else {
+                EXPECT_LE(sum / share, one.most) << one.name << " " << method;
+            }
+        }
+    }
+}
+
+}  // namespace vexa

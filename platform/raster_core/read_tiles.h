@@ -1,0 +1,63 @@
+// A source read from its first cell to its last, tile by tile, by as many threads as it bears:
+//
+//     readTiles(*source, 1024, 1024, [&](const CellWindow& tile, std::span<const Plane> planes) { add(planes); });
+//
+// Whoever works on the tiles gets them one after the other, row by row, on his own thread. He ends it early by answering
+// false. Pixels that only have to be fetched are read there, too, unless the work is slow enough for `ahead` to pay.
+#pragma once
+
+#include "platform/core/in_order.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source.h"
+
+#include <thread>
+
+namespace vexa {
+
+inline std::vector<CellWindow> tilesOf(const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight) {
+    std::vector<CellWindow> tiles;
+    forEachTile(grid.columns, grid.rows, tileWidth, tileHeight,
+                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                    tiles.push_back({x, y, width, height});
+                });
+    return tiles;
+}
+
+template<class Work>
+void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work, bool ahead = false) {
+    const std::shared_ptr<const SourceShape> shape = source.shape();
+    const std::vector<CellWindow> tiles = tilesOf(shape->grid, tileWidth, tileHeight);
+    const auto read = [&](size_t i) {
+        const CellWindow& tile = tiles[i];
+        std::vector<OwnedPlane> planes;
+        std::vector<Plane> views;
+        for (const SourceBand& band : shape->bands)
+            views.push_back(
+                planes.emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), band.type)
+                    .plane());
+        source.read(1,
+                    {static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
+                     static_cast<double>(tile.rows)},
+                    views);
+        return planes;
+    };
+    const auto take = [&](size_t i, const std::vector<OwnedPlane>& planes) {
+        std::vector<Plane> views;
+        for (const OwnedPlane& plane : planes) views.push_back(plane.plane());
+        if constexpr (std::is_void_v<std::invoke_result_t<Work&, const CellWindow&, std::span<const Plane>>>)
+            return work(tiles[i], std::span<const Plane>(views)), true;
+        else return static_cast<bool>(work(tiles[i], std::span<const Plane>(views)));
+    };
+
+    size_t tileBytes = 1;
+    for (const SourceBand& band : shape->bands)
+        tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
+                     static_cast<size_t>(bytesPerPixel(band.type));
+    const size_t most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
+    const size_t threads = source.isSerial()   ? 0
+                           : source.isCostly() ? std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most)
+                                               : ahead;
+    inOrder(tiles.size(), threads, read, take);
+}
+
+}  // namespace vexa
