@@ -102,7 +102,8 @@ BlockLayout RasterDataset::layout() {
     BlockLayout layout;
     layout.grid = info->grid();
     layout.reference = info->reference;
-    layout.type = info->type();
+    for (const BandInfo& band : info->bands)
+        layout.type = &band == info->bands.data() ? band.type : typeHolding(layout.type, band.type);
     layout.bands = static_cast<int32_t>(info->bands.size());
     if (info->bands.empty()) return layout;
     layout.blockWidth = info->bands[0].blockWidth, layout.blockHeight = info->bands[0].blockHeight;
@@ -112,12 +113,15 @@ BlockLayout RasterDataset::layout() {
 }
 void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
                               IPixelBlock* block) {
-    const double step = static_cast<double>(int64_t{1} << level);
+    // The cells of a level are a little smaller than twice those below where these are odd in number.
+    const GridGeometry grid = layout.at(level);
+    const double across = static_cast<double>(layout.grid.columns) / grid.columns,
+                 down = static_cast<double>(layout.grid.rows) / grid.rows;
     const std::vector<Plane> planes = planesOf(block);
     const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
     for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
         const Plane& plane = planes[static_cast<size_t>(i)];
-        file()->read(first + i + 1, {x * step, y * step, plane.width * step, plane.height * step}, plane);
+        file()->read(first + i + 1, {x * across, y * down, plane.width * across, plane.height * down}, plane);
     }
 }
 void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {

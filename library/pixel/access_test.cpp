@@ -135,6 +135,18 @@ TEST(TileCursor, CoversTheExtentFromTheTopLeft) {
     EXPECT_EQ(cursor->Init(source.get(), 0, nullptr), E_INVALIDARG);
 }
 
+// A raster that doesn't tell what it is.
+class Mute final : public Object<Mute, IRaster> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000032"};
+    static constexpr auto className = "Mute";
+    HRESULT Read(IPnt*, IPixelBlock*) override { return E_NOTIMPL; }
+    HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
+    HRESULT CreateCursor(IRasterCursor**) override { return E_NOTIMPL; }
+    HRESULT get_ResampleMethod(rstResamplingTypes*) override { return E_NOTIMPL; }
+    HRESULT put_ResampleMethod(rstResamplingTypes) override { return E_NOTIMPL; }
+};
+
 TEST(SimplePixelReader, SizesTheRasterForEachLevel) {
     const Ref<ISimplePixelReader> reader = create<ISimplePixelReader>(classes::SimplePixelReader);
     for (int32_t size = 1; size <= 100; size += 9)
@@ -154,6 +166,9 @@ TEST(SimplePixelReader, SizesTheRasterForEachLevel) {
     EXPECT_EQ(raster->width, 16);
     int32_t level = 0;
     EXPECT_EQ(reader->FindLevel(4, 4, &level), E_FAIL);
+    // One that was refused is forgotten.
+    EXPECT_EQ(reader->putref_Raster(make<Mute>().get()), E_FAIL);
+    EXPECT_EQ(reader->put_Level(1), S_OK);
 }
 
 TEST(Caches, KeepObjectsByThreadAndByNumber) {

@@ -39,6 +39,8 @@ public:
                 check(Clear());
                 return;
             }
+            if (ExceedsMaxBlockSize(width, height, type))
+                fail(E_BLOCK_TOO_LARGE, "So many pixels don't fit into a block.");
             take({});  // first, so that two large blocks need not fit into memory at once
             take(PixelStore(wanted));
         });
@@ -270,7 +272,9 @@ private:
             maskArrays_.emplace_back(newArrayHeader(VT_UI1, 1, 1, &bytes, store_.mask(i).data()));
             if (!pixelArrays_.back() || !maskArrays_.back()) fail(E_OUTOFMEMORY);
         }
-        headers_.assign(static_cast<size_t>(shape().planes) * 2, nullptr);
+        // Those that callers hold already stay good as long as the block keeps its size.
+        headers_.resize(static_cast<size_t>(shape().planes) * 2);
+        for (size_t i = 0; i < headers_.size(); ++i) headers_[i] = (i % 2 ? maskArrays_ : pixelArrays_)[i / 2].get();
     }
 
     using Arrays = std::vector<SafeArray>;

@@ -127,6 +127,19 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     EXPECT_EQ(all.list<uint8_t>(), std::vector<uint8_t>(11, 0));
 }
 
+TEST(PixelBlock, KeepsWhatItHasWhenItIsRefusedOrSeenAsAnotherType) {
+    const Ref<IPixelBlock> block = newPixelBlock({1, 4, 4, PT_S32});
+    planeOf(block.get(), 0).as<int32_t>().at(1, 1) = 0x3F800000;
+    EXPECT_EQ(block.query<IPixelBlockImpl>()->Init(1, 100000, 100000, PT_F64), E_BLOCK_TOO_LARGE);
+    EXPECT_EQ(shapeOf(block.get()), (BlockShape{1, 4, 4, PT_S32}));
+
+    VARIANT held{};
+    check(block.query<IPixelBlock3>()->get_PixelDataByRef(0, &held));
+    check(block.query<IPixelBlockImpl>()->ReinterpretAsFloat32());
+    ASSERT_NE(*held.arrayRef, nullptr);
+    EXPECT_EQ(static_cast<float*>((*held.arrayRef)->data)[5], 1);
+}
+
 TEST(PixelBlock, GoesFromThreadToThread) {
     // Each thread fills blocks for the next one, which checks them, keeps some references a while and lets go of them.
     constexpr int threads = 4, blocks = 50;

@@ -49,7 +49,7 @@ public:
         if (!raster) return E_INVALIDARG;
         return guarded([&] {
             // Whatever was known of another raster ends here.
-            raster_ = Ref(raster);
+            raster_ = nullptr;  // until the new one has told all that is needed
             levels_ = nullptr;
             level_ = -1, maxLevel_ = 30, minLevel_ = 1;
 
@@ -74,6 +74,7 @@ public:
                 check(own->get_Levels(levels.out()));
                 levels_ = levels.query<IRasterLODInfos2>();
             }
+            raster_ = Ref(raster);
         });
     }
 
