@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal.h"
 
 #include "platform/raster_store/block_store.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <atomic>
 #include <cerrno>
@@ -42,6 +43,7 @@ void setUpGdal() {
         suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
         GDALAllRegister();
         registerBlockStore();
+        registerComputedRasters();
         // A host that listens itself goes on doing so.
         if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);

@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/block_store.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 
 #include <cpl_string.h>
@@ -76,7 +77,7 @@ bool IsSubDataset(std::string_view name) {
 }
 
 bool IsRasterPath(const std::string& path) {
-    if (IsDatasetURL(path) || IsSubDataset(path)) return true;
+    if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     if (!fileExists(path)) return false;
     for (const std::string_view companion :
          {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})

@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
@@ -63,6 +64,7 @@ struct RasterSource::State {
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
+    std::shared_ptr<const PixelSource> computed;  // what gives the pixels when no file does
     std::vector<FileStamp> companions;  // as they were when the raster was described; belongs to `writerMutex`
 
     // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
@@ -79,6 +81,12 @@ struct RasterSource::State {
         const std::lock_guard lock(infoMutex);
         info = std::move(described);
         shape = std::move(shown);
+        computed = sourceBehind(dataset);
+    }
+
+    std::shared_ptr<const PixelSource> computedPixels() const {
+        const std::lock_guard lock(infoMutex);
+        return computed;
     }
 
     // After a change by somebody else. False when it is another raster by now.
@@ -204,6 +212,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
 
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
+    if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
     const std::shared_ptr<const RasterInfo> info = this->info();
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
@@ -245,7 +254,8 @@ void RasterSource::change(const FileChange& change) {
 
 uint64_t RasterSource::revision() const {
     const std::lock_guard lock(state_->writerMutex);  // what is being written has its number already
-    return state_->revision;
+    const auto computed = state_->computedPixels();
+    return computed ? std::max(computed->revision(), state_->revision.load()) : state_->revision.load();
 }
 
 void RasterSource::refresh() {

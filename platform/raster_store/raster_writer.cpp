@@ -4,6 +4,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -426,7 +427,8 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     // and signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
-    if (format.driver == "CRF" || info->driver == "CRF" || changes) return copyBlocks(source, path, format, options);
+    if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes)
+        return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     try {
         return translate(source, path, format, type, options);

@@ -1,0 +1,151 @@
+#include "platform/raster_store/computed_raster.h"
+
+#include "platform/raster_core/mask_bytes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_describe.h"
+
+#include <charconv>
+#include <map>
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view prefix = "/vsifunction/";
+
+// Never destroyed: sources may outlive the end of main.
+std::mutex& namesMutex = *new std::mutex;
+auto& names = *new std::map<uint64_t, std::weak_ptr<const PixelSource>>;
+
+std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
+    uint64_t number = 0;
+    const std::string_view digits = path.substr(prefix.size());
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    const std::lock_guard lock(namesMutex);
+    const auto found = names.find(number);
+    return found == names.end() ? nullptr : found->second.lock();
+}
+
+class ComputedDataset final : public GDALDataset {
+public:
+    ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path);
+
+    CPLErr GetGeoTransform(double* transform) override {
+        const GridGeometry& grid = shape->grid;
+        if (grid == GridGeometry{-0.5, 0.5, 1, 1, grid.columns, grid.rows}) return CE_Failure;  // it has no place
+        const double numbers[] = {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
+        std::copy_n(numbers, 6, transform);
+        return CE_None;
+    }
+    const OGRSpatialReference* GetSpatialRef() const override { return reference_.IsEmpty() ? nullptr : &reference_; }
+
+    const std::shared_ptr<const PixelSource> source;
+    const std::shared_ptr<const SourceShape> shape;
+
+private:
+    const OGRSpatialReference reference_;
+};
+
+// The pixels of a band, or their validity.
+class ComputedBand final : public GDALRasterBand {
+public:
+    ComputedBand(ComputedDataset& owner, int band, bool isMask)
+        : owner_(owner),
+          band_(band),
+          shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
+          mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
+        if (!isMask) poDS = &owner, nBand = band;
+        nRasterXSize = owner.shape->grid.columns;
+        nRasterYSize = owner.shape->grid.rows;
+        eDataType = isMask ? GDT_Byte : gdalTypeOf(shape_.type);
+        nBlockXSize = std::min(nRasterXSize, 512);
+        nBlockYSize = std::min(nRasterYSize, 512);
+        if (isMask) return;
+        if (shape_.type < PT_U8)
+            GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(shape_.type)).c_str(),
+                                             "IMAGE_STRUCTURE");
+        if (shape_.type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
+    }
+    CPLErr IReadBlock(int column, int row, void* out) override {
+        try {
+            const OwnedPlane block(nBlockXSize, nBlockYSize, shape_.type);
+            owner_.source->read(band_,
+                                {static_cast<double>(column) * nBlockXSize, static_cast<double>(row) * nBlockYSize,
+                                 static_cast<double>(nBlockXSize), static_cast<double>(nBlockYSize)},
+                                block.plane());
+            const Plane& plane = block.plane();
+            if (mask_) std::memcpy(out, plane.pixels, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+            else maskToBytes(plane.valid, 0, plane.size(), static_cast<uint8_t*>(out));
+            return CE_None;
+        } catch (const std::exception& error) {
+            CPLError(CE_Failure, CPLE_FileIO, "%s", error.what());
+            return CE_Failure;
+        }
+    }
+    double GetNoDataValue(int* found) override {
+        if (found) *found = mask_ && shape_.noData;
+        return shape_.noData.value_or(0);
+    }
+    GDALRasterBand* GetMaskBand() override { return mask_ ? mask_.get() : GDALRasterBand::GetMaskBand(); }
+    int GetMaskFlags() override { return mask_ ? 0 : GMF_ALL_VALID; }
+    bool IsMaskBand() const override { return !mask_; }
+
+private:
+    ComputedDataset& owner_;
+    const int band_;
+    const SourceBand shape_;
+    const std::unique_ptr<ComputedBand> mask_;
+};
+
+ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path)
+    : source(std::move(computed)), shape(source->shape()), reference_(gdalReferenceOf(shape->reference)) {
+    nRasterXSize = shape->grid.columns;
+    nRasterYSize = shape->grid.rows;
+    for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
+        SetBand(band, new ComputedBand(*this, band, false));
+    SetDescription(path);
+}
+
+int identify(GDALOpenInfo* info) { return isComputedRaster(info->pszFilename); }
+
+GDALDataset* open(GDALOpenInfo* info) {
+    if (!identify(info) || info->eAccess == GA_Update) return nullptr;
+    try {
+        if (auto source = sourceNamed(info->pszFilename))
+            return new ComputedDataset(std::move(source), info->pszFilename);
+        CPLError(CE_Failure, CPLE_OpenFailed, "Nobody holds this raster any more.");
+    } catch (const std::exception& error) {
+        CPLError(CE_Failure, CPLE_OpenFailed, "%s", error.what());
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
+    static uint64_t last = 0;
+    const std::lock_guard lock(namesMutex);
+    std::erase_if(names, [](const auto& name) { return name.second.expired(); });
+    names[++last] = source;
+    return std::string(prefix) + std::to_string(last);
+}
+
+bool isComputedRaster(std::string_view path) { return path.starts_with(prefix); }
+
+std::shared_ptr<const PixelSource> sourceBehind(GDALDataset& dataset) {
+    const auto* computed = dynamic_cast<ComputedDataset*>(&dataset);
+    return computed ? computed->source : nullptr;
+}
+
+void registerComputedRasters() {
+    auto* driver = new GDALDriver;
+    driver->SetDescription(computedRasterDriver);
+    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "Rasters that are computed while they are read");
+    driver->pfnIdentify = identify;
+    driver->pfnOpen = open;
+    GetGDALDriverManager()->RegisterDriver(driver);
+}
+
+}  // namespace vexa

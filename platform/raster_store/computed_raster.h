@@ -1,0 +1,25 @@
+// Rasters that are computed while they are read, under names by which they open like files: whatever works on files works
+// on them, too. Their pixels go straight from the source to who reads them; GDAL only learns what the raster is.
+//
+//     const auto raster = RasterSource::open(nameOf(source));
+//
+// A name is good as long as somebody holds the source, which everybody does who has opened it.
+#pragma once
+
+#include "platform/raster_core/pixel_source.h"
+
+#include <string>
+#include <string_view>
+
+class GDALDataset;
+
+namespace vexa {
+
+std::string nameOf(const std::shared_ptr<const PixelSource>& source);  // another one each time
+bool isComputedRaster(std::string_view path);                          // whether it is such a name
+
+inline constexpr auto computedRasterDriver = "FunctionRaster";
+std::shared_ptr<const PixelSource> sourceBehind(GDALDataset& dataset);  // null for the dataset of any other driver
+void registerComputedRasters();
+
+}  // namespace vexa
