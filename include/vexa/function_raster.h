@@ -1,0 +1,159 @@
+// Function rasters: datasets whose pixels are computed while they are read, by a chain of functions over other rasters.
+//
+//     arguments->putref_Raster(dataset);              // of ClipFunctionArguments
+//     arguments->putref_ClippingGeometry(field);
+//     functionDataset->Init(clipFunction, arguments);
+//     functionDataset.query<IRasterDataset2>()->CreateFullRaster(&raster);
+//
+// Wherever a function takes a raster, it takes a dataset, a raster, the name of either, a path, or a template; several come
+// in an IArray. A dataset made this way is read, saved and copied like any other, and may be an argument in turn.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+
+namespace vexa {
+
+// Named values; letter case in names doesn't matter. Names that a function doesn't know are kept. Each class of arguments
+// has an interface of its own over the same values.
+struct IRasterFunctionArguments : IUnknown {
+    static constexpr Guid iid{"04AA081E-28B0-47E4-B375-F367046DA924"};
+    virtual HRESULT GetValue(BSTR name, VARIANT* value) = 0;  // E_FAIL and an empty value when there is none
+    virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;
+    virtual HRESULT Remove(BSTR name) = 0;  // S_FALSE when there is none
+    virtual HRESULT get_Names(IStringArray** names) = 0;
+    virtual HRESULT get_Values(IVariantArray** values) = 0;  // in the same order
+};
+
+struct IRasterFunction : IUnknown {
+    static constexpr Guid iid{"CF7B7F99-3698-4F1F-AFF8-E3430E106B1E"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_Reserved1(IUnknown** nothing) = 0;
+    virtual HRESULT get_Reserved2(IUnknown** nothing) = 0;
+    virtual HRESULT get_Reserved3(IUnknown** nothing) = 0;
+    virtual HRESULT get_PixelType(rstPixelType* type) = 0;  // -1: as the function makes them
+    virtual HRESULT put_PixelType(rstPixelType type) = 0;   // values are clamped to it
+    virtual HRESULT Bind(IRasterFunctionArguments* arguments) = 0;
+    virtual HRESULT get_Reserved4(IUnknown** nothing) = 0;
+    virtual HRESULT get_Reserved5(IUnknown** nothing) = 0;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;  // E_PENDING before it is bound
+};
+
+// A function together with its arguments. It is taken where a function is, and where a raster is.
+struct IFunctionTemplate : IUnknown {
+    static constexpr Guid iid{"C395D08B-7FC8-4A61-AC3F-C114D690BE52"};
+    virtual HRESULT get_Function(IUnknown** function) = 0;
+    virtual HRESULT putref_Function(IUnknown* function) = 0;
+    virtual HRESULT putref_Arguments(IRasterFunctionArguments* arguments) = 0;
+    virtual HRESULT get_Arguments(IRasterFunctionArguments** arguments) = 0;
+};
+
+// Stands among the arguments of a template for a value that is given later: by the arguments that a dataset is made with,
+// under the variable's name. Until then it has a value of its own.
+struct IRasterFunctionVariable : IUnknown {
+    static constexpr Guid iid{"BF661E16-879D-4B7E-8A05-96E2476EEF17"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT get_Value(VARIANT* value) = 0;
+    virtual HRESULT put_Value(VARIANT value) = 0;
+};
+
+struct IFunctionRasterDataset : IUnknown {
+    static constexpr Guid iid{"8ACCD1A4-1F81-42A8-AC88-B27564EB84DD"};
+    virtual HRESULT get_Template(IFunctionTemplate** chain) = 0;  // of its function and arguments
+    // A raster in place of the arguments becomes the argument "Raster".
+    virtual HRESULT Init(IUnknown* function, IUnknown* arguments) = 0;
+    virtual HRESULT get_Function(IUnknown** function) = 0;
+    virtual HRESULT get_Reserved1(IUnknown** nothing) = 0;
+    virtual HRESULT get_FunctionArguments(IRasterFunctionArguments** arguments) = 0;
+    virtual HRESULT get_Reserved2(IUnknown** nothing) = 0;
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    virtual HRESULT get_Reserved3(IUnknown** nothing) = 0;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
+};
+
+// A name that holds the whole chain; opening it makes a new dataset.
+struct IFunctionRasterName : IUnknown {
+    static constexpr Guid iid{"5769D656-8973-4D0C-81CB-ACF0AC035AC2"};
+    virtual HRESULT get_Template(IFunctionTemplate** chain) = 0;
+    virtual HRESULT putref_Template(IFunctionTemplate* chain) = 0;
+};
+
+// Describes a grid to those functions that make pixels from nothing; class RasterInfo answers IRasterInfo, too. Columns
+// and rows follow from the extent and the size of the cells.
+struct IRasterInfoEdit : IUnknown {
+    static constexpr Guid iid{"D3B69F01-7012-4E87-BD20-1F4CC0139845"};
+    virtual HRESULT put_CellSize(IPnt* size) = 0;
+    virtual HRESULT put_PixelType(rstPixelType type) = 0;
+    virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // else that of the extent
+    virtual HRESULT put_BandCount(int32_t count) = 0;
+};
+
+// ---- arguments of the single functions
+
+// The bands of a list, counted from 0.
+struct IBandExtractionFunctionArguments : IUnknown {
+    static constexpr Guid iid{"EE22AFBB-419C-474B-BF29-457A4B9899D8"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_Bands(ILongArray** bands) = 0;
+    virtual HRESULT putref_Bands(ILongArray* bands) = 0;
+};
+
+// Cell by cell over the extent that both rasters have, in the cells of the first, as 32-bit floats. The second may be a
+// number: the argument "Raster2".
+using vexaArithmeticOperation = int32_t;
+enum : vexaArithmeticOperation { ArithmeticPlus = 1, ArithmeticMinus = 2 };
+struct IArithmeticFunctionArguments : IUnknown {
+    static constexpr Guid iid{"F2063A93-E7B8-4654-809D-9E045B3BEDB7"};
+    virtual HRESULT get_Operation(vexaArithmeticOperation* operation) = 0;
+    virtual HRESULT put_Operation(vexaArithmeticOperation operation) = 0;
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_Raster2(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster2(IUnknown* raster) = 0;
+};
+
+// One value on the grid that is described.
+struct IConstantFunctionArguments : IUnknown {
+    static constexpr Guid iid{"0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"};
+    virtual HRESULT get_Constant(VARIANT* value) = 0;
+    virtual HRESULT put_Constant(VARIANT value) = 0;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
+    virtual HRESULT putref_RasterInfo(IRasterInfo* info) = 0;
+};
+
+// Pixels whose centres lie inside of an area, or outside of it; the others become invalid. The raster is cut to the extent,
+// or to that of the area when its inside is kept.
+using vexaClippingType = int32_t;
+enum : vexaClippingType { ClipKeepInside = 1, ClipKeepOutside = 2 };
+struct IClipFunctionArguments : IUnknown {
+    static constexpr Guid iid{"6C38E640-980E-4076-9751-ABDBDB87D4B3"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_ClippingGeometry(IGeometry** area) = 0;
+    virtual HRESULT putref_ClippingGeometry(IGeometry* area) = 0;
+    virtual HRESULT get_ClippingType(vexaClippingType* type) = 0;
+    virtual HRESULT put_ClippingType(vexaClippingType type) = 0;
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
+};
+
+namespace classes {
+inline constexpr Guid FunctionRasterDataset{"D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"};
+inline constexpr Guid FunctionRasterName{"D8E0B7B8-3323-4AAB-A6EB-CB602B7F2340"};
+inline constexpr Guid FunctionTemplate{"5D7BFD1E-234F-4A15-ADD5-5AF3E1EF4CC9"};
+inline constexpr Guid RasterFunctionVariable{"9944F2E7-C1BE-48FE-BC19-AF4947CCCC07"};
+inline constexpr Guid RasterFunctionArguments{"EA348BDE-6016-4B64-8352-44268773D41E"};  // of any function
+inline constexpr Guid RasterInfo{"4F1E5FCA-2334-4280-B109-17B3CAF9290E"};
+inline constexpr Guid BandExtractionFunction{"F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"};
+inline constexpr Guid BandExtractionFunctionArguments{"E35F696D-DC8D-4274-B5A6-7A15FB0CF512"};
+inline constexpr Guid ArithmeticFunction{"04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"};
+inline constexpr Guid ArithmeticFunctionArguments{"073C8688-949B-4483-9F34-8289ED1D1072"};
+inline constexpr Guid ConstantFunction{"1423A723-2865-4B58-98AD-01928DAF4CE8"};
+inline constexpr Guid ConstantFunctionArguments{"4036254E-3CC0-460E-98BE-8E9FB309F0A3"};
+inline constexpr Guid ClipFunction{"DFF0D3B8-FD42-4250-BE65-842828DC8E99"};
+inline constexpr Guid ClipFunctionArguments{"F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"};
+}  // namespace classes
+
+}  // namespace vexa

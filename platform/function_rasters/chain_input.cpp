@@ -1,0 +1,129 @@
+#include "platform/function_rasters/chain_input.h"
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/depth.h"
+#include "platform/core/path.h"
+#include "platform/function_rasters/derived_source.h"
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+namespace {
+
+// While a template is bound: the values for its variables.
+thread_local IRasterFunctionArguments* givenValues = nullptr;
+
+struct GivenValues {
+    explicit GivenValues(IRasterFunctionArguments* values) : outer(std::exchange(givenValues, values)) {}
+    ~GivenValues() { givenValues = outer; }
+    GivenValues(const GivenValues&) = delete;
+    IRasterFunctionArguments* outer;
+};
+
+Variant withoutVariables(Variant value) {
+    const Deeper here;  // a variable may stand for itself
+    const auto variable = value.object<IRasterFunctionVariable>();
+    if (!variable) return value;
+    Bstr name;
+    Variant own;
+    check(variable->get_Name(name.out()));
+    if (givenValues && name && givenValues->GetValue(name, own.out()) == S_OK) {
+        const GivenValues outside(nullptr);  // what is given to a template has no part in it
+        return withoutVariables(own);
+    }
+    check(variable->get_Value(own.out()));
+    return withoutVariables(own);
+}
+
+// The dataset in place of its name or path; anything else as it is.
+Ref<IUnknown> opened(const Variant& input) {
+    if (input.type() == VT_BSTR) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(absolutePath(input.text()))));
+        return dataset;
+    }
+    const Ref<IUnknown> object = input.object();
+    if (!object) fail(E_INVALIDARG, "A function misses a raster among its arguments.");
+    const auto name = object.query<IName>();
+    if (!name || object.query<IRasterDataset>()) return object;
+    Ref<IUnknown> dataset;
+    check(name->Open(dataset.out()));
+    return dataset;
+}
+
+Pixels allOf(const SourceBands& bands) {
+    if (bands.first == 1 && static_cast<size_t>(bands.count) == bands.source->shape()->bands.size())
+        return bands.source;
+    std::vector<int32_t> numbers;
+    for (int32_t i = 0; i < bands.count; ++i) numbers.push_back(bands.first + i);
+    return selectBands(bands.source, numbers);
+}
+
+}  // namespace
+
+Pixels pixelsBehind(const Variant& input) {
+    const Deeper here;  // a chain may lead to itself
+    const Ref<IUnknown> object = opened(withoutVariables(input));
+    if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
+    if (object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
+    const auto dataset = object.query<IRasterDataset2>();
+    if (!dataset) return allOf(pixelsOf(object.get()));
+    if (object.query<IKestrowRasterDataset>()) {  // all that it shows is in its file
+        Bstr path;
+        check(dataset->get_CompleteName(path.out()));
+        return RasterSource::open(path.str());
+    }
+    Ref<IRaster> full;
+    check(dataset->CreateFullRaster(full.out()));
+    return allOf(pixelsOf(full.get()));
+}
+
+Pixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given) {
+    const Deeper here;
+    if (const auto chain = queryAs<IFunctionTemplate>(function)) {
+        Ref<IUnknown> inner;
+        Ref<IRasterFunctionArguments> own;
+        check(chain->get_Function(inner.out()));
+        check(chain->get_Arguments(own.out()));
+        return bindFunction(inner.get(), own.get(), arguments ? arguments : given);
+    }
+    const auto ready = queryAs<IRasterFunction>(function);
+    if (!ready) fail(E_INVALIDARG, "A function raster needs a raster function.");
+    const GivenValues values(given ? given : givenValues);
+    check(ready->Bind(arguments));
+    return allOf(pixelsOf(function));
+}
+
+Variant FunctionInputs::value(const char* name) const {
+    Variant found;
+    if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK) return {};
+    return withoutVariables(std::move(found));
+}
+
+Pixels FunctionInputs::raster(const char* name) const {
+    Variant found;
+    if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK || found.empty())
+        fail(E_INVALIDARG, std::string("The function has no argument \"") + name + "\".");
+    if (found.object<IRasterFunctionVariable>()) return pixelsBehind(found);
+    const Ref<IUnknown> object = opened(found);
+    if (object != found.object()) check(arguments_->PutValue(Bstr(name), Variant(object)));
+    return pixelsBehind(object);
+}
+
+std::vector<Pixels> FunctionInputs::rasters(const char* name) const {
+    const auto list = object<IArray>(name);
+    if (!list) fail(E_INVALIDARG, std::string("The function has no list \"") + name + "\".");
+    std::vector<Pixels> all;
+    int32_t count = 0;
+    check(list->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown> item;
+        check(list->get_Element(i, item.out()));
+        if (const Ref<IUnknown> dataset = opened(Variant(item)); dataset != item)
+            check(list->put_Element(i, (item = dataset).get()));
+        all.push_back(pixelsBehind(item));
+    }
+    return all;
+}
+
+}  // namespace vexa

@@ -1,0 +1,105 @@
+#include "platform/function_rasters/derived_source.h"
+
+#include <cmath>
+
+namespace vexa {
+
+uint64_t DerivedSource::revision() const {
+    uint64_t last = 0;
+    for (const Pixels& input : inputs_) last = std::max(last, input->revision());
+    return last;
+}
+
+SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std::move(source)) {
+    const auto own = source_->shape();
+    if (own->reference.isKnown() && target.reference.isKnown() && !(own->reference == target.reference))
+        fail(E_INVALIDARG, "The rasters that a function brings together lie in different references.");
+    // Grids that were worked out along different ways agree but for their last digits.
+    const auto exact = [](double cells) {
+        const double whole = std::round(cells);
+        return std::abs(cells - whole) < 1e-6 ? whole : cells;
+    };
+    const Coord corner = own->grid.cellsAt({target.grid.left, target.grid.top});
+    column_ = exact(corner.x), row_ = exact(corner.y);
+    const auto size = [](double ratio) { return std::abs(ratio - 1) < 1e-9 ? 1 : ratio; };
+    across_ = size(target.grid.cellWidth / own->grid.cellWidth);
+    down_ = size(target.grid.cellHeight / own->grid.cellHeight);
+}
+void SourceBelow::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                       Resampling resampling) const {
+    source_->read(first,
+                  {column_ + area.column * across_, row_ + area.row * down_, area.columns * across_, area.rows * down_},
+                  planes, resampling);
+}
+
+GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {
+    const CellWindow part = window.common({0, 0, grid.columns, grid.rows});
+    if (part.isEmpty()) fail(E_FAIL, "Nothing of the raster lies in the area that is asked for.");
+    return {grid.left + static_cast<double>(part.column) * grid.cellWidth,
+            grid.top - static_cast<double>(part.row) * grid.cellHeight,
+            grid.cellWidth,
+            grid.cellHeight,
+            static_cast<int32_t>(part.columns),
+            static_cast<int32_t>(part.rows)};
+}
+
+namespace {
+
+class SelectedBands final : public DerivedSource {
+public:
+    SelectedBands(SourceShape shape, const Pixels& source, std::vector<int32_t> bands)
+        : DerivedSource(std::move(shape), {source}), bands_(std::move(bands)) {}
+
+private:
+    // Those that follow each other in the source are read together.
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const std::span wanted = std::span(bands_).subspan(static_cast<size_t>(first - 1), planes.size());
+        for (size_t i = 0, end; i < wanted.size(); i = end) {
+            for (end = i + 1; end < wanted.size() && wanted[end] == wanted[end - 1] + 1;) ++end;
+            inputs_[0]->read(wanted[i], area, planes.subspan(i, end - i), resampling);
+        }
+    }
+    const std::vector<int32_t> bands_;
+};
+
+// Who reads converts anyway; so only the shape is another.
+class ConvertedSource final : public DerivedSource {
+public:
+    using DerivedSource::DerivedSource;
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        inputs_[0]->read(first, area, planes, resampling);
+    }
+};
+
+}  // namespace
+
+Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands) {
+    SourceShape shape = *source->shape();
+    std::vector<SourceBand> selected;
+    for (const int32_t band : bands) {
+        if (band < 1 || static_cast<size_t>(band) > shape.bands.size())
+            fail(E_INVALIDARG, "The raster has no band " + std::to_string(band) + ".");
+        selected.push_back(shape.bands[static_cast<size_t>(band - 1)]);
+    }
+    if (selected.empty()) fail(E_INVALIDARG, "No band is selected.");
+    shape.bands = std::move(selected);
+    return std::make_shared<SelectedBands>(std::move(shape), source, bands);
+}
+
+Pixels inPixelType(const Pixels& source, rstPixelType type) {
+    if (type < 0) return source;
+    if (!isPixelType(type)) fail(E_INVALID_PIXEL_TYPE, "There is no pixel type " + std::to_string(type) + ".");
+    SourceShape shape = *source->shape();
+    bool same = true;
+    for (SourceBand& band : shape.bands) {
+        same = same && band.type == type;
+        if (band.type != type) band = {type, std::nullopt};  // a clamped value might meet that for NoData
+    }
+    return same ? source : std::make_shared<ConvertedSource>(std::move(shape), std::vector{source});
+}
+
+}  // namespace vexa

@@ -1,0 +1,93 @@
+#include "platform/function_rasters/function_arguments.h"
+
+#include "platform/geometry/objects.h"
+
+#include <atomic>
+
+namespace vexa {
+namespace {
+
+auto itemNamed(auto& items, std::string_view name) {
+    return std::find_if(items.begin(), items.end(),
+                        [&](const NamedArgument& item) { return equalNoCase(item.name, name); });
+}
+
+// A raster that was given another grid or pixel type than its dataset has would come back as another one.
+bool showsAll(IRaster* raster, const Ref<IRasterDataset>& dataset) {
+    Ref<IRaster> full;
+    const auto whole = dataset.query<IRasterDataset2>();
+    if (!whole || failed(whole->CreateFullRaster(full.out()))) return false;
+    const auto facts = [](IRaster* of) {
+        const auto properties = queryAs<IRasterProps>(of);
+        std::tuple<int32_t, int32_t, rstPixelType, Box2> all;
+        Ref<IEnvelope> extent;
+        check(properties->get_Width(&std::get<0>(all)));
+        check(properties->get_Height(&std::get<1>(all)));
+        check(properties->get_PixelType(&std::get<2>(all)));
+        check(properties->get_Extent(extent.out()));
+        std::get<3>(all) = boxOf(extent.get());
+        return all;
+    };
+    return facts(raster) == facts(full.get());
+}
+
+Variant storedForm(const Variant& value) {
+    const Deeper here;  // a list may hold itself
+    const Ref<IUnknown> object = value.object();
+    if (const auto list = object.query<IArray>()) {
+        const Ref<IArray> stored = newArray();
+        for (const Ref<IUnknown>& item : objectsOf<IUnknown>(list.get()))
+            check(stored->Add(storedForm(Variant(item)).object().get()));
+        return stored;
+    }
+    auto dataset = object.query<IDataset>();
+    if (const auto raster = object.query<IRaster2>(); raster && !dataset) {
+        Ref<IRasterDataset> behind;
+        check(raster->get_RasterDataset(behind.out()));
+        if (!behind || !showsAll(object.query<IRaster>().get(), behind))
+            fail(E_FAIL, "A raster that isn't just what its dataset shows can't be stored as an argument.");
+        dataset = behind.query<IDataset>();
+    }
+    if (!dataset) return value;
+    Ref<IName> name;
+    check(dataset->get_FullName(name.out()));
+    return name;
+}
+
+}  // namespace
+
+const Variant* ArgumentList::find(std::string_view name) const {
+    const auto found = itemNamed(items, name);
+    return found == items.end() ? nullptr : &found->value;
+}
+void ArgumentList::put(std::string_view name, Variant value) {
+    if (const auto found = itemNamed(items, name); found != items.end()) found->value = std::move(value);
+    else items.push_back({std::string(name), std::move(value)});
+}
+bool ArgumentList::remove(std::string_view name) {
+    const auto found = itemNamed(items, name);
+    if (found == items.end()) return false;
+    items.erase(found);
+    return true;
+}
+std::vector<NamedArgument> ArgumentList::inStoredForm(std::vector<NamedArgument> items) {
+    for (NamedArgument& item : items) item.value = storedForm(item.value);
+    return items;
+}
+
+uint64_t nextArgumentsRevision() {
+    static std::atomic<uint64_t> last = 0;
+    return ++last;
+}
+
+namespace {
+
+class RasterFunctionArguments final : public FunctionArguments<RasterFunctionArguments> {
+public:
+    static constexpr Guid clsid = classes::RasterFunctionArguments;
+    static constexpr auto className = "RasterFunctionArguments";
+};
+REGISTER_CLASS(RasterFunctionArguments);
+
+}  // namespace
+}  // namespace vexa

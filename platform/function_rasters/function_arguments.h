@@ -1,0 +1,127 @@
+// Arguments of raster functions: a list of named values, and classes that show parts of it as properties.
+//
+//     class ClipFunctionArguments final : public FunctionArguments<ClipFunctionArguments, IClipFunctionArguments> {
+//     public:
+//         static constexpr Guid clsid = classes::ClipFunctionArguments;
+//         static constexpr auto className = "ClipFunctionArguments";
+//         HRESULT get_ClippingType(int32_t* type) override { return number("ClippingType", type, 1); }
+//         HRESULT put_ClippingType(int32_t type) override { return put("ClippingType", type); }
+//     };
+//
+// The list is what is stored and copied. Rasters are stored by their names.
+#pragma once
+
+#include <vexa/function_raster.h>
+
+#include "platform/core/persisted.h"
+
+namespace vexa {
+
+struct NamedArgument {
+    std::string name;
+    Variant value;
+    void fields(auto& a) {
+        a("Name", name);
+        a("Value", value);
+    }
+};
+
+struct ArgumentList {
+    std::vector<NamedArgument> items;
+
+    void fields(auto& a) {
+        using Form = std::remove_cvref_t<decltype(a)>;
+        if constexpr (!Form::reading && (Form::stream || Form::text)) {
+            std::vector<NamedArgument> stored = inStoredForm(items);
+            a("Arguments", stored);
+        } else {
+            a("Arguments", items);
+        }
+    }
+    const Variant* find(std::string_view name) const;
+    void put(std::string_view name, Variant value);
+    bool remove(std::string_view name);
+
+private:
+    // With names in the place of rasters; raises E_FAIL for a raster that has none.
+    static std::vector<NamedArgument> inStoredForm(std::vector<NamedArgument> items);
+};
+
+// Tells whether arguments have changed: another number after each change, and a greater one.
+struct IArgumentsRevision : IUnknown {
+    static constexpr Guid iid{"AA5999F3-6D75-4673-BE04-CE5763214238"};
+    virtual uint64_t revision() = 0;
+};
+uint64_t nextArgumentsRevision();
+
+template<class Self, class... Typed>
+class FunctionArguments
+    : public Object<Self, IRasterFunctionArguments, Typed..., IArgumentsRevision, PersistedInText<Self>> {
+public:
+    using State = ArgumentList;
+    static constexpr Versions versions{1};
+    State state;
+
+    HRESULT GetValue(BSTR name, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        VariantInit(value);
+        return this->guarded([&] {
+            const Variant* found = state.find(bstrToUtf8(name));
+            return found ? VariantCopy(value, &found->get()) : E_FAIL;
+        });
+    }
+    HRESULT PutValue(BSTR name, VARIANT value) override {
+        if (!name || !*name) return E_INVALIDARG;
+        return this->guarded([&] { change([&] { state.put(bstrToUtf8(name), Variant(value)); }); });
+    }
+    HRESULT Remove(BSTR name) override {
+        return this->guarded([&] {
+            if (!state.remove(bstrToUtf8(name))) return S_FALSE;
+            stateChanged();
+            return S_OK;
+        });
+    }
+    HRESULT get_Names(IStringArray** names) override {
+        return this->guarded([&] {
+            std::vector<std::string> all;
+            for (const NamedArgument& item : state.items) all.push_back(item.name);
+            return give(names, newStringArray(all));
+        });
+    }
+    HRESULT get_Values(IVariantArray** values) override {
+        return this->guarded([&] {
+            const auto all = create<IVariantArray>(classes::VariantArray);
+            for (const NamedArgument& item : state.items) check(all->Add(item.value));
+            return give(values, all);
+        });
+    }
+    uint64_t revision() override { return revision_; }
+    void stateChanged() { revision_ = nextArgumentsRevision(); }
+
+protected:
+    template<class T> HRESULT number(const char* name, T* out, std::type_identity_t<T> otherwise) {
+        return this->guarded([&] {
+            const Variant* found = state.find(name);
+            return give(out, found && !found->empty() ? found->as<T>() : otherwise);
+        });
+    }
+    template<class I> HRESULT object(const char* name, I** out) {
+        return this->guarded([&] {
+            const Variant* found = state.find(name);
+            return give(out, found ? found->template object<I>() : Ref<I>());
+        });
+    }
+    template<class T> HRESULT put(const char* name, const T& value) {
+        return this->guarded([&] { change([&] { state.put(name, Variant(value)); }); });
+    }
+    template<class I> HRESULT putObject(const char* name, I* object) { return put(name, queryAs<IUnknown>(object)); }
+
+private:
+    void change(auto&& work) {
+        work();
+        stateChanged();
+    }
+    uint64_t revision_ = nextArgumentsRevision();
+};
+
+}  // namespace vexa

@@ -1,0 +1,215 @@
+// Chains as hosts build them, against plain loops over the pixels that they are made of.
+#include <vexa/function_raster.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <optional>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+using Value = std::optional<float>;  // none: invalid
+
+// A raster of 10 m cells that tells its pixels by a rule, in a file and in the test.
+struct Sample {
+    GridGeometry grid;
+    rstPixelType type;
+    Value (*at)(int band, int x, int y);
+
+    Value in(int band, Coord place) const {
+        const Coord cell = grid.cellsAt(place);
+        const int x = static_cast<int>(std::floor(cell.x)), y = static_cast<int>(std::floor(cell.y));
+        return x < 0 || y < 0 || x >= grid.columns || y >= grid.rows ? Value() : at(band, x, y);
+    }
+};
+const Sample heights{{500000, 4600000, 10, 10, 150, 130}, PT_F32, [](int band, int x, int y) {
+                         return (x * 7 + y) % 31 == 0 ? Value() : Value(band * 100 + x * 0.37f - y * 1.91f);
+                     }};
+const Sample ground{{500200, 4599900, 10, 10, 170, 90}, PT_S16, [](int band, int x, int y) {
+                        return (x + y * 5) % 43 == 0 ? Value() : Value(static_cast<float>(band * 3 + x % 17 - y));
+                    }};
+
+class FunctionRasters : public TestFolder {
+protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    }
+
+    Ref<IUnknown> write(const std::string& name, const Sample& sample, int32_t bands) {
+        RasterShape shape{.columns = sample.grid.columns,
+                          .rows = sample.grid.rows,
+                          .bands = bands,
+                          .type = sample.type,
+                          .transform = transformOf(sample.grid),
+                          .reference = SpatialReference::fromCode(32633)};
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t band = 1; band <= bands; ++band) {
+            planes.push_back(owned.emplace_back(shape.columns, shape.rows, shape.type).plane());
+            visitPlane(planes.back(), [&](auto view) {
+                for (int32_t y = 0; y < view.height; ++y)
+                    for (int32_t x = 0; x < view.width; ++x) {
+                        const Value value = sample.at(band, x, y);
+                        view.valid.put(view.index(x, y), value.has_value());
+                        view.at(x, y) =
+                            static_cast<std::remove_reference_t<decltype(view.at(x, y))>>(value.value_or(0));
+                    }
+            });
+        }
+        writer.write(0, 0, planes);
+        writer.finish();
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(path(name))));
+        return dataset;
+    }
+
+    static Ref<IRasterDataset2> datasetOf(const Guid& function, const Ref<IUnknown>& arguments) {
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(dataset->Init(create<IUnknown>(function).get(), arguments.get()));
+        return dataset.query<IRasterDataset2>();
+    }
+};
+
+// Pixels in windows of an odd size, taken in turns by so many threads; what is wrong with them.
+int differences(const PixelSource& source, int width, int height, int threads,
+                const std::function<Value(int band, Coord place)>& expected) {
+    const auto shape = source.shape();
+    std::atomic<int> wrong = 0, next = 0;
+    std::vector<CellWindow> windows;
+    forEachTile(shape->grid.columns, shape->grid.rows, width, height, [&](int32_t x, int32_t y, int32_t w, int32_t h) {
+        windows.push_back({x, y, w, h});
+    });
+    const auto work = [&] {
+        for (size_t i; (i = static_cast<size_t>(next++)) < windows.size();) {
+            const CellWindow& window = windows[i];
+            std::vector<OwnedPlane> owned;
+            std::vector<Plane> planes;
+            for (size_t band = 0; band < shape->bands.size(); ++band)
+                planes.push_back(owned.emplace_back(window.columns, window.rows, PT_F32).plane());
+            source.read(1, {double(window.column), double(window.row), double(window.columns), double(window.rows)},
+                        planes);
+            for (size_t band = 0; band < planes.size(); ++band)
+                for (int32_t y = 0; y < window.rows; ++y)
+                    for (int32_t x = 0; x < window.columns; ++x) {
+                        const auto view = planes[band].as<float>();
+                        const Value is = view.isValid(x, y) ? Value(view.at(x, y)) : Value();
+                        wrong += is != expected(int(band + 1), shape->grid.centreOf(window.column + x, window.row + y));
+                    }
+        }
+    };
+    std::vector<std::thread> all;
+    for (int i = 0; i < threads; ++i) all.emplace_back(work);
+    for (std::thread& thread : all) thread.join();
+    return wrong;
+}
+
+TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
+    const auto difference = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(difference->put_Operation(ArithmeticMinus));
+    check(difference->putref_Raster(write("heights.tif", heights, 3).get()));
+    check(difference->putref_Raster2(write("ground.tif", ground, 3).get()));
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(datasetOf(classes::ArithmeticFunction, difference).get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{2, 0}).get()));
+    Shape field{.kind = ShapeKind::polygon};
+    field.addPart(std::vector<Coord>{{500231, 4599777}, {501333, 4599811}, {500871, 4598960}});
+    field.addPart(std::vector<Coord>{{500700, 4599700}, {500900, 4599500}, {500700, 4599500}});
+    const auto clip = create<IClipFunctionArguments>(classes::ClipFunctionArguments);
+    check(clip->putref_Raster(datasetOf(classes::BandExtractionFunction, selection).get()));
+    check(
+        clip->putref_ClippingGeometry(newGeometry(field, newReference(SpatialReference::fromCode(32633)).get()).get()));
+
+    const auto expected = [&](int band, Coord place) -> Value {
+        const Value a = heights.in(band == 1 ? 3 : 1, place), b = ground.in(band == 1 ? 3 : 1, place);
+        return a && b && containsPoint(field, place) ? Value(*a - *b) : Value();
+    };
+    const auto dataset = datasetOf(classes::ClipFunction, clip);
+    const Pixels pixels = pixelsBehind(Variant(dataset));
+    EXPECT_EQ(pixels->shape()->grid, (GridGeometry{500230, 4599820, 10, 10, 111, 82}));
+    for (const auto& [width, height, threads] : {std::tuple(500, 500, 1), {37, 23, 1}, {37, 23, 8}, {1, 82, 8}})
+        EXPECT_EQ(differences(*pixels, width, height, threads, expected), 0) << width << " x " << height;
+
+    // The ways of a host: a raster that leads back to its dataset, and a copy in a file.
+    Ref<IRaster> raster;
+    Ref<IRasterDataset> behind;
+    ASSERT_EQ(dataset->CreateFullRaster(raster.out()), S_OK);
+    ASSERT_EQ(raster.query<IRaster2>()->get_RasterDataset(behind.out()), S_OK);
+    EXPECT_TRUE(sameObject(behind.get(), dataset.get()));
+    EXPECT_EQ(differences(*pixelsOf(raster.get()).source, 200, 200, 1, expected), 0);
+    Ref<IDataset> copy;
+    ASSERT_EQ(dataset.query<ISaveAs>()->SaveAs(Bstr(path("copy.tif")), nullptr, Bstr("TIFF"), copy.out()), S_OK);
+    EXPECT_EQ(differences(*RasterSource::open(path("copy.tif")), 200, 200, 1, expected), 0);
+
+    // A name holds the whole chain, also as bytes.
+    Ref<IName> name;
+    Ref<IUnknown> again;
+    ASSERT_EQ(dataset.query<IDataset>()->get_FullName(name.out()), S_OK);
+    const Ref<IBlobStream> stream = newMemoryStream();
+    SaveObject(name.get(), stream.get());
+    check(stream->Seek(0, IStream::FromStart, nullptr));
+    ASSERT_EQ(LoadObject<IName>(stream.get())->Open(again.out()), S_OK);
+    EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 61, 200, 2, expected), 0);
+}
+
+TEST_F(FunctionRasters, VariablesOfATemplateTakeTheValuesOfTheDataset) {
+    const auto info = create<IRasterInfoEdit>(classes::RasterInfo);
+    check(info->put_CellSize(newPnt(10, 10).get()));
+    check(info->put_PixelType(PT_F32));
+    check(info->putref_Extent(newEnvelope({500000, 4599000, 500500, 4600000}).get()));
+    const auto plane = create<IConstantFunctionArguments>(classes::ConstantFunctionArguments);
+    check(plane->put_Constant(Variant(2.5)));
+    check(plane->putref_RasterInfo(info.query<IRasterInfo>().get()));
+    const auto height = create<IRasterFunctionVariable>(classes::RasterFunctionVariable);
+    check(height->put_Name(Bstr("Height")));
+    check(height->put_Value(Variant(1.0)));
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(sum->PutValue(Bstr("raster"), Variant(datasetOf(classes::ConstantFunction, plane))));
+    check(sum->PutValue(Bstr("Raster2"), Variant(height)));
+    const auto chain = create<IFunctionTemplate>(classes::FunctionTemplate);
+    check(chain->putref_Function(create<IUnknown>(classes::ArithmeticFunction).get()));
+    check(chain->putref_Arguments(sum.get()));
+
+    const auto given = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    check(given->PutValue(Bstr("HEIGHT"), Variant(4)));
+    for (const auto& [arguments, value] : {std::pair(Ref<IRasterFunctionArguments>(), 3.5f), {given, 6.5f}}) {
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        ASSERT_EQ(dataset->Init(chain.get(), arguments.get()), S_OK);
+        EXPECT_EQ(differences(*pixelsBehind(Variant(dataset)), 50, 100, 1, [&](int, Coord) { return Value(value); }),
+                  0);
+    }
+}
+
+TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    const auto function = create<IUnknown>(classes::BandExtractionFunction);
+    Ref<IRaster> raster;
+    EXPECT_TRUE(failed(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out())));
+    EXPECT_EQ(dataset->Init(nullptr, nullptr), E_INVALIDARG);
+    EXPECT_TRUE(failed(dataset->Init(function.get(), nullptr)));
+    EXPECT_TRUE(failed(dataset->Init(dataset.get(), nullptr)));
+    const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    check(arguments->PutValue(Bstr("Raster"), Variant(path("missing.tif"))));
+    EXPECT_TRUE(failed(dataset->Init(function.get(), arguments.get())));
+    // A template that is its own raster ends in an error.
+    const auto chain = create<IFunctionTemplate>(classes::FunctionTemplate);
+    check(chain->putref_Function(function.get()));
+    check(chain->putref_Arguments(arguments.get()));
+    check(arguments->PutValue(Bstr("Raster"), Variant(chain)));
+    check(arguments->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
+    EXPECT_TRUE(failed(dataset->Init(chain.get(), nullptr)));
+    check(arguments->Remove(Bstr("Raster")));
+}
+
+}  // namespace
+}  // namespace vexa

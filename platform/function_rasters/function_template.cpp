@@ -1,0 +1,131 @@
+// A function with its arguments as one object, the variables among these, and the name of a dataset that is made of them.
+#include "platform/function_rasters/function_template.h"
+
+#include "platform/core/persisted.h"
+
+namespace vexa {
+namespace {
+
+class RasterFunctionVariable final
+    : public Object<RasterFunctionVariable, IRasterFunctionVariable, PersistedInText<RasterFunctionVariable>> {
+public:
+    static constexpr Guid clsid = classes::RasterFunctionVariable;
+    static constexpr auto className = "RasterFunctionVariable";
+    static constexpr Versions versions{1};
+    struct State {
+        std::string name;
+        Variant value;
+        void fields(auto& a) {
+            a("Name", name);
+            a("Value", value);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { state.name = bstrToUtf8(name); });
+    }
+    HRESULT get_Value(VARIANT* value) override {
+        return value ? (VariantInit(value), VariantCopy(value, &state.value.get())) : E_POINTER;
+    }
+    HRESULT put_Value(VARIANT value) override {
+        return guarded([&] { state.value = Variant(value); });
+    }
+};
+REGISTER_CLASS(RasterFunctionVariable);
+
+class FunctionTemplate final : public Object<FunctionTemplate, IFunctionTemplate, PersistedInText<FunctionTemplate>> {
+public:
+    static constexpr Guid clsid = classes::FunctionTemplate;
+    static constexpr auto className = "FunctionTemplate";
+    static constexpr Versions versions{1};
+    struct State {
+        Ref<IUnknown> function;
+        Ref<IRasterFunctionArguments> arguments;
+        Ref<IPropertySet> properties;
+        void fields(auto& a) {
+            a("Function", function);
+            a("Arguments", arguments);
+            a("Properties", properties);
+        }
+        void check() const {  // it may come from a file that anybody wrote
+            if (!function.query<IRasterFunction>() && !function.query<IFunctionTemplate>())
+                fail(E_FAIL, "A stored function raster has no raster function.");
+        }
+    };
+    State state;
+
+    HRESULT get_Function(IUnknown** function) override { return give(function, state.function); }
+    HRESULT putref_Function(IUnknown* function) override { return state.function = Ref(function), S_OK; }
+    HRESULT get_Arguments(IRasterFunctionArguments** arguments) override { return give(arguments, state.arguments); }
+    HRESULT putref_Arguments(IRasterFunctionArguments* arguments) override {
+        return state.arguments = Ref(arguments), S_OK;
+    }
+};
+REGISTER_CLASS(FunctionTemplate);
+
+class FunctionRasterName final
+    : public Object<FunctionRasterName, IDatasetName, IName, IFunctionRasterName, PersistedInText<FunctionRasterName>> {
+public:
+    static constexpr Guid clsid = classes::FunctionRasterName;
+    static constexpr auto className = "FunctionRasterName";
+    static constexpr Versions versions{1};
+    struct State {
+        std::string name, category = "Raster Dataset";
+        Ref<IFunctionTemplate> chain;
+        void fields(auto& a) {
+            a("Name", name);
+            a("Category", category);
+            a("Template", chain);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { state.name = bstrToUtf8(name); });
+    }
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
+    HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
+    HRESULT put_Category(BSTR category) override {
+        return guarded([&] { state.category = bstrToUtf8(category); });
+    }
+    HRESULT get_WorkspaceName(IWorkspaceName** name) override { return give(name, Ref<IWorkspaceName>()); }
+    HRESULT putref_WorkspaceName(IWorkspaceName*) override { return E_NOTIMPL; }
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override { return give(names, Ref<IEnumDatasetName>()); }
+    HRESULT get_NameString(BSTR* text) override { return get_Name(text); }
+    HRESULT put_NameString(BSTR text) override { return put_Name(text); }
+
+    HRESULT get_Template(IFunctionTemplate** chain) override { return give(chain, state.chain); }
+    HRESULT putref_Template(IFunctionTemplate* chain) override { return state.chain = Ref(chain), S_OK; }
+
+    // Whoever opens it gets arguments of his own to change.
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&] {
+            if (!state.chain) fail(E_PENDING, "The name of a function raster says no function.");
+            return give(object, newFunctionRaster(copyOf(state.chain).get()));
+        });
+    }
+};
+REGISTER_CLASS(FunctionRasterName);
+
+}  // namespace
+
+Ref<IFunctionTemplate> newTemplate(const FunctionChain& chain) {
+    const Ref<FunctionTemplate> made = make<FunctionTemplate>();
+    made->state = {chain.function, chain.arguments, chain.properties};
+    return made;
+}
+FunctionChain chainOf(IFunctionTemplate* chain) {
+    if (!chain) fail(E_INVALIDARG, "There is no function.");
+    FunctionChain parts;
+    check(chain->get_Function(parts.function.out()));
+    check(chain->get_Arguments(parts.arguments.out()));
+    if (const auto own = implementation<FunctionTemplate>(chain)) parts.properties = own->state.properties;
+    return parts;
+}
+
+}  // namespace vexa

@@ -1,0 +1,19 @@
+// A chain in its parts, as datasets, names and files pass it on.
+#pragma once
+
+#include <vexa/function_raster.h>
+#include <vexa/ref.h>
+
+namespace vexa {
+
+struct FunctionChain {
+    Ref<IUnknown> function;  // or a template
+    Ref<IRasterFunctionArguments> arguments;
+    Ref<IPropertySet> properties;  // of the dataset
+};
+
+Ref<IFunctionTemplate> newTemplate(const FunctionChain& chain);
+FunctionChain chainOf(IFunctionTemplate* chain);
+Ref<IUnknown> newFunctionRaster(IFunctionTemplate* chain);  // a dataset
+
+}  // namespace vexa

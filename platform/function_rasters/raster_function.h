@@ -1,0 +1,63 @@
+// The template that every raster function stands on. A function says how its arguments become a source of pixels:
+//
+//     class ClipFunction final : public RasterFunction<ClipFunction> {
+//     public:
+//         static constexpr Guid clsid = classes::ClipFunction;
+//         static constexpr auto className = "ClipFunction";
+//         static Pixels compute(const FunctionInputs& inputs);
+//     };
+//
+// That happens once, when it is bound. The source is then read by any number of threads and knows the function no more.
+#pragma once
+
+#include "platform/core/persisted.h"
+#include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/raster_info_object.h"
+
+namespace vexa {
+
+template<class Self> class RasterFunction : public Object<Self, IRasterFunction, IPixelSource, PersistedInText<Self>> {
+public:
+    static constexpr Versions versions{1};
+    struct State {
+        rstPixelType pixelType = -1;
+        void fields(auto& a) { a("PixelType", pixelType); }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override {
+        const std::string_view whole = Self::className;
+        return give(name, whole.substr(0, whole.size() - std::string_view("Function").size()));
+    }
+    HRESULT get_PixelType(rstPixelType* type) override { return give(type, state.pixelType); }
+    HRESULT put_PixelType(rstPixelType type) override {
+        if (type != -1 && !isPixelType(type)) return E_INVALID_PIXEL_TYPE;
+        return state.pixelType = type, S_OK;
+    }
+    HRESULT Bind(IRasterFunctionArguments* arguments) override {
+        if (!arguments) return E_POINTER;
+        return this->guarded([&] { pixels_ = inPixelType(Self::compute(FunctionInputs(arguments)), state.pixelType); });
+    }
+    HRESULT get_RasterInfo(IRasterInfo** info) override {
+        if (!info) return E_POINTER;
+        *info = nullptr;
+        if (!pixels_) return E_PENDING;
+        return this->guarded([&] { return give(info, newRasterInfo(*pixels_->shape())); });
+    }
+    HRESULT GetPixelSource(SourceBands* bands) override {
+        if (!bands) return E_POINTER;
+        if (!pixels_) return E_PENDING;
+        return this->guarded([&] { *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())}; });
+    }
+
+    HRESULT get_Reserved1(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT get_Reserved2(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT get_Reserved3(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT get_Reserved4(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT get_Reserved5(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+
+private:
+    Pixels pixels_;
+};
+
+}  // namespace vexa
