@@ -119,7 +119,51 @@ struct ISARPixelConverter : IPixelConverter {
     virtual HRESULT put_ConversionType(BSTR type) = 0;  // "ComplexToAmplitude" or "ComplexToPhase"
 };
 
+// Images of line scanners, from the supplier's "metadata.dim" (ICustomXform::Initialize takes it or its folder). They lead to
+// longitude and latitude only.
+struct ScannerOperations : IGeodataXform {
+    virtual HRESULT get_Columns(int32_t* columns) = 0;
+    virtual HRESULT get_Rows(int32_t* rows) = 0;
+    virtual HRESULT get_SunAzimuth(double* degrees) = 0;
+    virtual HRESULT get_SunElevation(double* degrees) = 0;
+    virtual HRESULT get_MaxIterations(int32_t* rounds) = 0;  // on the way into the image
+    virtual HRESULT put_MaxIterations(int32_t rounds) = 0;
+    virtual HRESULT get_InterpolationThreshold(double* pixels) = 0;  // smaller steps aren't taken
+    virtual HRESULT put_InterpolationThreshold(double pixels) = 0;
+    virtual HRESULT GetModelParameters(IVariantArray** parameters) = 0;
+};
+struct ISPOT5Xform : ScannerOperations {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"4A303832-7EE4-491C-8434-84521E353589"};
+};
+struct IFormosat2Xform : ScannerOperations {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"3D66C2C5-FF27-40F0-AAF6-FAF18BC07BD5"};
+};
+
+// Vectors are three doubles, from the earth's centre in metres; longitudes and latitudes are in degrees, turns in radians.
+struct IPushbroomUtilities : IUnknown {
+    static constexpr Guid iid{"BFEFEDB3-12CB-42C9-B59B-1092998414BB"};
+    virtual HRESULT Normalize(const double* vector,
+                              double* unit) = 0;  // nothing is written for a vector without length
+    virtual HRESULT CrossProduct(const double* a, const double* b, double* product) = 0;
+    virtual HRESULT VectorToAngles(const double* vector, double* azimuth, double* elevation) = 0;
+    virtual HRESULT IntersectEllipsoid(const double* position, const double* direction, double height,
+                                       double* longitude,
+                                       double* latitude) = 0;  // not-a-number where the ray passes the earth
+    virtual HRESULT RotateVector(const double* vector, double omega, double phi, double kappa, double* turned) = 0;
+    virtual HRESULT GeodeticToGeocentric(double longitude, double latitude, double height, double* x, double* y,
+                                         double* z) = 0;
+    virtual HRESULT GeocentricToGeodetic(double x, double y, double z, double* longitude, double* latitude,
+                                         double* height) = 0;
+    // The day, which is then the one that later times count their seconds from; or, without `day`, those seconds.
+    virtual HRESULT ParseTime(const char* text, int32_t* day, double* seconds) = 0;
+};
+
 namespace classes {
+inline constexpr Guid PushbroomUtilities{"7612154F-6EE3-4F71-ADA0-04B070FCBD03"};
+inline constexpr Guid SPOT5Xform{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"};
+inline constexpr Guid Formosat2Xform{"A334516D-DE73-43BD-9CC5-1CC324705EF8"};
 inline constexpr Guid RPCXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
 inline constexpr Guid RDXform{"7D8C6766-4BA8-46D2-A874-7466CCBC436C"};
 inline constexpr Guid SARXform{"109616B1-8DF0-45E1-9F71-782602978635"};

@@ -1,0 +1,146 @@
+// What the transforms of line scanners have in common for hosts: the reading of their metadata, the size of the image, and the
+// limits of the search for image points. A class has `read` (metadata to a fresh state), `toGround` and `guess`.
+#pragma once
+
+#include <vexa/satellite.h>
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_core/stored_raster.h"
+#include "sensor/satellite/line_scanner.h"
+#include "sensor/satellite/tagged_text.h"
+#include "xform/xform_class.h"
+
+#include <filesystem>
+
+namespace vexa {
+
+// Numbers that are stored as an array object.
+struct NumberList {
+    std::vector<double>& values;
+    ~NumberList() {}  // no plain value
+};
+inline void storeValue(StreamWriter& out, const NumberList& list) { out.object(newDoubleArray(list.values).get()); }
+inline void loadValue(StreamReader& in, const NumberList& list) {
+    list.values = valuesOf(in.object<IDoubleArray>().get());
+}
+inline void storeText(XmlElement& element, const char* name, const NumberList& list) {
+    element.set(name, newDoubleArray(list.values).get());
+}
+inline bool loadText(const XmlElement& element, const char* name, const NumberList& list) {
+    Ref<IUnknown> object;
+    if (!element.get(name, object, "ArrayOfDouble")) return false;
+    list.values = valuesOf(object.query<IDoubleArray>().get());
+    return true;
+}
+
+struct ScannerState : SensorState {
+    int32_t jDay0 = 0, columns = 0, rows = 0, bands = 0, colOffset = 0, rowOffset = 0, numDetectors = 0,
+            maxIterations = 5;
+    double linePeriod = 0, interpolationThreshold = 0.02, sunAzimuth = 0, sunElevation = 0;
+    // Of the satellite: places, speeds and angles, one each for its time.
+    std::vector<double> px, py, pz, vx, vy, vz, pvTime, rolls, pitches, yaws, attTimes;
+
+    void trackFields(auto& a) {
+        a("Px", NumberList{px});
+        a("Py", NumberList{py});
+        a("Pz", NumberList{pz});
+        a("Vx", NumberList{vx});
+        a("Vy", NumberList{vy});
+        a("Vz", NumberList{vz});
+        a("PVTime", NumberList{pvTime});
+        a("Rolls", NumberList{rolls});
+        a("Pitches", NumberList{pitches});
+        a("Yaws", NumberList{yaws});
+        a("AttTimes", NumberList{attTimes});
+    }
+    void heightFields(auto& a, int since) {
+        a("SpatialReference", reference, {.forms = inXml, .type = "SpatialReference"});
+        a("ConstantZ", constantZ, {.since = since});
+        a("ZFactor", zFactor, {.since = since});
+        a("ZOffset", zOffset, {.since = since});
+        a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = since});
+        a("RequireDEM", as<int16_t>(requireDem), {.since = since});
+        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = since});
+    }
+    // Lists that don't fit each other come from a damaged file.
+    void checkTrack() const {
+        const size_t places = pvTime.size(), angles = attTimes.size();
+        for (const auto* list : {&px, &py, &pz, &vx, &vy, &vz})
+            if (list->size() != places) fail(E_FAIL, "The satellite's places and their times are of different number.");
+        for (const auto* list : {&rolls, &pitches, &yaws})
+            if (list->size() != angles) fail(E_FAIL, "The satellite's angles and their times are of different number.");
+        for (const auto* times : {&pvTime, &attTimes})
+            if (std::ranges::adjacent_find(*times, std::greater_equal<>()) != times->end())
+                fail(E_FAIL, "The satellite's times don't follow each other.");
+    }
+    bool isSet() const { return !pvTime.empty() && !attTimes.empty(); }
+    double secondsOf(const Moment& moment) const {  // from the start of the reference day
+        return (moment.day + julianOffset - jDay0) * 86400.0 + moment.seconds;
+    }
+    static constexpr int32_t julianOffset = 2415019;  // of days since 1899-12-30, at their noon
+};
+
+template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, ICustomXform {
+    using Interfaces = Answers<SensorXform<Self, Lead>, ICustomXform>;
+
+    HRESULT Initialize(BSTR path, BSTR) override {
+        if (!path) return E_INVALIDARG;
+        return guarded([&] {
+            std::string file = bstrToUtf8(path);
+            if (std::filesystem::is_directory(file)) file = joinPath(file, "metadata.dim");
+            typename Self::State fresh = Self::State::read(readFile(file));
+            fresh.checkTrack();
+            static_cast<SensorState&>(fresh) = state();
+            state() = std::move(fresh);
+            state().domains = nullptr;
+        });
+    }
+    HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, true); }
+    HRESULT putref_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
+
+    HRESULT get_Columns(int32_t* columns) override { return give(columns, state().columns); }
+    HRESULT get_Rows(int32_t* rows) override { return give(rows, state().rows); }
+    HRESULT get_SunAzimuth(double* degrees) override { return give(degrees, state().sunAzimuth); }
+    HRESULT get_SunElevation(double* degrees) override { return give(degrees, state().sunElevation); }
+    HRESULT get_MaxIterations(int32_t* rounds) override { return give(rounds, state().maxIterations); }
+    HRESULT put_MaxIterations(int32_t rounds) override { return state().maxIterations = rounds, S_OK; }
+    HRESULT get_InterpolationThreshold(double* pixels) override { return give(pixels, state().interpolationThreshold); }
+    HRESULT put_InterpolationThreshold(double pixels) override { return state().interpolationThreshold = pixels, S_OK; }
+    HRESULT GetModelParameters(IVariantArray** parameters) override {
+        if (!parameters) return E_POINTER;
+        *parameters = nullptr;
+        return guarded([&] {
+            const auto array = create<IVariantArray>(classes::VariantArray);
+            for (const Variant& value : state().parameters()) check(array->Add(value));
+            return give(parameters, array);
+        });
+    }
+
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        const auto& model = static_cast<const Self&>(*this).state;
+        if (!model.isSet()) fail(E_FAIL, "The transform has no scene yet.");
+        const ScannerSearch search{model.columns, model.rows, model.maxIterations, model.interpolationThreshold};
+        for (WKSPointZ& p : points) {
+            if (std::isnan(p.x)) continue;
+            const auto toGround = [&](Coord at) { return model.toGround(at, p.z); };
+            const auto moved = direction == TransformForward
+                                   ? toGround({p.x, p.y})
+                                   : imageOf({p.x, p.y}, model.guess({p.x, p.y}), search, toGround);
+            p = moved ? WKSPointZ{moved->x, moved->y, p.z} : WKSPointZ{NAN, NAN, p.z};
+        }
+    }
+
+protected:
+    using SensorXform<Self, Lead>::state;
+};
+
+template<class Self, class Lead>
+using ScannerXformClass =
+    Object<Self, ScannerPart<Self, Lead>, StreamForm<Self>, VersionForm<Self>, CloneForm<Self>, XmlForm<Self>>;
+
+}  // namespace vexa

@@ -1,0 +1,235 @@
+// SPOT-5 scenes of level 1A, by the orbit, attitude and look angles that their metadata tell.
+#include "sensor/satellite/scanner_part.h"
+
+namespace vexa {
+namespace {
+
+struct Spot5State : ScannerState {
+    int32_t psiNumIntervals = 0, psiPtsPerInterval = 0;
+    double centerTime = 0, sceneCenterLine = 0;
+    bool isPanBand = false;
+    // Polynomials of line and column for latitude and longitude, and back; the corners; the look angles of the detectors.
+    std::vector<double> dpc, dlc, rpc, rlc, cornerLons, cornerLats, psiX0, psiY0, psiXDiff, psiYDiff;
+
+    void fields(auto& a) {
+        std::string oldName;
+        int16_t oldFlag = 0;
+        auto numAttTimes = static_cast<int32_t>(attTimes.size()), numPVTimes = static_cast<int32_t>(pvTime.size());
+        a("", oldName, {.until = 1, .forms = inStream});
+        a("", oldFlag, {.until = 1, .forms = inStream});
+        a("jDay0", jDay0);
+        a("psiNumIntervals", psiNumIntervals);
+        a("psiPtsPerInterval", psiPtsPerInterval);
+        a("centerTime", centerTime);
+        a("sceneCenterLine", sceneCenterLine);
+        a("linePeriod", linePeriod);
+        a("SPOTcolumns", columns);
+        a("SPOTrows", rows);
+        a("SPOTbands", bands);
+        a("numAttTimes", numAttTimes);
+        a("numPVTimes", numPVTimes);
+        a("colOffset", colOffset);
+        a("rowOffset", rowOffset);
+        a("numDetectors", numDetectors);
+        a("isPanBand", as<int16_t>(isPanBand));
+        a("maxIterations", maxIterations);
+        a("interpolationThreshold", interpolationThreshold);
+        a("sunAzimuth", sunAzimuth);
+        a("sunElevation", sunElevation);
+        trackFields(a);
+        a("DPc", NumberList{dpc});
+        a("DLc", NumberList{dlc});
+        a("RPc", NumberList{rpc});
+        a("RLc", NumberList{rlc});
+        a("CornerLons", NumberList{cornerLons});
+        a("CornerLats", NumberList{cornerLats});
+        a("PsiX0", NumberList{psiX0});
+        a("PsiY0", NumberList{psiY0});
+        a("PsiXDiff", NumberList{psiXDiff});
+        a("PsiYDiff", NumberList{psiYDiff});
+        heightFields(a, 2);
+    }
+    void check() const {
+        checkTrack();
+        if (!isSet()) return;
+        const auto intervals = static_cast<size_t>(std::max(psiNumIntervals, 0));
+        for (const auto* list : {&psiX0, &psiY0, &psiXDiff, &psiYDiff})
+            if (intervals == 0 || psiPtsPerInterval < 1 || list->size() != intervals)
+                fail(E_FAIL, "The look angles of the detectors are damaged.");
+        for (const auto* list : {&rpc, &rlc})
+            if (list->size() != 6) fail(E_FAIL, "The location model of the scene is damaged.");
+    }
+    std::vector<Variant> parameters() const {
+        std::vector<Variant> all{jDay0,
+                                 psiNumIntervals,
+                                 psiPtsPerInterval,
+                                 centerTime,
+                                 sceneCenterLine,
+                                 linePeriod,
+                                 columns,
+                                 rows,
+                                 bands,
+                                 static_cast<int32_t>(attTimes.size()),
+                                 static_cast<int32_t>(pvTime.size()),
+                                 colOffset,
+                                 rowOffset,
+                                 numDetectors,
+                                 static_cast<int16_t>(isPanBand ? -1 : 0),
+                                 maxIterations,
+                                 interpolationThreshold,
+                                 sunAzimuth,
+                                 sunElevation};
+        for (const auto* list :
+             {&px,  &py,  &pz,  &vx,  &vy,         &vz,         &pvTime, &rolls, &pitches,  &yaws,    &attTimes,
+              &dpc, &dlc, &rpc, &rlc, &cornerLons, &cornerLats, &psiX0,  &psiY0, &psiXDiff, &psiYDiff})
+            all.emplace_back(newDoubleArray(*list));
+        return all;
+    }
+
+    static Spot5State read(const std::string& metadata);
+    void readOrbit(TaggedText points);
+    void readLookAngles(TaggedText list);
+
+    std::optional<Coord> toGround(Coord at, double height) const {
+        const double column = colOffset + at.x, time = (rowOffset - at.y - sceneCenterLine) * linePeriod + centerTime;
+        const auto along = [&](const std::vector<double>& list) { return valueAt(attTimes, list, time); };
+        const Geocentric place{along(px), along(py), along(pz)}, speed{along(vx), along(vy), along(vz)};
+        const auto interval = static_cast<size_t>(
+            std::clamp(std::floor(column / psiPtsPerInterval), 0.0, static_cast<double>(psiNumIntervals - 1)));
+        const double inside = column - static_cast<double>(interval) * psiPtsPerInterval,
+                     psiX = psiX0[interval] + inside * psiXDiff[interval],
+                     psiY = psiY0[interval] + inside * psiYDiff[interval];
+        const Geocentric look =
+            turned({-std::tan(psiY), std::tan(psiX), -1}, -along(pitches), -along(rolls), along(yaws));
+
+        // Up, across the flight, and along it.
+        const Geocentric up = unit(place), side = cross(unit(speed), up), ahead = cross(up, side);
+        Geocentric ray;
+        for (size_t i = 0; i < 3; ++i) ray[i] = look[0] * side[i] + look[1] * ahead[i] + look[2] * up[i];
+        return groundOf(place, ray, height);
+    }
+    Coord guess(Coord place) const {
+        const double p = place.y, l = place.x;
+        const auto value = [&](const std::vector<double>& c) {
+            return c[0] + c[1] * p + c[2] * l + c[3] * p * l + c[4] * p * p + c[5] * l * l;
+        };
+        return {value(rpc) - colOffset, -(value(rlc) - rowOffset)};
+    }
+
+private:
+    static Geocentric unit(const Geocentric& v) {
+        const double length = std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
+        return {v[0] / length, v[1] / length, v[2] / length};
+    }
+    static Geocentric cross(const Geocentric& a, const Geocentric& b) {
+        return {a[1] * b[2] - b[1] * a[2], a[2] * b[0] - b[2] * a[0], a[0] * b[1] - b[0] * a[1]};
+    }
+};
+
+Spot5State Spot5State::read(const std::string& metadata) {
+    const TaggedText top(metadata);
+    Spot5State scene;
+    TaggedText kind = top;
+    if (!kind.to("<MISSION_INDEX>").value().starts_with('5') || !kind.to("<INSTRUMENT>").value().starts_with("HRG") ||
+        !kind.to("<PROCESSING_LEVEL>").value().starts_with("1A"))
+        fail(E_FAIL, "This is no SPOT-5 scene of level 1A.");
+
+    TaggedText at = top;
+    scene.sunAzimuth = at.number("<SUN_AZIMUTH>");
+    scene.sunElevation = at.number("<SUN_ELEVATION>");
+    (at = top).to("<Dataset_Frame>");
+    for (int corner = 0; corner < 4; ++corner) {
+        scene.cornerLons.push_back(at.number("<FRAME_LON>"));
+        scene.cornerLats.push_back(at.number("<FRAME_LAT>"));
+    }
+    (at = top).to("<Raster_Dimensions>");
+    scene.columns = at.integer("<NCOLS>"), scene.rows = at.integer("<NROWS>"), scene.bands = at.integer("<NBANDS>");
+    scene.isPanBand = (at = top).to("<BAND_DESCRIPTION>").value().starts_with('P');
+    if ((at = top).has("<Region_Of_Interest>")) {
+        at.to("<Region_Of_Interest>");
+        scene.colOffset = at.integer("<COL_MIN>") - 1, scene.rowOffset = at.integer("<ROW_MIN>") - 1;
+    }
+    (at = top).to("<Simplified_Location_Model>");
+    for (auto [list, tag] :
+         {std::pair(&scene.dlc, "<lc>"), {&scene.dpc, "<pc>"}, {&scene.rlc, "<lc>"}, {&scene.rpc, "<pc>"}})
+        for (int term = 0; term < 6; ++term) list->push_back(at.number(tag));
+    (at = top).to("<Time_Stamp>");
+    scene.linePeriod = at.number("<LINE_PERIOD>");
+    const Moment centre = at.moment("<SCENE_CENTER_TIME>");
+    scene.jDay0 = centre.day + julianOffset, scene.centerTime = centre.seconds;
+    scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
+
+    (at = top).to("<Corrected_Attitude>");
+    while (at.has("<YAW>")) {
+        scene.attTimes.push_back(scene.secondsOf(at.moment("<TIME>")));
+        scene.yaws.push_back(at.number("<YAW>"));
+        scene.pitches.push_back(at.number("<PITCH>"));
+        scene.rolls.push_back(at.number("<ROLL>"));
+    }
+    scene.readOrbit((at = top).part("<Ephemeris>", "</Points>"));
+    scene.readLookAngles((at = top).to("<Look_Angles_List>"));
+    scene.check();
+    return scene;
+}
+
+// Eight points around the middle of the scene tell where the satellite was at each time of its attitude.
+void Spot5State::readOrbit(TaggedText points) {
+    struct Point {
+        double time, values[6];
+    };
+    std::vector<Point> all;
+    while (points.has("<X>")) {
+        Point point{};
+        for (int i = 0; i < 6; i += 3) {
+            point.values[i] = points.number("<X>");
+            point.values[i + 1] = points.number("<Y>");
+            point.values[i + 2] = points.number("<Z>");
+        }
+        point.time = secondsOf(points.moment("<TIME>"));
+        all.push_back(point);
+    }
+    if (all.size() < 2) fail(E_FAIL, "The scene's metadata tell no orbit.");
+    std::ranges::sort(all, {}, [&](const Point& point) { return std::fabs(point.time - centerTime); });
+    if (all.size() > 8) all.resize(8);
+    pvTime = attTimes;
+    std::vector<double>* const lists[] = {&px, &py, &pz, &vx, &vy, &vz};
+    for (const double time : attTimes) {
+        double sums[6] = {};
+        for (const Point& one : all) {
+            double weight = 1;
+            for (const Point& other : all)
+                if (other.time != one.time) weight *= (time - other.time) / (one.time - other.time);
+            for (int i = 0; i < 6; ++i) sums[i] += weight * one.values[i];
+        }
+        for (int i = 0; i < 6; ++i) lists[i]->push_back(sums[i]);
+    }
+}
+
+void Spot5State::readLookAngles(TaggedText list) {
+    std::vector<double> x, y;
+    while (list.has("<PSI_X>")) x.push_back(list.number("<PSI_X>")), y.push_back(list.number("<PSI_Y>"));
+    numDetectors = static_cast<int32_t>(x.size());
+    psiNumIntervals = 20, psiPtsPerInterval = numDetectors / 20;
+    if (psiPtsPerInterval < 2) fail(E_FAIL, "The scene's metadata tell too few look angles.");
+    for (int32_t k = 0; k < psiNumIntervals; ++k) {
+        const auto from = static_cast<size_t>(k * psiPtsPerInterval);
+        const size_t to = k == psiNumIntervals - 1 ? x.size() - 1 : from + static_cast<size_t>(psiPtsPerInterval);
+        const auto length = static_cast<double>(to - from);
+        psiX0.push_back(x[from]), psiY0.push_back(y[from]);
+        psiXDiff.push_back((x[to] - x[from]) / length), psiYDiff.push_back((y[to] - y[from]) / length);
+    }
+}
+
+class SPOT5Xform final : public ScannerXformClass<SPOT5Xform, ISPOT5Xform> {
+public:
+    static constexpr Guid clsid = classes::SPOT5Xform;
+    static constexpr auto className = "SPOT5Xform";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, 2};
+    using State = Spot5State;
+    State state;
+    SPOT5Xform() { state.reference = newReference(SpatialReference::fromCode(4326)); }
+};
+REGISTER_CLASS(SPOT5Xform);
+
+}  // namespace
+}  // namespace vexa

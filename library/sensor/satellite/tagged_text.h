@@ -1,0 +1,46 @@
+// The metadata of a scene as a long text with tags, read in the order in which it is written: names repeat all over it, and what
+// counts is the next one behind a certain place. A tag that isn't there raises E_FAIL.
+#pragma once
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/core/date.h"
+
+#include <string>
+#include <string_view>
+
+namespace vexa {
+
+class TaggedText {
+public:
+    explicit TaggedText(std::string_view text) : text_(text) {}
+
+    bool has(std::string_view tag) const { return text_.find(tag, at_) != std::string_view::npos; }
+    TaggedText& to(std::string_view tag) {  // right behind it
+        const size_t found = text_.find(tag, at_);
+        if (found == std::string_view::npos) fail(E_FAIL, "The scene's metadata lacks " + std::string(tag) + ".");
+        at_ = found + tag.size();
+        return *this;
+    }
+    // What lies between the next two tags, to be read by itself; this one goes on behind it.
+    TaggedText part(std::string_view from, std::string_view end) {
+        const size_t start = to(from).at_;
+        to(end);
+        return TaggedText(text_.substr(start, at_ - end.size() - start));
+    }
+    std::string_view value() const { return text_.substr(at_, text_.find('<', at_) - at_); }
+
+    double number(std::string_view tag) { return parseNumber(to(tag).value()); }
+    int32_t integer(std::string_view tag) { return static_cast<int32_t>(parseInteger(to(tag).value())); }
+    Moment moment(std::string_view tag) {
+        Moment moment;
+        if (!readMoment(std::string(to(tag).value()), moment)) fail(E_FAIL, "A time of the scene's metadata is none.");
+        return moment;
+    }
+
+private:
+    std::string_view text_;
+    size_t at_ = 0;
+};
+
+}  // namespace vexa
