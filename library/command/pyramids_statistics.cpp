@@ -168,6 +168,10 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     for (size_t i = 0; i < bands.size(); ++i) {
         Ref<IRasterStatistics> statistics;
         check(all.at(i)->ToRasterStatistics(statistics.out()));
+        if (!statistics) fail(E_FAIL, "A band has no valid pixels.");
+        check(statistics->put_SkipFactorX(sample.skipX));
+        check(statistics->put_SkipFactorY(sample.skipY));
+        check(statistics->put_IsValid(VARIANT_TRUE));
         check(bands[i].query<IRasterBandEdit>()->AlterStatistics(statistics.get()), "A band has no valid pixels.");
 
         Ref<IRasterHistogram> histogram;

@@ -4,6 +4,7 @@
 #include "dataset/ramp_folder.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <gdal_priv.h>
 
@@ -161,9 +162,9 @@ TEST_F(BandStatisticsTest, AreFoundByOneScanAndKeptUntilThePixelsChange) {
         for (const double value : values) ++expected[static_cast<size_t>((value - histogram.minimum) / width + 0.001)];
         EXPECT_EQ(histogram.counts, expected);
         if (type == PT_U8) EXPECT_EQ(std::pair(histogram.minimum, width), std::pair(-0.5, 1.0));
-        else EXPECT_EQ(histogram.minimum, found[0]);
+        else EXPECT_LE(histogram.minimum, found[0]);
         EXPECT_EQ(histogramOf(bandOf(dataset)).counts, expected);
-        EXPECT_EQ(watcher->scans, type == PT_U8 ? 1 : 2) << "bins need the range of the values, but once";
+        EXPECT_EQ(watcher->scans, 1);
         EXPECT_EQ(has(band), std::pair(true, true));
         EXPECT_EQ(listing(), files) << "a question writes no files";
 
@@ -243,6 +244,58 @@ TEST_F(BandStatisticsTest, AreStoredWhereOthersFindThem) {
     const Histogram histogram = histogramOf(bandOf(open("a.tif")));
     EXPECT_EQ(std::accumulate(histogram.counts.begin(), histogram.counts.end(), 0.0), columns * rows - 1);
     EXPECT_EQ(watcher->scans, 0);
+}
+
+// Values that nobody wants, a sample of the pixels, and files that somebody else went through in haste.
+TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U16));
+    const auto statistics = create<IRasterStatistics3>(classes::RasterStatistics);
+    check(statistics->putref_Band(band.get()));
+    const double last = valueAt(columns - 1, rows - 1);
+    VARIANT ignored = Variant(last).detach();
+    check(statistics->put_IgnoredValues(&ignored));
+    EXPECT_EQ(statistics->Recalculate(), S_OK);
+    double count = 0, maximum = 0;
+    check(statistics->get_Count(&count));
+    check(statistics->get_Maximum(&maximum));
+    EXPECT_LT(maximum, last);
+    EXPECT_EQ(count, columns * rows - 2);
+    EXPECT_EQ(statisticsOf(band)[1], maximum) << "the band keeps them";
+
+    check(statistics->put_SkipFactorX(2));
+    check(statistics->put_SkipFactorY(3));
+    EXPECT_EQ(statistics->Recalculate(), S_OK);
+    check(statistics->get_Count(&count));
+    EXPECT_NEAR(count, columns / 2 * (rows / 3), 2);
+    const auto validOf = [&] {
+        Ref<IRasterStatistics> kept;
+        check(bandOf(open("a.tif"))->get_Statistics(kept.out()));
+        double told = 0;
+        int32_t skip = 0;
+        VARIANT_BOOL valid = VARIANT_FALSE;
+        check(kept.query<IRasterStatistics3>()->get_Count(&told));
+        check(kept->get_SkipFactorY(&skip));
+        check(kept->get_IsValid(&valid));
+        return std::tuple(told, skip, valid != VARIANT_FALSE);
+    };
+    EXPECT_EQ(validOf(), std::tuple(count, 3, true));
+    const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE));
+    for (const char* name : {"STATISTICS_SKIPFACTORX", "STATISTICS_SKIPFACTORY", "STATISTICS_COUNT"})
+        file->GetRasterBand(1)->SetMetadataItem(name, nullptr);
+    file->FlushCache();
+    RasterSource::open(path("a.tif"))->refresh();
+    EXPECT_EQ(validOf(), std::tuple(0.0, 1, false));
+}
+
+// Also where there was another histogram before.
+TEST_F(BandStatisticsTest, FollowThePixelsWhenTheyAreComputedAgain) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U16));
+    EXPECT_EQ(band->ComputeStatsAndHist(), S_OK);
+    const Histogram first = histogramOf(bandOf(open("a.tif")));
+    RasterSource::open(path("a.tif"))->setHistogram(1, {0, 10, {1, 2}});
+    EXPECT_EQ(histogramOf(bandOf(open("a.tif"))).counts, (Numbers{1, 2}));
+    EXPECT_EQ(band->ComputeStatsAndHist(), S_OK);
+    EXPECT_EQ(histogramOf(bandOf(open("a.tif"))).counts, first.counts);
 }
 
 }  // namespace

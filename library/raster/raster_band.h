@@ -198,8 +198,8 @@ public:
 private:
     // The last scan if the pixels are still the same; null when there is none.
     std::shared_ptr<const BandScan> lastScan() const;
-    std::shared_ptr<const BandScan> scanned(bool withHistogram);
-    BandScan scan(bool withHistogram, const std::optional<StoredStatistics>& known);
+    std::shared_ptr<const BandScan> scanned();
+    BandScan scan();
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.

@@ -25,7 +25,9 @@ size_t padded(double* values, size_t count) {
     return end;
 }
 
-// The sums are no number where a value is none, or infinite.
+bool isFinite(double value) { return value - value == 0; }
+
+// The sums aren't finite where a value isn't.
 Moments momentsOf(double* values, size_t count) {
     double found[4];
     vectorized([=, end = padded(values, count), found = found] {
@@ -50,7 +52,7 @@ Moments momentsOf(double* values, size_t count) {
     });
     const auto weight = static_cast<double>(count);
     const double distance = found[2] / weight;
-    return {found[0], found[1], weight, values[0] + distance, std::max(found[3] - found[2] * distance, 0.0)};
+    return {found[0], found[1], weight, values[0] + distance, std::max(0.0, found[3] - found[2] * distance)};
 }
 
 Covariance covarianceOf(double* a, double* b, size_t count) {
@@ -85,8 +87,8 @@ public:
         if (!(band_.resolution > 0)) return;
         if (counts_.empty()) makeTables();
         int32_t bins[runLength];
-        vectorized([=, low = band_.limitMin, width = band_.resolution, bins = bins] {
-            for (size_t i = 0; i < count; ++i) bins[i] = static_cast<int32_t>((values[i] - low) / width + 0.001);
+        vectorized([=, low = band_.limitMin, width = band_.resolution, beside = band_.edgeTolerance(), bins = bins] {
+            for (size_t i = 0; i < count; ++i) bins[i] = static_cast<int32_t>((values[i] - low) / width + beside);
         });
         const auto [a, b, c, d] = tables_;
         size_t i = 0;
@@ -139,6 +141,7 @@ template<class T> void addBytes(const PlaneView<T>& view, BandStatistics& statis
 }
 
 template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& statistics) {
+    statistics.hasFractions |= std::is_floating_point_v<T>;
     BinCounts histogram(statistics, view.size());
     double values[runLength];
     for (size_t first = 0; first < view.size(); first += runLength) {
@@ -149,12 +152,12 @@ template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& stat
         const bool whole = view.valid.nextInvalid(first, end) == end;
         Moments run;
         if (whole) run = momentsOf(values, count);
-        if (!whole || run.mean != run.mean) {
+        if (!whole || !isFinite(run.mean)) {
             count = 0;
             for (size_t i = first; i < end; ++i) {
                 const double value = values[i - first];
                 values[count] = value;
-                count += view.valid.isValid(i) & (value == value);
+                count += view.valid.isValid(i) & isFinite(value);
             }
             if (count == 0) continue;
             run = momentsOf(values, count);
@@ -174,7 +177,19 @@ void accumulate(const Plane& plane, BandStatistics& band) {
     });
 }
 
+void accumulateWidening(const Plane& plane, BandStatistics& band) {
+    BandStatistics found;  // of a plane that was just read: a second look costs little
+    accumulate(plane, found);
+    if (!(found.running.weight > 0)) return;
+    band.hasFractions |= found.hasFractions;
+    band.widenHistogram(found.running.minimum, found.running.maximum, found.hasFractions ? 0 : 1);
+    accumulate(plane, band);
+}
+
 void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* const> bands) {
+    for (size_t i = 0; i < planes.size(); ++i)
+        if (const Moments& all = bands[i]->running; all.weight > 0)
+            bands[i]->covariances[i] = {all.weight, all.squares / all.weight, all.mean, all.mean};
     if (planes.size() < 2) return;
     struct Run {
         double values[runLength];
@@ -193,14 +208,14 @@ void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* co
                 Covariance run;
                 const bool whole = runs[i].whole && runs[j].whole;
                 if (whole) run = covarianceOf(runs[i].values, runs[j].values, count);
-                if (!whole || run.value != run.value) {
+                if (!whole || !isFinite(run.value)) {
                     double a[runLength], b[runLength];
                     size_t kept = 0;
                     for (size_t k = 0; k < count; ++k) {
                         a[kept] = runs[i].values[k];
                         b[kept] = runs[j].values[k];
                         kept += planes[i].valid.isValid(first + k) & planes[j].valid.isValid(first + k) &
-                                (a[kept] == a[kept]) & (b[kept] == b[kept]);
+                                isFinite(a[kept]) & isFinite(b[kept]);
                     }
                     if (kept == 0) continue;
                     run = covarianceOf(a, b, kept);
@@ -208,6 +223,11 @@ void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* co
                 bands[i]->covariances[j].merge(run);
             }
     }
+    for (size_t i = 1; i < planes.size(); ++i)
+        for (size_t j = 0; j < i; ++j) {
+            const Covariance& pair = bands[i]->covariances[j];
+            bands[j]->covariances[i] = {pair.pairs, pair.value, pair.meanB, pair.meanA};
+        }
 }
 
 }  // namespace vexa

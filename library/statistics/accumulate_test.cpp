@@ -93,7 +93,7 @@ TEST(Accumulate, PairsAreValidInBothPlanes) {
                                  b = planeWith(
                                      type, [&](size_t i) { return value(i + 1, 2); }, second);
                 BandStatistics bands[2];
-                bands[1].covariances.resize(2);
+                for (BandStatistics& band : bands) band.covariances.resize(2);
                 const Plane planes[] = {a.plane(), b.plane()};
                 BandStatistics* const both[] = {&bands[0], &bands[1]};
                 accumulatePairs(planes, both);
@@ -117,15 +117,15 @@ TEST(Accumulate, LargeMeansKeepTheirDigits) {
     EXPECT_NEAR(band.running.squares, 71 * 61 / 4.0, 1e-3);
 }
 
-TEST(Accumulate, InfiniteValuesSwitchTheHistogramOff) {
+TEST(Accumulate, InfiniteValuesCountForNothing) {
     for (const double value : {infinite, -infinite}) {
         const OwnedPlane made = planeWith(
-            PT_F32, [&](size_t i) { return i == 1200 ? value : 5; }, patterns[0]);
+            PT_F32, [&](size_t i) { return i % 1200 == 0 ? value : static_cast<double>(i % 7); }, patterns[0]);
         BandStatistics band;
-        band.defineHistogramOver(std::min(value, 5.0), std::max(value, 5.0));
-        accumulate(made.plane(), band);
-        EXPECT_EQ(value > 0 ? band.running.maximum : band.running.minimum, value);
-        EXPECT_FALSE(band.hasHistogram());
+        accumulateWidening(made.plane(), band);
+        EXPECT_EQ(band.running.weight, 71 * 61 - 4);
+        EXPECT_EQ(std::pair(band.running.minimum, band.running.maximum), std::pair(0.0, 6.0));
+        EXPECT_TRUE(band.hasHistogram());
     }
 }
 

@@ -6,6 +6,16 @@
 #include <cmath>
 
 namespace vexa {
+namespace {
+
+// The least power of two that isn't below the value.
+double powerFrom(double value) {
+    int exponent = 0;
+    const double fraction = std::frexp(std::max(value, 1e-300), &exponent);
+    return std::ldexp(1, fraction == 0.5 ? exponent - 1 : exponent);
+}
+
+}  // namespace
 
 void Covariance::merge(const Covariance& other) {
     if (!(other.pairs > 0)) return;
@@ -29,6 +39,7 @@ void Moments::merge(const Moments& other) {
     if (!(other.weight > 0)) return;
     const double all = weight + other.weight, distance = other.mean - mean;
     squares += other.squares + distance * distance * (other.weight * weight / all);
+    if (!(squares <= most)) squares = most;
     mean += distance * (other.weight / all);
     weight = all;
 }
@@ -49,16 +60,56 @@ void BandStatistics::defineHistogram(int32_t count, double width, double low, do
     limitMax = std::max(high, low + resolution);
 }
 
-void BandStatistics::defineHistogramOver(double low, double high) {
-    defineHistogram(high > low ? 256 : 1, (high - low) / 255, low, high);
-    limitMax = high;  // also of a single value: nobody knows yet how fine the bins for others must be
-    running.minimum = low;
-    running.maximum = high;
+void BandStatistics::defineHistogramOver(double low, double high, double narrowest) {
+    constexpr int32_t count = 256;
+    double width = 1, first = low;  // nobody knows yet how fine the bins beside a single value must be
+    if (low < high) {
+        width = std::max(powerFrom(high / count - low / count), powerFrom(narrowest));
+        while (std::floor(high / width) - std::floor(low / width) >= count) width *= 2;
+        first = std::floor(low / width) * width;
+    }
+    defineHistogram(count, width, first, high);
+    limitMax = high;
+}
+
+bool BandStatistics::isAligned() const {
+    return powerFrom(resolution) == resolution && std::floor(limitMin / resolution) * resolution == limitMin;
+}
+
+// How wide bins must be to take those of a part. A single value goes into any.
+double BandStatistics::coarsenessOf(const BandStatistics& part) const {
+    if (part.running.minimum < part.running.maximum) return part.resolution;
+    return hasFractions ? 0 : std::min(part.resolution, 1.0);
+}
+
+void BandStatistics::widenHistogram(double low, double high, double narrowest) {
+    const double end = limitMin + static_cast<double>(bins.size()) * resolution;
+    const bool flat = limitMin == limitMax;
+    const bool reaches = flat ? low == limitMin && high == limitMin : low >= limitMin && high < end;
+    if (resolution > 0 && reaches && resolution >= narrowest) {
+        limitMax = std::max(limitMax, high);
+        return;
+    }
+    if (!(running.weight > 0)) return defineHistogramOver(low, high, narrowest);
+    if (!(resolution > 0)) return;  // values are missing
+    const BandStatistics before = *this;
+    defineHistogramOver(std::min(low, running.minimum), std::max(high, running.maximum),
+                        std::max(narrowest, coarsenessOf(before)));
+    takeBins(before);
+}
+
+void BandStatistics::takeBins(const BandStatistics& from) {
+    const double inside = from.isAligned() ? 0 : 0.5;  // where a bin lies across two of these, its middle decides
+    for (size_t i = 0; i < from.bins.size(); ++i) {
+        if (!(from.bins[i] > 0)) continue;
+        const double value = (static_cast<double>(i) + inside) * from.resolution + from.limitMin;
+        addToHistogram(std::clamp(value, from.running.minimum, from.running.maximum), from.bins[i]);
+    }
 }
 
 void BandStatistics::addToHistogram(double value, double weight) {
     if (bins.empty()) bins.assign(256, 0);
-    const double bin = (value - limitMin) / resolution + 0.001;
+    const double bin = (value - limitMin) / resolution + edgeTolerance();
     if (bin > -1 && bin < static_cast<double>(bins.size())) bins[static_cast<size_t>(std::max(bin, 0.0))] += weight;
     else resolution = -resolution;
 }
@@ -118,34 +169,22 @@ void BandStatistics::merge(const BandStatistics& other) {
         if (running.weight > 0) fail(E_INVALIDARG, "Only statistics of equally many bands can be merged.");
         covariances.resize(other.covariances.size());
     }
+    for (size_t i = 0; i < other.covariances.size(); ++i) covariances[i].merge(other.covariances[i]);
+    hasFractions |= other.hasFractions;
     if (running.weight == 0) {
-        bins.assign(other.bins.size(), 0);
-        resolution = other.resolution, limitMin = other.limitMin, limitMax = other.limitMax;
+        bins = other.bins;
+        resolution = std::max(other.resolution, 0.0), limitMin = other.limitMin, limitMax = other.limitMax;
+    } else if (!(resolution > 0 && other.resolution > 0)) {
+        resolution = 0;
+    } else if (resolution == other.resolution && limitMin == other.limitMin) {
+        bins.resize(std::max(bins.size(), other.bins.size()));
+        limitMax = std::max(limitMax, other.limitMax);
+        for (size_t i = 0; i < other.bins.size(); ++i) bins[i] += other.bins[i];
+    } else {
+        widenHistogram(other.running.minimum, other.running.maximum, coarsenessOf(other));
+        takeBins(other);
     }
     running.merge(other.running);
-    for (size_t i = 0; i < other.covariances.size(); ++i) covariances[i].merge(other.covariances[i]);
-    if (!(resolution > 0 && other.resolution > 0)) {
-        resolution = 0;
-        return;
-    }
-    const auto binOf = [this](double value, double tolerance) { return (value - limitMin) / resolution + tolerance; };
-    const auto take = [&](const std::vector<double>& weights, double width, double low) {
-        for (size_t i = 0; i < weights.size(); ++i) {
-            if (!(weights[i] > 0)) continue;
-            // The values themselves lie within the limits, also where the bin that they come from begins before.
-            const double bin = binOf(static_cast<double>(i) * width + low, 0.0001);
-            const double last = static_cast<double>(bins.size() - 1);
-            bins[bin > 0 ? static_cast<size_t>(std::min(bin, last)) : 0] += weights[i];
-        }
-    };
-    const double low = running.minimum, high = running.maximum;
-    if (low < limitMin || high > limitMax || !(binOf(high, 0.001) < static_cast<double>(bins.size()))) {
-        const std::vector<double> before = std::move(bins);
-        const double width = resolution, from = limitMin;
-        defineHistogramOver(low, high);
-        take(before, width, from);
-    }
-    take(other.bins, other.resolution, other.limitMin);
 }
 
 std::optional<double> BandStatistics::percentile(double percent) const {

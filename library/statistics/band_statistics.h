@@ -1,11 +1,15 @@
 // Statistics of one band while values stream through: extremes, mean and deviation, a histogram if one is defined, and
-// covariances with other bands. `finish` turns the running sums into results; until then two that saw different parts
+// covariances with other bands. What is no finite number counts for nothing. `finish` turns the running sums into results; until then two that saw different parts
 // of a raster can be merged.
 //
 // A value outside the histogram switches it off (`resolution` turns negative) until it is defined anew: a histogram
-// that misses values would lie. Who doesn't know the range beforehand reads twice.
+// that misses values would lie. Who doesn't know the range beforehand has it widened before each block.
+//
+// Histograms that are made for a range have bins as wide as a power of two, and the bins of all of them have edges in
+// common. So they combine without a loss: what is merged of parts is what the whole would have given.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -34,7 +38,7 @@ struct Moments {
     double minimum = most, maximum = -most;
     double weight = 0, mean = 0, squares = 0;  // squares: of the distances from the mean
 
-    void add(double value, double by) {  // not for what is no number
+    void add(double value, double by) {  // not for what is no finite number
         maximum = value > maximum ? value : maximum;
         minimum = value < minimum ? value : minimum;
         if (!(by > 0)) return;
@@ -54,9 +58,11 @@ public:
     double mean = 0, deviation = 0;  // when finished
     double sampleCount = 0;          // when finished
 
-    // Bin i begins at limitMin + i * resolution. Weights until it is finished, then shares of 1.
+    // Bin i begins at limitMin + i * resolution, and ends where the next begins; limitMax only tells how far values were
+    // expected to reach. Weights until it is finished, then shares of 1.
     std::vector<double> bins;
     double resolution = 0, limitMin = most, limitMax = -most;
+    bool hasFractions = false;            // otherwise bins one wide have a whole number each
     std::vector<Covariance> covariances;  // one for each band
 
     bool isValid() const { return running.maximum >= running.minimum; }
@@ -65,11 +71,16 @@ public:
     // Back to nothing; the number of covariances stays.
     void reset();
     void defineHistogram(int32_t count, double width, double low, double high);
-    // As many bins as are usual from `low` to `high`, which become the extremes; one bin for a single value.
-    void defineHistogramOver(double low, double high);
+    // As many bins as are usual, that reach from `low` to `high` and are at least as wide as said.
+    void defineHistogramOver(double low, double high, double narrowest = 0);
+    // Makes room for these values, too; the bins that there are combine.
+    void widenHistogram(double low, double high, double narrowest = 0);
+    // Added to a value's distance from limitMin in bins. Edges in odd places are met a little beside them.
+    double edgeTolerance() const { return isAligned() ? 0 : 0.001; }
 
     void add(double value, double weight = 1) {
-        if (value != value) return;
+        if (!(value - value == 0)) return;
+        hasFractions |= value != std::floor(value);
         running.add(value, weight);
         if (resolution > 0) addToHistogram(value, weight);
     }
@@ -91,6 +102,11 @@ public:
     std::optional<double> median() const { return percentile(50); }
     std::optional<double> majority() const;
     std::optional<double> minority() const;
+
+private:
+    bool isAligned() const;  // with those of all others that were made for a range
+    double coarsenessOf(const BandStatistics& part) const;
+    void takeBins(const BandStatistics& from);
 };
 
 }  // namespace vexa

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <random>
 
@@ -76,6 +78,9 @@ TEST(BandStatistics, GiveUpAHistogramThatMissesValues) {
     EXPECT_FALSE(some.running.weight > 0);
     some.add(510);
     EXPECT_EQ(some.bins[255], 1);
+    some = of({3, INFINITY, -INFINITY, 4}, 1);
+    EXPECT_EQ(some.running.maximum, 4) << "what isn't finite counts for nothing";
+    EXPECT_TRUE(some.hasHistogram());
 }
 
 // Parts of a raster whose values lie in different ranges, as they are read in blocks.
@@ -134,9 +139,46 @@ TEST(BandStatistics, GetFineBinsAlsoAfterAFlatPart) {
     rest.add(0.75);
     merged.merge(flat);
     merged.merge(rest);
-    EXPECT_EQ(merged.bins.size(), 256u);
-    EXPECT_EQ(merged.bins.front(), 1);
-    EXPECT_EQ(merged.bins.back(), 1);
+    EXPECT_LT(merged.resolution, 0.01);
+    EXPECT_EQ(std::count(merged.bins.begin(), merged.bins.end(), 1.0), 3);
+}
+
+// However a raster is cut, its histogram is the same.
+TEST(BandStatistics, CombineWithoutALossInAnyBlocks) {
+    std::minstd_rand random(7);
+    const std::function<double(int)> kinds[] = {
+        [](int i) { return i; },                                        // a ramp
+        [&](int) { return std::floor(double(random() % 900) - 450); },  // noise
+        [&](int) { return double(random() % 100000) / 3e4 - 1; },       // fractions
+        [](int i) { return i % 4000 < 3990 ? 5 : 1e6 + i; },            // far off, at last
+        [](int i) { return i < 9000 ? 0.37 : 0.25 + i * 1e-7; },        // flat at first
+    };
+    for (const auto& kind : kinds) {
+        std::vector<double> values;
+        for (int i = 0; i < 12000; ++i) values.push_back(kind(i));
+        const bool whole = std::all_of(values.begin(), values.end(), [](double v) { return v == std::floor(v); });
+        const auto ofRange = [&](size_t first, size_t end) {
+            BandStatistics part;
+            const auto [low, high] = std::minmax_element(values.begin() + first, values.begin() + end);
+            part.hasFractions = !whole;
+            part.defineHistogramOver(*low, *high, whole ? 1 : 0);
+            for (size_t i = first; i < end; ++i) part.add(values[i]);
+            return part;
+        };
+        const BandStatistics all = ofRange(0, values.size());
+        std::vector<double> sorted = values;
+        std::sort(sorted.begin(), sorted.end());
+        EXPECT_NEAR(*all.finished().median(), sorted[sorted.size() / 2 - 1], all.resolution);
+        for (const size_t length : {7, 16, 1000, 11999}) {
+            BandStatistics merged;
+            for (size_t first = 0; first < values.size(); first += length)
+                merged.merge(ofRange(first, std::min(first + length, values.size())));
+            EXPECT_EQ(merged.resolution, all.resolution);
+            EXPECT_EQ(merged.limitMin, all.limitMin);
+            EXPECT_EQ(merged.bins, all.bins);
+            EXPECT_NEAR(merged.finished().deviation, all.finished().deviation, 1e-9 * all.finished().deviation);
+        }
+    }
 }
 
 TEST(BandStatistics, GoOnWhereTheyWereFinished) {

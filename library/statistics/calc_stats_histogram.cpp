@@ -2,7 +2,7 @@
 // band. The arithmetic stands in accumulate.h.
 //
 // The range of a band isn't known before all of it was read, and a histogram with a value outside is none. Who asks for
-// histograms of whatever range gets them in two passes.
+// histograms of whatever range gets them widened on the way.
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -77,29 +77,13 @@ Definition usualDefinition(rstPixelType type, double width) {
             range.greatest};
 }
 
-// These have so few values that one pass can count each, and make of that the histogram that two would find.
-bool hasFewValues(rstPixelType type) { return type == PT_U16 || type == PT_S16; }
-
-void defineByCounts(BandStatistics& band, const Definition& definition) {
-    const std::vector<double> counts = std::exchange(band.bins, {});
-    const double least = band.limitMin;
-    define(band, definition);
-    for (size_t i = 0; i < counts.size(); ++i)
-        if (counts[i] > 0) band.addToHistogram(least + static_cast<double>(i), counts[i]);
-}
-
-bool lacksHistogram(const Bands& bands) {
-    return std::any_of(bands.begin(), bands.end(),
-                       [](const BandStatistics* band) { return band->isValid() && !band->hasHistogram(); });
-}
-
 // ---- one block
 
 // What a computation does beside adding up.
 struct Job {
     bool finish = true;  // results instead of sums that can be merged
     bool covariances = true;
-    bool repeated = false;  // there will be another pass if a histogram is missing
+    bool widens = false;  // histograms reach wherever values lie
 };
 
 void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& noData, const Job& job) {
@@ -112,10 +96,10 @@ void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& 
         const Plane& plane = real.all()[i];
         if (const auto value = apart ? noDataOf(noData, static_cast<int32_t>(i)) : std::nullopt)
             maskNoData(plane, *value);
-        accumulate(plane, *bands[apart ? i : i / elements]);
+        BandStatistics& band = *bands[apart ? i : i / elements];
+        job.widens ? accumulateWidening(plane, band) : accumulate(plane, band);
     }
-    if (job.covariances && elements == 1 && !(job.repeated && lacksHistogram(bands)))
-        accumulatePairs(real.all(), bands);
+    if (job.covariances && elements == 1) accumulatePairs(real.all(), bands);
 }
 
 void finish(const Bands& bands, const Job& job) {
@@ -124,7 +108,6 @@ void finish(const Bands& bands, const Job& job) {
     for (size_t i = 0; i < bands.size(); ++i) {
         bands[i]->finishCovariances();
         bands[i]->covariances[i] = {.value = bands[i]->deviation * bands[i]->deviation};
-        for (size_t j = 0; j < i; ++j) bands[j]->covariances[i] = {.value = bands[i]->covariances[j].value};
     }
 }
 
@@ -181,7 +164,7 @@ public:
 
 private:
     Job job() const { return {.finish = accumulateOnly_ == VARIANT_FALSE}; }
-    Definition definitionFor(rstPixelType type, const Moments& known = {}) const;
+    Definition usualFor(rstPixelType type) const { return isWide(type) ? own_ : usualDefinition(type, own_.width); }
     void prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const;
     void addRaster(IRaster* raster, const Bands& bands, const Job& job) const;
     void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
@@ -210,16 +193,6 @@ HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* 
 
 // ---- rasters
 
-// `known` has the extremes that an earlier pass found.
-Definition RasterCalcStatsHistogram::definitionFor(rstPixelType type, const Moments& known) const {
-    const double low = known.minimum, high = known.maximum;
-    if (low < high) return {256, (high - low) / 255, low, high};
-    const Definition usual = isWide(type) ? own_ : usualDefinition(type, own_.width);
-    // All pixels may be equal, in a place that the usual bins don't reach.
-    if (usual.isRange() && (low > high || usual.holds(low))) return usual;
-    return {own_.bins, own_.width, low, low + own_.bins};
-}
-
 void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, const Job& job) const {
     const auto properties = queryAs<IRasterImpl>(raster);
     if (!properties) fail(E_FAIL, "There is no raster to read.");
@@ -242,26 +215,17 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, co
                       [&] { return "Statistics of " + std::to_string(count) + " bands."; });
     check(properties->get_PixelType(&type));
     check(properties->get_NoDataValue(noData.out()));
-    const bool countsAll = job.repeated && hasFewValues(type);
-    const ValueRange range = rangeOf(type);
     for (BandStatistics* band : bands) {
-        const Moments known = band->running;
+        const Moments known = band->running;  // of an earlier pass
         band->reset();
-        define(*band, countsAll ? Definition{65536, 1, range.least, range.greatest} : definitionFor(type, known));
+        if (known.minimum < known.maximum) band->defineHistogramOver(known.minimum, known.maximum);
+        else if (const Definition usual = usualFor(type); usual.isRange()) define(*band, usual);
         if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
     }
     readTiles(raster, [&](std::span<const Plane> planes) {
         addBlock(planes, bands, noData, job);
         return true;
     });
-    if (countsAll) {
-        const Definition first = definitionFor(type);
-        const bool fits = std::all_of(bands.begin(), bands.end(), [&](const BandStatistics* band) {
-            const Moments& found = band->running;
-            return !band->isValid() || (first.holds(found.minimum) && first.holds(found.maximum));
-        });
-        for (BandStatistics* band : bands) defineByCounts(*band, fits ? first : definitionFor(type, band->running));
-    }
     if (job.finish && bands.size() == static_cast<size_t>(count)) finish(bands, job);
 }
 
@@ -293,10 +257,8 @@ HRESULT RasterCalcStatsHistogram::ComputeStatsHistogramsEx(IUnknown* raster, VAR
         const Ref<IRaster> pixels = properties.query<IRaster>();
         Job job = this->job();
         job.covariances = covariance != VARIANT_FALSE;
-        job.repeated = histogram != VARIANT_FALSE;
+        job.widens = histogram != VARIANT_FALSE;
         addRaster(pixels.get(), targets.bands, job);
-        if (std::exchange(job.repeated, false) && lacksHistogram(targets.bands))
-            addRaster(pixels.get(), targets.bands, job);
         return give(result, array);
     });
 }
@@ -306,11 +268,10 @@ HRESULT RasterCalcStatsHistogram::ComputeStatsHistogramsEx(IUnknown* raster, VAR
 void RasterCalcStatsHistogram::prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const {
     const double low = band.running.minimum;
     const double high = band.running.maximum == low ? low + 1 : band.running.maximum;
-    const Definition usual = isWide(type) ? own_ : usualDefinition(type, own_.width);
     if (low > high) {
-        if (usual.isRange()) define(band, usual);
+        if (const Definition usual = usualFor(type); usual.isRange()) define(band, usual);
     } else if (job.finish) {
-        define(band, {256, (high - low) / 255, low, high});
+        band.defineHistogramOver(low, high);
     }
 }
 
@@ -337,22 +298,9 @@ HRESULT RasterCalcStatsHistogram::ComputeFromPixelBlockEx(IPixelBlock* block, VA
     return guarded([&] {
         const Targets targets(target);
         const std::vector<Plane> planes = planesOf(block);
-        Job job{.finish = false, .covariances = covariance != VARIANT_FALSE, .repeated = histogram != VARIANT_FALSE};
-        if (!job.repeated) return addPlanes(planes, targets.bands, job);
-        std::vector<BandStatistics> found(targets.bands.size());
-        Bands bands;
-        for (BandStatistics& band : found) bands.push_back(&band);
-        addPlanes(planes, bands, job);
-        job.repeated = false;
-        if (lacksHistogram(bands)) {
-            for (BandStatistics& band : found) {
-                const double low = band.running.minimum, high = band.running.maximum;
-                band = {};
-                if (low <= high) band.defineHistogramOver(low, high);
-            }
-            addPlanes(planes, bands, job);
-        }
-        for (size_t i = 0; i < found.size(); ++i) targets.bands[i]->merge(found[i]);
+        const Job job{
+            .finish = false, .covariances = covariance != VARIANT_FALSE, .widens = histogram != VARIANT_FALSE};
+        addPlanes(planes, targets.bands, job);
     });
 }
 

@@ -42,21 +42,18 @@ void expectSame(const BandStatistics& found, BandStatistics expected) {
     EXPECT_EQ(found.bins, expected.bins);
 }
 
-TEST(RasterCalcStatsHistogram, ReadsARasterAgainOnlyWhereRangesAreUnknown) {
+TEST(RasterCalcStatsHistogram, ReadsARasterOnceWhateverItsRange) {
     const struct {
         rstPixelType type;
         int32_t width, height, bands;
         int reads;
-        Definition definition;  // of the first band
+        Definition definition;  // of the first band, before it is finished
     } cases[] = {
-        {PT_U8, 200, 1, 1, 1, {256, 1, 0, 255}},
-        {PT_U16, 4096, 1, 1, 1, {4096, 1, 0, 65535}},
-        {PT_U16, 4097, 1, 1, 2, {256, 4096 / 255.0, 0, 4096}},  // two tiles
-        {PT_S16, 300, 20, 1, 1, {256, 19299 / 255.0, 0, 19299}},
-        {PT_U32, 300, 4, 1, 1, {4096, 1, 0, 4294967295}},
-        {PT_S32, 5000, 300, 2, 8, {256, 303999 / 255.0, 0, 303999}},  // four tiles, twice
-        {PT_F64, 60, 40, 3, 2, {256, 39059 / 255.0, 0, 39059}},
-        {PT_F32, 1, 1, 2, 2, {256, 1, 0, 256}},
+        {PT_U8, 200, 1, 1, 1, {256, 1, 0, 255}},           {PT_U16, 4096, 1, 1, 1, {4096, 1, 0, 65535}},
+        {PT_U16, 4097, 1, 1, 2, {256, 32, 0, 4096}},  // two tiles
+        {PT_S16, 300, 20, 1, 1, {256, 128, 0, 19299}},     {PT_U32, 300, 4, 1, 1, {4096, 1, 0, 4294967295}},
+        {PT_S32, 5000, 300, 2, 4, {256, 2048, 0, 303999}},  // four tiles
+        {PT_F64, 60, 40, 3, 1, {256, 256, 0, 39059}},      {PT_F32, 1, 1, 2, 1, {256, 1, 0, 256}},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::to_string(one.type) + ", " + std::to_string(one.width));

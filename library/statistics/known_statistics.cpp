@@ -3,6 +3,8 @@
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_type.h"
 
+#include "statistics/band_histogram.h"
+
 #include <vexa/raster_dataset.h>
 
 #include <algorithm>
@@ -61,9 +63,8 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
             if (static_cast<size_t>(bin) < counts.size()) counts[static_cast<size_t>(bin)] = 0;
         }
     }
-    // Whole numbers stand in the middle of a band's bins, but at the beginning of the target's.
-    if (high - low == bins && low + 0.5 == std::floor(low + 0.5)) low += 0.5, high -= 0.5;
-    check(to->SetHistogramDefinition(bins, (high - low) / std::max(bins - 1, 1), low, high));
+    const BinLayout layout = layoutOf(low, high, bins);
+    check(to->SetHistogramDefinition(layout.count, layout.width, layout.minimum, layout.maximum));
     VARIANT all = Variant(counts).detach();
     to->put_Histogram(&all);  // refuses one without a pixel: then there are statistics alone
     VariantClear(&all);

@@ -6,6 +6,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
+#include "statistics/scan_statistics.h"
 
 #include <bit>
 #include <charconv>
@@ -110,7 +111,9 @@ public:
                 const double expected = count * mean;
                 double sum = expected;
                 a("Sum", sum);
-                if (sum != expected && (sum == sum || expected == expected))
+                // Others write six places: of the sum, and of the mean, which the count multiplies.
+                const double rounding = 5e-7 * (count + 1) + 1e-9 * std::abs(expected);
+                if (sum != expected && (sum == sum || expected == expected) && !(std::abs(sum - expected) <= rounding))
                     fail(E_INVALIDARG, "The sum of the statistics doesn't go with their count and mean.");
             }
         }
@@ -159,6 +162,8 @@ public:
             const auto edit = band.query<IRasterBandEdit>();
             if (!edit) fail(E_UNEXPECTED, "This band doesn't compute statistics.");
             valid_ = VARIANT_FALSE;
+            const bool ofAll = state.skipX <= 1 && state.skipY <= 1 && state.ignored.list().empty();
+            if (!ofAll && band.query<IRawPixels>()) return computeFrom(*band.get(), *edit.get());
             check(edit->ComputeStatistics(pyramidLevel(state.skipX, state.skipY)));
             Ref<IRasterStatistics> fresh;
             check(band->get_Statistics(fresh.out()));
@@ -251,6 +256,20 @@ private:
             numbers.value = Variant(*values);
             valid_ = valid;
         });
+    }
+    // Bands compute statistics of all pixels; others are found here, and handed over to be kept.
+    void computeFrom(IRasterBand& band, IRasterBandEdit& edit) {
+        const BandStatistics found = scanStatistics(pixelsOf(&band), {.stepX = std::max(state.skipX, 1),
+                                                                      .stepY = std::max(state.skipY, 1),
+                                                                      .ignored = state.ignored.list()})
+                                         .at(0);
+        if (!found.isValid()) fail(E_FAIL, "The band has no valid pixels.");
+        state.minimum = found.running.minimum, state.maximum = found.running.maximum;
+        state.mean = found.mean, state.deviation = found.deviation, state.count = found.sampleCount;
+        state.median = found.median().value_or(State::unknown), state.mode = found.majority().value_or(State::unknown);
+        state.covariances = {};
+        valid_ = VARIANT_TRUE;
+        check(edit.AlterStatistics(this));
     }
     static State stateOf(IRasterStatistics& other) {
         State state;

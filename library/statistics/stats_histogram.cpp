@@ -6,6 +6,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
 #include "platform/core/persisted.h"
+#include "statistics/band_histogram.h"
 #include "statistics/statistics_state.h"
 
 #include <cmath>
@@ -84,7 +85,7 @@ public:
     HRESULT AddValue(double value, double weight) override {
         return guarded([&] {
             state.add(value, weight);
-            return std::isnan(value) ? S_FALSE : S_OK;
+            return std::isfinite(value) ? S_OK : S_FALSE;
         });
     }
     HRESULT Finish() override { return state.finish(), S_OK; }
@@ -210,15 +211,13 @@ public:
         if (!state.hasHistogram()) return S_FALSE;
         return guarded([&] {
             const BandStatistics done = state.finished();
-            const double margin = done.resolution == 1 ? 0.5 : 0;  // whole numbers stand in the middle of their bins
-            const double samples = std::min(done.sampleCount, static_cast<double>(INT32_MAX));
-            std::vector<double> counts;
-            for (const double share : done.bins) counts.push_back(std::floor(samples * share + 0.5));
+            const BandHistogram found = histogramOf(done);
+            const std::vector<double> counts(found.counts.begin(), found.counts.end());
             const auto made = create<IRasterHistogram>(classes::RasterHistogram);
             const auto layout = made.query<IRasterHistogramImpl>();
             if (!layout) fail(E_NOINTERFACE);
-            check(layout->Initialize(static_cast<int32_t>(counts.size()), done.limitMin - margin,
-                                     done.limitMax + margin, nullptr, counts.data()));
+            check(layout->Initialize(static_cast<int32_t>(counts.size()), found.minimum, found.maximum, nullptr,
+                                     counts.data()));
             return give(histogram, made);
         });
     }
@@ -227,7 +226,8 @@ public:
         *values = nullptr;
         return guarded([&] {
             const BandStatistics done = state.finished();
-            if (done.resolution != 1 || done.bins.empty() || !(done.sampleCount > 0)) return S_FALSE;
+            if (done.resolution != 1 || done.hasFractions || done.bins.empty() || !(done.sampleCount > 0))
+                return S_FALSE;
             const auto made = create<IUniqueValues>(classes::UniqueValues);
             const auto adding = made.query<IUniqueDoubleValues2>();
             if (!adding) fail(E_NOINTERFACE);

@@ -61,6 +61,16 @@ void setAuxElement(const std::string& path, const std::string& name, const std::
     else removeFile(path + ".aux.xml");
 }
 
+bool dropAuxHistograms(const std::string& path, int32_t band) {
+    pugi::xml_document document;
+    if (!load(path, document)) return false;
+    const std::string number = std::to_string(band);
+    pugi::xml_node found = document.document_element().find_child_by_attribute("PAMRasterBand", "band", number.c_str());
+    if (!found.remove_child("Histograms")) return false;
+    replaceFile(path + ".aux.xml", textOf(document));
+    return true;
+}
+
 bool dropAuxStatistics(const std::string& path) {
     pugi::xml_document document;
     if (!load(path, document)) return false;

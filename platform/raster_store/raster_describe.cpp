@@ -28,8 +28,17 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
             info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
     StoredStatistics statistics;
     if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
-                           &statistics.standardDeviation) == CE_None)
+                           &statistics.standardDeviation) == CE_None) {
+        const auto told = [&](const char* name, double otherwise) {
+            const char* text = band.GetMetadataItem(name);
+            return text ? std::clamp(CPLAtof(text), otherwise, 9e15) : otherwise;
+        };
+        statistics.count = told("STATISTICS_COUNT", 0);
+        statistics.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
+        statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
+        statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
         info.statistics = statistics;
+    }
     info.colorRole = band.GetColorInterpretation();
     info.isAlpha = info.colorRole == GCI_AlphaBand;
     if (info.isAlpha) info.validity = BandInfo::Validity::all;  // a value that marks holes in colours is opacity here

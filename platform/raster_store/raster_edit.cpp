@@ -1,5 +1,7 @@
 // What can be changed of a raster beside its pixels.
+#include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
@@ -102,7 +104,13 @@ void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
-                    target.SetMetadataItem("STATISTICS_APPROXIMATE", nullptr);
+                    target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
+                    const auto tell = [&](const char* name, double value, double usual) {
+                        target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
+                    };
+                    tell("STATISTICS_COUNT", s.count, 0);
+                    tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
+                    tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
                     return target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
                 },
             .isThere =
@@ -116,6 +124,8 @@ void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
+    // GDAL goes on to show the first one that a band got.
+    if (this->histogram(band) && dropAuxHistograms(path(), band)) refresh();
     change({.make =
                 [&](GDALDataset& dataset) {
                     std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());

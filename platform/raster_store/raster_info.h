@@ -16,6 +16,9 @@ namespace vexa {
 
 struct StoredStatistics {
     double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
+    double count = 0;              // of the pixels that they are made of; 0: nobody told
+    bool isApproximate = false;    // not all valid pixels were looked at
+    int32_t skipX = 1, skipY = 1;  // but one of so many columns and rows, if somebody told
     bool operator==(const StoredStatistics&) const = default;
 };
 
