@@ -62,6 +62,14 @@ expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
+cat > sum.qfr <<'END'
+{"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
+  {"name": "Raster", "value": [{"kind": 13, "object": {"type": "RasterDatasetName", "name": "ramp.tif", "workspaceName": {"type": "WorkspaceName", "pathName": "."}}}]},
+  {"name": "Raster2", "value": [{"kind": 5, "number": 0.5}]}]}}
+END
+expect "info of a function raster" 0 '"columns": 40' "$vexa" info sum.qfr --json
+expect "a copy of what a function computes" 0 '' "$vexa" copy sum.qfr sum.tif
+expect "a computed value" 0 '^ *919.5 *$' gdallocationinfo -valonly sum.tif 19 9
 "$vexa" copy ramp.tif $'caf\xe9 "1".tif' --json | python3 -c '
 import json, os, sys
 target = json.load(sys.stdin)["target"]

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <vexa/raster_dataset.h>
+#include <vexa/statistics.h>
 
 namespace vexa {
 
@@ -27,14 +28,14 @@ struct IRasterFunctionArguments : IUnknown {
 struct IRasterFunction : IUnknown {
     static constexpr Guid iid{"CF7B7F99-3698-4F1F-AFF8-E3430E106B1E"};
     virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT get_Reserved1(IUnknown** nothing) = 0;
-    virtual HRESULT get_Reserved2(IUnknown** nothing) = 0;
-    virtual HRESULT get_Reserved3(IUnknown** nothing) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
+    virtual HRESULT Reserved3() { return E_NOTIMPL; }
     virtual HRESULT get_PixelType(rstPixelType* type) = 0;  // -1: as the function makes them
     virtual HRESULT put_PixelType(rstPixelType type) = 0;   // values are clamped to it
     virtual HRESULT Bind(IRasterFunctionArguments* arguments) = 0;
-    virtual HRESULT get_Reserved4(IUnknown** nothing) = 0;
-    virtual HRESULT get_Reserved5(IUnknown** nothing) = 0;
+    virtual HRESULT Reserved4() { return E_NOTIMPL; }
+    virtual HRESULT Reserved5() { return E_NOTIMPL; }
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;  // E_PENDING before it is bound
 };
 
@@ -63,12 +64,41 @@ struct IFunctionRasterDataset : IUnknown {
     // A raster in place of the arguments becomes the argument "Raster".
     virtual HRESULT Init(IUnknown* function, IUnknown* arguments) = 0;
     virtual HRESULT get_Function(IUnknown** function) = 0;
-    virtual HRESULT get_Reserved1(IUnknown** nothing) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
     virtual HRESULT get_FunctionArguments(IRasterFunctionArguments** arguments) = 0;
-    virtual HRESULT get_Reserved2(IUnknown** nothing) = 0;
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
-    virtual HRESULT get_Reserved3(IUnknown** nothing) = 0;
+    virtual HRESULT Reserved3() { return E_NOTIMPL; }
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
+    virtual HRESULT Reserved4() { return E_NOTIMPL; }
+    virtual HRESULT Reserved5() { return E_NOTIMPL; }
+    virtual HRESULT Reserved6() { return E_NOTIMPL; }
+    virtual HRESULT Reserved7() { return E_NOTIMPL; }
+    virtual HRESULT Reserved8() { return E_NOTIMPL; }
+    // Those of all functions of a class in the chain, the outermost first; the id may be that of the arguments, too.
+    virtual HRESULT FindFunctionArguments(IUID* classId, IArray** arguments) = 0;
+};
+
+// Tells a function raster from other datasets. ".qfr" files hold its function, its arguments and its properties; rasters
+// below the folder of the file are found again when it moves with them.
+struct IFunctionRasterFile : IUnknown {
+    static constexpr Guid iid{"325DEBE2-2C1C-4E1C-A54E-F7DE34EA77E7"};
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
+    virtual HRESULT Save(BSTR path, IWorkspace* workspace) = 0;  // a path in the workspace, if there is one
+    virtual HRESULT Reserved3() { return E_NOTIMPL; }
+    virtual HRESULT Reserved4() { return E_NOTIMPL; }
+    virtual HRESULT Reserved5() { return E_NOTIMPL; }
+    virtual HRESULT Reserved6() { return E_NOTIMPL; }
+    virtual HRESULT Reserved7() { return E_NOTIMPL; }
+    virtual HRESULT Refresh() = 0;  // binds the chain anew; rasters that were made before end
+};
+
+// On at first: changed arguments count from the next question to the dataset on, as after Refresh.
+struct IAutoRefresh : IUnknown {
+    static constexpr Guid iid{"872C9B77-D894-4F2E-A8F8-4DEF0AF2EF35"};
+    virtual HRESULT put_AutoRefresh(VARIANT_BOOL on) = 0;
+    virtual HRESULT get_AutoRefresh(VARIANT_BOOL* on) = 0;
 };
 
 // A name that holds the whole chain; opening it makes a new dataset.
@@ -86,6 +116,7 @@ struct IRasterInfoEdit : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // else that of the extent
+    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT put_BandCount(int32_t count) = 0;
 };
 
@@ -139,6 +170,77 @@ struct IClipFunctionArguments : IUnknown {
     virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
 };
 
+// All bands of all rasters of a list, in its order, in the cells of the first.
+struct IBandCompositeFunctionArguments : IUnknown {
+    static constexpr Guid iid{"2CD983A7-649D-4AA5-A732-C8212EFC5B80"};
+    virtual HRESULT get_Rasters(IArray** rasters) = 0;
+    virtual HRESULT putref_Rasters(IArray* rasters) = 0;
+};
+
+// The least to the greatest value of each band becomes Minimum to Maximum (0 to 255), in 32-bit floats unless the function
+// has a pixel type.
+enum vexaStretchType : int32_t { StretchNone = 0, StretchMinimumMaximum = 5 };
+struct IStretchFunctionArguments : IUnknown {
+    static constexpr Guid iid{"3E5A8CA3-6A10-4A3E-A49B-BBC4C86E23FE"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_StretchType(int32_t* type) = 0;
+    virtual HRESULT put_StretchType(int32_t type) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
+    virtual HRESULT Reserved3() { return E_NOTIMPL; }
+    virtual HRESULT Reserved4() { return E_NOTIMPL; }
+    virtual HRESULT Reserved5() { return E_NOTIMPL; }
+    virtual HRESULT Reserved6() { return E_NOTIMPL; }
+    virtual HRESULT Reserved7() { return E_NOTIMPL; }
+    virtual HRESULT Reserved8() { return E_NOTIMPL; }
+    virtual HRESULT Reserved9() { return E_NOTIMPL; }
+    virtual HRESULT Reserved10() { return E_NOTIMPL; }
+    virtual HRESULT get_Minimum(double* minimum) = 0;
+    virtual HRESULT put_Minimum(double minimum) = 0;
+    virtual HRESULT get_Maximum(double* maximum) = 0;
+    virtual HRESULT put_Maximum(double maximum) = 0;
+    virtual HRESULT get_Statistics(
+        IRasterStatisticsArray** statistics) = 0;  // one for each band; null: from the pixels
+    virtual HRESULT putref_Statistics(IRasterStatisticsArray* statistics) = 0;
+    virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
+    virtual HRESULT putref_Histograms(IRasterHistogramArray* histograms) = 0;
+    // Either lets the statistics come from a coarse look at the pixels, which is also what happens without them.
+    virtual HRESULT get_StatisticsOption1(VARIANT_BOOL* option) = 0;
+    virtual HRESULT put_StatisticsOption1(VARIANT_BOOL option) = 0;
+    virtual HRESULT get_StatisticsOption2(VARIANT_BOOL* option) = 0;
+    virtual HRESULT put_StatisticsOption2(VARIANT_BOOL option) = 0;
+};
+
+// The pixels of the raster in another place. None is computed anew: the dataset tells the transform, and rasters over it
+// apply it. What is said of heights goes to a transform that knows the ground.
+struct IGeometricFunctionArguments : IUnknown {
+    static constexpr Guid iid{"EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_DEM(IUnknown** dem) = 0;
+    virtual HRESULT putref_DEM(IUnknown* dem) = 0;
+    virtual HRESULT get_ConstantZ(double* z) = 0;  // -9999 where it isn't said, here and below
+    virtual HRESULT put_ConstantZ(double z) = 0;
+    virtual HRESULT get_ZOffset(double* offset) = 0;
+    virtual HRESULT put_ZOffset(double offset) = 0;
+    virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;
+    virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
+    virtual HRESULT get_CombineXform(VARIANT_BOOL* combine) = 0;  // after the raster's own transform, not in its place
+    virtual HRESULT put_CombineXform(VARIANT_BOOL combine) = 0;
+};
+struct IGeometricFunctionArguments2 : IUnknown {
+    static constexpr Guid iid{"45B67479-E8E7-4C2F-B304-5A6FB0022D2E"};
+    virtual HRESULT get_MinimumZ(double* z) = 0;
+    virtual HRESULT put_MinimumZ(double z) = 0;
+    virtual HRESULT get_MaximumZ(double* z) = 0;
+    virtual HRESULT put_MaximumZ(double z) = 0;
+};
+
 namespace classes {
 inline constexpr Guid FunctionRasterDataset{"D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"};
 inline constexpr Guid FunctionRasterName{"D8E0B7B8-3323-4AAB-A6EB-CB602B7F2340"};
@@ -154,6 +256,12 @@ inline constexpr Guid ConstantFunction{"1423A723-2865-4B58-98AD-01928DAF4CE8"};
 inline constexpr Guid ConstantFunctionArguments{"4036254E-3CC0-460E-98BE-8E9FB309F0A3"};
 inline constexpr Guid ClipFunction{"DFF0D3B8-FD42-4250-BE65-842828DC8E99"};
 inline constexpr Guid ClipFunctionArguments{"F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"};
+inline constexpr Guid BandCompositeFunction{"B314F443-3D35-4E34-A389-C0822A187395"};
+inline constexpr Guid BandCompositeFunctionArguments{"93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"};
+inline constexpr Guid StretchFunction{"E0C3A6D6-8892-4076-B614-255717A5CFDF"};
+inline constexpr Guid StretchFunctionArguments{"D8261E56-178A-4A52-915B-788F9393951C"};
+inline constexpr Guid GeometricFunction{"1013A267-0E0E-428F-8816-5551F450D711"};
+inline constexpr Guid GeometricFunctionArguments{"562F6FF5-2351-42D1-B464-BA03DE92E7EF"};
 }  // namespace classes
 
 }  // namespace vexa

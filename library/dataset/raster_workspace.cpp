@@ -1,5 +1,6 @@
 // A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset
 // is open once: who asks for it again gets the same object, as long as that lives.
+#include <vexa/function_raster.h>
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
@@ -230,8 +231,13 @@ public:
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
-            if (hasExtension(given, "qfr") || hasExtension(given, "qfrx") || hasExtension(given, "qmd"))
+            if (hasExtension(given, ".qmd"))
                 fail(E_NOTIMPL, given + " describes other rasters; such datasets can't be opened yet.");
+            if (hasExtension(given, ".qfr") || hasExtension(given, ".qfrx")) {  // it opens others here in turn
+                const auto chain = create<IRasterDataset>(classes::FunctionRasterDataset);
+                check(chain->OpenFromFile(Bstr(full)));
+                return give(dataset, chain);
+            }
 
             // One at a time, so that two who ask for the same name don't get two objects.
             static std::mutex opening;

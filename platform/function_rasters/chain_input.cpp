@@ -5,6 +5,8 @@
 #include "platform/core/depth.h"
 #include "platform/core/path.h"
 #include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/function_file.h"
+#include "platform/function_rasters/function_template.h"
 #include "platform/raster_store/raster_source.h"
 
 namespace vexa {
@@ -37,11 +39,7 @@ Variant withoutVariables(Variant value) {
 
 // The dataset in place of its name or path; anything else as it is.
 Ref<IUnknown> opened(const Variant& input) {
-    if (input.type() == VT_BSTR) {
-        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-        check(dataset->OpenFromFile(Bstr(absolutePath(input.text()))));
-        return dataset;
-    }
+    if (input.type() == VT_BSTR) return openDataset(absolutePath(input.text()));
     const Ref<IUnknown> object = input.object();
     if (!object) fail(E_INVALIDARG, "A function misses a raster among its arguments.");
     const auto name = object.query<IName>();
@@ -59,26 +57,43 @@ Pixels allOf(const SourceBands& bands) {
     return selectBands(bands.source, numbers);
 }
 
-}  // namespace
-
-Pixels pixelsBehind(const Variant& input) {
-    const Deeper here;  // a chain may lead to itself
-    const Ref<IUnknown> object = opened(withoutVariables(input));
-    if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
-    if (object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
-    const auto dataset = object.query<IRasterDataset2>();
-    if (!dataset) return allOf(pixelsOf(object.get()));
-    if (object.query<IKestrowRasterDataset>()) {  // all that it shows is in its file
-        Bstr path;
-        check(dataset->get_CompleteName(path.out()));
-        return RasterSource::open(path.str());
-    }
+Pixels shownBy(const Ref<IRasterDataset2>& dataset) {
     Ref<IRaster> full;
     check(dataset->CreateFullRaster(full.out()));
     return allOf(pixelsOf(full.get()));
 }
 
-Pixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given) {
+Pixels ownPixelsOf(const Ref<IUnknown>& object) {
+    const auto dataset = object.query<IRasterDataset2>();
+    if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
+    if (!object.query<IKestrowRasterDataset>()) return shownBy(dataset);
+    Bstr path;  // all that it shows is in its file
+    check(dataset->get_CompleteName(path.out()));
+    return RasterSource::open(path.str());
+}
+
+Pixels inMap(Ref<IUnknown> object) {
+    const PlacedPixels input = inputBehind(Variant(object));
+    if (!input.place) return input.pixels;
+    if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
+    const auto dataset = object.query<IRasterDataset2>();
+    if (!dataset) fail(E_NOTIMPL, "A single band with a transform can't be brought together with other rasters.");
+    return shownBy(dataset);
+}
+
+}  // namespace
+
+PlacedPixels inputBehind(const Variant& input) {
+    const Deeper here;  // a chain may lead to itself
+    const Ref<IUnknown> object = opened(withoutVariables(input));
+    if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
+    PlacedPixels found{ownPixelsOf(object), nullptr};
+    if (const auto placed = object.query<IGeoDataset2>(); placed && !object.query<IRaster>())
+        check(placed->get_GeodataXform(found.place.out()));
+    return found;
+}
+
+PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given) {
     const Deeper here;
     if (const auto chain = queryAs<IFunctionTemplate>(function)) {
         Ref<IUnknown> inner;
@@ -91,7 +106,11 @@ Pixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRa
     if (!ready) fail(E_INVALIDARG, "A function raster needs a raster function.");
     const GivenValues values(given ? given : givenValues);
     check(ready->Bind(arguments));
-    return allOf(pixelsOf(function));
+    PlacedPixels bound{allOf(pixelsOf(function)), nullptr};
+    Ref<IRasterInfo> info;
+    check(ready->get_RasterInfo(info.out()));
+    check(info->get_GeodataXform(bound.place.out()));
+    return bound;
 }
 
 Variant FunctionInputs::value(const char* name) const {
@@ -100,17 +119,25 @@ Variant FunctionInputs::value(const char* name) const {
     return withoutVariables(std::move(found));
 }
 
-Pixels FunctionInputs::raster(const char* name) const {
+Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
     Variant found;
     if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK || found.empty())
         fail(E_INVALIDARG, std::string("The function has no argument \"") + name + "\".");
-    if (found.object<IRasterFunctionVariable>()) return pixelsBehind(found);
+    if (found.object<IRasterFunctionVariable>()) return opened(withoutVariables(found));
     const Ref<IUnknown> object = opened(found);
     if (object != found.object()) check(arguments_->PutValue(Bstr(name), Variant(object)));
-    return pixelsBehind(object);
+    return object;
 }
 
-std::vector<Pixels> FunctionInputs::rasters(const char* name) const {
+Pixels FunctionInputs::raster(const char* name) const {
+    const PlacedPixels input = inputBehind(Variant(dataset(name)));
+    place_ = input.place;
+    return input.pixels;
+}
+
+Pixels FunctionInputs::rasterInMap(const char* name) const { return inMap(dataset(name)); }
+
+std::vector<Pixels> FunctionInputs::rastersInMap(const char* name) const {
     const auto list = object<IArray>(name);
     if (!list) fail(E_INVALIDARG, std::string("The function has no list \"") + name + "\".");
     std::vector<Pixels> all;
@@ -119,9 +146,11 @@ std::vector<Pixels> FunctionInputs::rasters(const char* name) const {
     for (int32_t i = 0; i < count; ++i) {
         Ref<IUnknown> item;
         check(list->get_Element(i, item.out()));
-        if (const Ref<IUnknown> dataset = opened(Variant(item)); dataset != item)
-            check(list->put_Element(i, (item = dataset).get()));
-        all.push_back(pixelsBehind(item));
+        if (const Ref<IUnknown> dataset = opened(withoutVariables(Variant(item))); dataset != item) {
+            if (!item.query<IRasterFunctionVariable>()) check(list->put_Element(i, dataset.get()));
+            item = dataset;
+        }
+        all.push_back(inMap(item));
     }
     return all;
 }

@@ -10,10 +10,17 @@ namespace vexa {
 
 using Pixels = std::shared_ptr<const PixelSource>;
 
-// Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it.
-Pixels pixelsBehind(const Variant& input);
+struct PlacedPixels {
+    Pixels pixels;
+    Ref<IGeodataXform> place;  // from their coordinates into the map; null: they lie there
+};
+
+// Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it, in its own cells.
+PlacedPixels inputBehind(const Variant& input);
+inline Pixels pixelsBehind(const Variant& input) { return inputBehind(input).pixels; }
 // `given`: the values of the variables that stand in a template; may be null.
-Pixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given = nullptr);
+PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments,
+                          IRasterFunctionArguments* given = nullptr);
 
 // The arguments as a function reads them. Names are opened once and stay open in their place: who walks the chain sees the
 // very datasets that are read.
@@ -27,11 +34,20 @@ public:
         return found.empty() ? otherwise : found.as<T>();
     }
     template<class I> Ref<I> object(const char* name) const { return value(name).template object<I>(); }
+
+    Ref<IUnknown> dataset(const char* name) const;  // or whatever else stands for a raster there
+    // In its own cells: the result lies where this raster does.
     Pixels raster(const char* name = "Raster") const;
-    std::vector<Pixels> rasters(const char* name) const;  // of an IArray
+    // For functions that bring places together.
+    Pixels rasterInMap(const char* name = "Raster") const;
+    std::vector<Pixels> rastersInMap(const char* name) const;  // of an IArray
+
+    const Ref<IGeodataXform>& place() const { return place_; }
+    void setPlace(Ref<IGeodataXform> place) const { place_ = std::move(place); }
 
 private:
     Ref<IRasterFunctionArguments> arguments_;
+    mutable Ref<IGeodataXform> place_;  // of the result
 };
 
 }  // namespace vexa

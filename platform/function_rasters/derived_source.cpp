@@ -1,5 +1,7 @@
 #include "platform/function_rasters/derived_source.h"
 
+#include "platform/raster_core/convert.h"
+
 #include <cmath>
 
 namespace vexa {
@@ -30,6 +32,23 @@ void SourceBelow::read(int32_t first, const CellArea& area, std::span<const Plan
     source_->read(first,
                   {column_ + area.column * across_, row_ + area.row * down_, area.columns * across_, area.rows * down_},
                   planes, resampling);
+}
+
+rstPixelType workType(const SourceShape& shape) {
+    rstPixelType type = PT_F32;
+    for (const SourceBand& band : shape.bands) {
+        if (!isReal(band.type)) fail(E_NOTIMPL, "This can be done with real numbers only.");
+        if (typeHolding(band.type, PT_F32) != PT_F32) type = PT_F64;
+    }
+    return type;
+}
+
+WorkPlanes::WorkPlanes(std::span<const Plane> like, rstPixelType type) {
+    owned_.reserve(like.size());
+    for (const Plane& plane : like) planes_.push_back(owned_.emplace_back(plane.width, plane.height, type).plane());
+}
+void WorkPlanes::convertTo(std::span<const Plane> targets) const {
+    for (size_t i = 0; i < targets.size(); ++i) convertPlane(planes_[i], targets[i]);
 }
 
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/function_rasters/chain_input.h"
+#include "platform/raster_core/owned_plane.h"
 
 namespace vexa {
 
@@ -27,6 +28,22 @@ public:
 private:
     Pixels source_;
     double column_, row_, across_, down_;  // where the grid begins in the source, and the size of its cells there
+};
+
+// The type of floats in which pixels of these types can be worked on: 32 bits hold short integers, too. Raises E_NOTIMPL
+// for what isn't a real number.
+rstPixelType workType(const SourceShape& shape);
+
+// Planes of another type beside those that are to be filled.
+class WorkPlanes {
+public:
+    WorkPlanes(std::span<const Plane> like, rstPixelType type);
+    std::span<const Plane> planes() const { return planes_; }
+    void convertTo(std::span<const Plane> targets) const;
+
+private:
+    std::vector<OwnedPlane> owned_;
+    std::vector<Plane> planes_;
 };
 
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when the two don't meet

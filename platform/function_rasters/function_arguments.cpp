@@ -75,10 +75,11 @@ std::vector<NamedArgument> ArgumentList::inStoredForm(std::vector<NamedArgument>
     return items;
 }
 
-uint64_t nextArgumentsRevision() {
-    static std::atomic<uint64_t> last = 0;
-    return ++last;
+namespace {
+std::atomic<uint64_t> revisions = 0;
 }
+uint64_t nextArgumentsRevision() { return ++revisions; }
+uint64_t lastArgumentsRevision() { return revisions; }
 
 namespace {
 

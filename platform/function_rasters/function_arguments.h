@@ -53,6 +53,7 @@ struct IArgumentsRevision : IUnknown {
     virtual uint64_t revision() = 0;
 };
 uint64_t nextArgumentsRevision();
+uint64_t lastArgumentsRevision();  // of any arguments
 
 template<class Self, class... Typed>
 class FunctionArguments
@@ -103,6 +104,12 @@ protected:
         return this->guarded([&] {
             const Variant* found = state.find(name);
             return give(out, found && !found->empty() ? found->as<T>() : otherwise);
+        });
+    }
+    HRESULT flag(const char* name, VARIANT_BOOL* out) {
+        return this->guarded([&] {
+            const Variant* found = state.find(name);
+            return give(out, found && !found->empty() && found->as<bool>());
         });
     }
     template<class I> HRESULT object(const char* name, I** out) {

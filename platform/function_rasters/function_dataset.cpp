@@ -2,31 +2,51 @@
 // and answers for all that datasets do; here is only what a chain adds to that.
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
-#include "platform/core/persisted.h"
+#include "platform/core/path.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/foreach_dataset.h"
 #include "platform/function_rasters/function_arguments.h"
-#include "platform/function_rasters/function_template.h"
+#include "platform/function_rasters/function_file.h"
 #include "platform/function_rasters/raster_info_object.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/computed_raster.h"
 
 namespace vexa {
 namespace {
 
+// Of all arguments in a chain.
+uint64_t lastChangeIn(const FunctionChain& chain) {
+    const Deeper here;
+    uint64_t last = 0;
+    if (const auto own = chain.arguments.query<IArgumentsRevision>()) last = own->revision();
+    if (chain.arguments)
+        for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get()))
+            last = std::max(last, lastChangeIn(functionOf(input.get())));
+    if (chain.function.query<IFunctionTemplate>())
+        last = std::max(last, lastChangeIn(functionOf(chain.function.get())));
+    return last;
+}
+
 class FunctionRasterDataset final
-    : public Object<FunctionRasterDataset, IFunctionRasterDataset, IDataset, IRasterKeyProperties, IPixelSource> {
+    : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
+                    IRasterDataset2, IGeoDataset2, ISaveAs2, IRasterKeyProperties, IPixelSource> {
 public:
     static constexpr Guid clsid = classes::FunctionRasterDataset;
     static constexpr auto className = "FunctionRasterDataset";
     static constexpr bool raisesErrors = true;
 
-    void open(FunctionChain chain) {
+    void open(FunctionChain chain, const std::string& file) {
         if (!chain.properties) chain.properties = newPropertySet();
-        const Pixels pixels = bindFunction(chain.function.get(), chain.arguments.get());
+        const Binding now(*this);
+        const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.
         check(inner<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(inner<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(pixels))));
-        pixels_ = pixels;
+        check(inner<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
+        bound_ = bound;
         chain_ = std::move(chain);
+        file_ = file;
+        seen_ = boundAt_ = lastArgumentsRevision();
     }
 
     // IFunctionRasterDataset
@@ -43,7 +63,7 @@ public:
             }
             if (const auto whole = queryAs<IFunctionTemplate>(function); whole && !arguments)
                 chain = chainOf(whole.get());
-            open(std::move(chain));
+            open(std::move(chain), "");
         });
     }
     HRESULT get_Function(IUnknown** function) override { return give(function, chain_.function); }
@@ -52,23 +72,53 @@ public:
     }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, chain_.properties); }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
-        return guarded([&] { return give(info, newRasterInfo(*pixels()->shape())); });
+        return guarded([&] { return give(info, newRasterInfo(*bound().pixels->shape(), bound().place.get())); });
     }
-    HRESULT get_Reserved1(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved2(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved3(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
+    HRESULT FindFunctionArguments(IUID* classId, IArray** arguments) override {
+        if (!classId || !arguments) return E_POINTER;
+        return guarded([&] {
+            Guid id{};
+            check(classId->get_Value(&id));
+            const Ref<IArray> all = newArray();
+            for (const FunctionChain& found : functionsOfClass(static_cast<IDataset*>(this), id))
+                check(all->Add(found.arguments.get()));
+            return give(arguments, all);
+        });
+    }
+
+    // IFunctionRasterFile, IAutoRefresh
+    HRESULT Save(BSTR path, IWorkspace* workspace) override {
+        if (!path || !*path) return E_INVALIDARG;
+        return guarded([&] {
+            Bstr folder;
+            if (workspace) check(workspace->get_PathName(folder.out()));
+            const std::string file = absolutePath(joinPath(folder.str(), bstrToUtf8(path)));
+            if (!isFunctionFile(file)) fail(E_INVALIDARG, "The file of a function raster ends with .qfr or .qfrx.");
+            bound();
+            writeFunctionFile(file, newTemplate(chain_).get());
+            file_ = file;
+        });
+    }
+    HRESULT Refresh() override {
+        return guarded([&] { rebind(); });
+    }
+    HRESULT put_AutoRefresh(VARIANT_BOOL on) override { return refreshes_ = on != 0, S_OK; }
+    HRESULT get_AutoRefresh(VARIANT_BOOL* on) override { return give(on, refreshes_); }
 
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
-        return guarded([&] { *bands = {pixels(), 1, static_cast<int32_t>(pixels()->shape()->bands.size())}; });
+        return guarded([&] {
+            const Pixels& pixels = bound().pixels;
+            *bands = {pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())};
+        });
     }
 
-    // IDataset: it has a name of its own.
+    // IDataset
     HRESULT get_FullName(IName** fullName) override {
         if (!fullName) return E_POINTER;
         *fullName = nullptr;
         return guarded([&] {
-            pixels();
+            bound();
             Bstr name;
             check(get_Name(name.out()));
             const auto made = create<IFunctionRasterName>(classes::FunctionRasterName);
@@ -77,22 +127,86 @@ public:
             return give(fullName, made.query<IName>());
         });
     }
-    HRESULT get_Name(BSTR* name) override { return pass(&IDataset::get_Name, name); }
-    HRESULT get_DisplayName(BSTR* name) override { return pass(&IDataset::get_DisplayName, name); }
-    HRESULT put_DisplayName(BSTR name) override { return pass(&IDataset::put_DisplayName, name); }
+    HRESULT get_Name(BSTR* name) override {
+        return file_.empty() ? pass(&IDataset::get_Name, name) : give(name, splitPath(file_).name);
+    }
+    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
+    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
     HRESULT get_Category(BSTR* category) override { return pass(&IDataset::get_Category, category); }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return pass(&IDataset::get_Subsets, subsets); }
     HRESULT get_Workspace(IWorkspace** workspace) override { return pass(&IDataset::get_Workspace, workspace); }
     HRESULT get_PropertySet(IPropertySet** properties) override { return pass(&IDataset::get_PropertySet, properties); }
-    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }  // also of IRasterDataset2
     HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
-        return pass(&IDataset::Copy, name, target, copy);
+        return SaveAs(name, target, nullptr, copy);
     }
     HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Delete() override { return E_NOTIMPL; }
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+
+    // IRasterDataset2
+    HRESULT OpenFromFile(BSTR path) override {
+        if (!path) return E_INVALIDARG;
+        return guarded([&] {
+            const std::string file = absolutePath(bstrToUtf8(path));
+            if (!isFunctionFile(file)) fail(E_FAIL, file + " is no file of a function raster.");
+            open(chainOf(readFunctionFile(file).get()), file);
+        });
+    }
+    HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
+    HRESULT get_CompleteName(BSTR* path) override {
+        return file_.empty() ? pass(&IRasterDataset2::get_CompleteName, path) : give(path, file_);
+    }
+    HRESULT CreateDefaultRaster(IRaster** raster) override {
+        return placed(pass(&IRasterDataset2::CreateDefaultRaster, raster), raster);
+    }
+    HRESULT CreateFullRaster(IRaster** raster) override {
+        return placed(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
+    }
+    HRESULT CreateEmptyRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateEmptyRaster, raster); }
+    HRESULT get_Format(BSTR* format) override { return pass(&IRasterDataset2::get_Format, format); }
+    HRESULT get_SensorType(BSTR* type) override { return pass(&IRasterDataset2::get_SensorType, type); }
+    HRESULT get_CompressionType(BSTR* type) override { return pass(&IRasterDataset2::get_CompressionType, type); }
+    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
+
+    // IGeoDataset2: in the map, where a transform leads there.
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        return guarded([&] {
+            return bound().place ? bound().place->get_SpatialReference(reference)
+                                 : get_NativeSpatialReference(reference);
+        });
+    }
+    HRESULT get_Extent(IEnvelope** extent) override {
+        if (!extent) return E_POINTER;
+        return guarded([&] {
+            Ref<IEnvelope> area;
+            check(get_NativeExtent(area.out()));
+            if (bound().place) check(bound().place->TransformExtent(TransformForward, area.get()));
+            return give(extent, area);
+        });
+    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override {
+        return guarded([&] { return give(xform, bound().place); });
+    }
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override {
+        return pass(&IGeoDataset2::get_NativeSpatialReference, reference);
+    }
+    HRESULT get_NativeExtent(IEnvelope** extent) override { return pass(&IGeoDataset2::get_NativeExtent, extent); }
+
+    // ISaveAs2: what its raster shows.
+    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
+        return guarded([&] { return shown<ISaveAs>()->SaveAs(name, workspace, format, dataset); });
+    }
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override { return pass(&ISaveAs2::CanSaveAs, format, can); }
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                IRasterDataset** dataset) override {
+        return guarded(
+            [&] { return shown<ISaveAs2>()->SaveAsRasterDataset(name, workspace, format, storage, dataset); });
+    }
 
     // IRasterKeyProperties: its own, then those of the raster that it is made of.
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
@@ -151,6 +265,7 @@ public:
 protected:
     void* answer(const Guid& id) override {
         if (void* own = Object::answer(id)) return own;
+        guarded([&] { catchUp(); });
         void* found = nullptr;
         if (!dataset() || failed(dataset_->QueryInterface(id, &found))) return nullptr;
         outer()->Release();  // who asks counts
@@ -162,6 +277,38 @@ protected:
     }
 
 private:
+    struct Binding {  // while it lasts, questions are answered as things are
+        explicit Binding(FunctionRasterDataset& of) : now(of.binding_), before(std::exchange(now, true)) {}
+        ~Binding() { now = before; }
+        Binding(const Binding&) = delete;
+        bool& now;
+        const bool before;
+    };
+
+    void rebind() {
+        if (!chain_.function) fail(E_PENDING, "The function raster has no function yet.");
+        try {
+            open(chain_, file_);
+        } catch (...) {
+            // Nobody may take the old pixels for those of the new arguments.
+            bound_ = {};
+            seen_ = lastArgumentsRevision();
+            const Binding now(*this);
+            inner<IRasterDataset4>()->Close();
+            throw;
+        }
+    }
+    void catchUp() {
+        if (!refreshes_ || binding_ || !chain_.function || seen_ == lastArgumentsRevision()) return;
+        seen_ = lastArgumentsRevision();
+        if (lastChangeIn(chain_) > boundAt_) rebind();
+    }
+    const PlacedPixels& bound() {
+        catchUp();
+        if (!bound_.pixels) fail(E_PENDING, "The function raster has no function yet, or can't be bound.");
+        return bound_;
+    }
+
     IUnknown* dataset() {
         if (!dataset_ && !ending_)
             JxCreateInstance(classes::RasterDataset, outer(), 23, IUnknown::iid,
@@ -174,30 +321,57 @@ private:
         if (!part) fail(E_FAIL, "Function rasters need the raster library, which isn't loaded.");
         return part;
     }
+    template<class I, class Base, class... Parameters, class... Values>
+    HRESULT passTo(HRESULT (Base::*operation)(Parameters...), Values... values) {
+        return guarded([&] {
+            catchUp();
+            return (inner<I>().get()->*operation)(values...);
+        });
+    }
     template<class I, class... Parameters, class... Values>
     HRESULT pass(HRESULT (I::*operation)(Parameters...), Values... values) {
-        return guarded([&] { return (inner<I>().get()->*operation)(values...); });
+        return passTo<I>(operation, values...);
     }
 
-    const Pixels& pixels() const {
-        if (!pixels_) fail(E_PENDING, "The function raster has no function yet.");
-        return pixels_;
+    template<class I> Ref<I> shown() {
+        Ref<IRaster> raster;
+        check(CreateFullRaster(raster.out()));
+        return raster.query<I>();
+    }
+    // The raster where the chain puts it, in cells of the size that its properties ask for.
+    HRESULT placed(HRESULT made, IRaster** raster) {
+        if (made != S_OK) return made;
+        return guarded([&] {
+            if (bound_.place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(bound_.place.get()));
+            const auto size = property(chain_.properties.get(), "_cellsize").object<IPnt>();
+            if (!size) return;
+            const auto properties = queryAs<IRasterProps>(*raster);
+            const auto [width, height] = coordsOf(size.get());
+            Ref<IEnvelope> extent;
+            check(properties->get_Extent(extent.out()));
+            const GridGeometry grid = GridGeometry::fitted(boxOf(extent.get()), width, height);
+            check(properties->put_Width(grid.columns));
+            check(properties->put_Height(grid.rows));
+            check(properties->put_Extent(newEnvelope(grid.extent()).get()));
+        });
     }
     Ref<IRasterKeyProperties> input() const {
-        Variant raster;
-        if (!chain_.arguments || chain_.arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK) return nullptr;
-        if (const auto shown = raster.object<IRaster2>()) {
-            Ref<IRasterDataset> behind;
-            check(shown->get_RasterDataset(behind.out()));
-            return behind.query<IRasterKeyProperties>();
-        }
-        return raster.object<IRasterKeyProperties>();
+        if (!chain_.arguments) return nullptr;
+        const std::vector<Ref<IUnknown>> inputs = inputsOf(chain_.arguments.get());
+        if (inputs.empty()) return nullptr;
+        const auto shown = inputs[0].query<IRaster2>();
+        if (!shown) return inputs[0].query<IRasterKeyProperties>();
+        Ref<IRasterDataset> behind;
+        check(shown->get_RasterDataset(behind.out()));
+        return behind.query<IRasterKeyProperties>();
     }
 
     Ref<IUnknown> dataset_;
-    bool ending_ = false;
     FunctionChain chain_;
-    Pixels pixels_;
+    PlacedPixels bound_;
+    std::string file_;                 // from which it was read, or to which it was saved
+    uint64_t boundAt_ = 0, seen_ = 0;  // changes of arguments until then
+    bool refreshes_ = true, binding_ = false, ending_ = false;
 };
 REGISTER_CLASS(FunctionRasterDataset);
 
@@ -205,7 +379,7 @@ REGISTER_CLASS(FunctionRasterDataset);
 
 Ref<IUnknown> newFunctionRaster(IFunctionTemplate* chain) {
     const Ref<FunctionRasterDataset> made = make<FunctionRasterDataset>();
-    made->open(chainOf(chain));
+    made->open(chainOf(chain), "");
     return Ref<IUnknown>(static_cast<IDataset*>(made.get()));
 }
 

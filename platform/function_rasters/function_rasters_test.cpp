@@ -5,9 +5,11 @@
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -160,6 +162,173 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     check(stream->Seek(0, IStream::FromStart, nullptr));
     ASSERT_EQ(LoadObject<IName>(stream.get())->Open(again.out()), S_OK);
     EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 61, 200, 2, expected), 0);
+}
+
+// Each band of one raster and the first of another, stretched, in the file of the chain.
+TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
+    std::filesystem::create_directories(path("here/data"));
+    const auto rasters = newArray();
+    check(rasters->Add(write("here/data/ground.tif", ground, 2).get()));
+    check(rasters->Add(write("here/heights.tif", heights, 1).get()));
+    const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(bands->putref_Rasters(rasters.get()));
+    const auto stretch = create<IStretchFunctionArguments>(classes::StretchFunctionArguments);
+    check(stretch->putref_Raster(datasetOf(classes::BandCompositeFunction, bands).get()));
+    check(stretch->put_StretchType(StretchMinimumMaximum));
+    check(stretch->put_Minimum(10));
+    check(stretch->put_Maximum(200));
+    const auto function = create<IRasterFunction>(classes::StretchFunction);
+    check(function->put_PixelType(PT_U8));
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    ASSERT_EQ(dataset->Init(function.get(), stretch.get()), S_OK);
+
+    const auto unstretched = [](int band, Coord place) {
+        const Value value = ground.in(band == 3 ? 1 : band, place);
+        return band < 3 ? value : heights.in(1, place);
+    };
+    double least[] = {1e9, 1e9, 1e9}, greatest[] = {-1e9, -1e9, -1e9};
+    for (int band = 0; band < 3; ++band)
+        for (int64_t i = 0; i < ground.grid.cellCount(); ++i)
+            if (const Value value = unstretched(band + 1, ground.grid.centreOf(i % 170, i / 170))) {
+                least[band] = std::min<double>(least[band], *value);
+                greatest[band] = std::max<double>(greatest[band], *value);
+            }
+    const auto expected = [&](int band, Coord place) -> Value {
+        const Value value = unstretched(band, place);
+        const double low = least[band - 1], high = greatest[band - 1];
+        // The last digits of floats may tip a value that lies between two.
+        return value ? Value(std::floor(static_cast<float>((*value - low) * (190 / (high - low)) + 10) + 0.5f))
+                     : Value();
+    };
+    EXPECT_EQ(pixelsBehind(Variant(dataset))->shape()->bands[2].type, PT_U8);
+    EXPECT_EQ(differences(*pixelsBehind(Variant(dataset)), 67, 31, 4, expected), 0);
+
+    check(dataset.query<IFunctionRasterFile>()->Save(Bstr(path("here/chain.qfr")), nullptr));
+    std::filesystem::rename(path("here"), path("there"));
+    Ref<IWorkspace> workspace;
+    Ref<IRasterDataset> again;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+              ->OpenFromFile(Bstr(path("there")), 0, workspace.out()));
+    ASSERT_EQ(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out()), S_OK);
+    EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 67, 31, 4, expected), 0);
+
+    // Cut anywhere it is refused, and so is one that is made of itself.
+    const std::string text = files::read(path("there/chain.qfr"));
+    for (size_t length = 0; length < text.size() - 2; length += length < 200 ? 1 : 97) {
+        files::write(path("there/cut.qfr"), text.substr(0, length));
+        ASSERT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("cut.qfr"), again.out())))
+            << length;
+    }
+    std::string circle = text;
+    circle.replace(circle.find("heights.tif"), 11, "chain.qfr");
+    files::write(path("there/chain.qfr"), circle);
+    EXPECT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out())));
+}
+
+// Arguments change below a dataset that is open.
+TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
+    const auto below = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(below->putref_Raster(write("heights.tif", heights, 1).get()));
+    const auto numbers = below.query<IRasterFunctionArguments>();
+    check(numbers->PutValue(Bstr("Raster2"), Variant(10)));
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(datasetOf(classes::ArithmeticFunction, below).get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
+    const auto dataset = datasetOf(classes::BandExtractionFunction, selection);
+    const auto refresh = dataset.query<IAutoRefresh>();
+    const auto isShifted = [&](float by) {
+        Ref<IRaster> raster;
+        check(dataset->CreateFullRaster(raster.out()));
+        return differences(*pixelsOf(raster.get()).source, 150, 130, 1, [&](int band, Coord place) {
+                   const Value value = heights.in(band, place);
+                   return value ? Value(*value + by) : value;
+               }) == 0;
+    };
+    EXPECT_TRUE(isShifted(10));
+    check(numbers->PutValue(Bstr("Raster2"), Variant(20)));
+    EXPECT_TRUE(isShifted(20));
+    check(refresh->put_AutoRefresh(VARIANT_FALSE));
+    check(numbers->PutValue(Bstr("Raster2"), Variant(30)));
+    EXPECT_TRUE(isShifted(20));
+    check(dataset.query<IFunctionRasterFile>()->Refresh());
+    EXPECT_TRUE(isShifted(30));
+    check(refresh->put_AutoRefresh(VARIANT_TRUE));
+    check(numbers->PutValue(Bstr("Operation"), Variant(77)));
+    Ref<IRaster> raster;
+    EXPECT_TRUE(failed(dataset->CreateFullRaster(raster.out())));
+    check(numbers->PutValue(Bstr("Operation"), Variant(int32_t{ArithmeticMinus})));
+    EXPECT_TRUE(isShifted(-30));
+}
+
+TEST_F(FunctionRasters, AWalkMeetsEachNodeAndEndsWhereItIsTold) {
+    const Ref<IUnknown> a = write("heights.tif", heights, 1), b = write("ground.tif", ground, 1);
+    Ref<IName> name;
+    check(b.query<IDataset>()->get_FullName(name.out()));
+    const auto variable = create<IRasterFunctionVariable>(classes::RasterFunctionVariable);
+    check(variable->put_Value(Variant(a)));
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(sum->PutValue(Bstr("Raster2"), Variant(name)));
+    check(sum->PutValue(Bstr("Raster"), Variant(variable)));
+    const auto chain = create<IFunctionTemplate>(classes::FunctionTemplate);
+    check(chain->putref_Function(create<IUnknown>(classes::ArithmeticFunction).get()));
+    check(chain->putref_Arguments(sum.get()));
+    const auto rasters = newArray();
+    check(rasters->Add(chain.get()));
+    check(rasters->Add(a.get()));
+    const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(bands->putref_Rasters(rasters.get()));
+    const auto root = datasetOf(classes::BandCompositeFunction, bands);
+
+    struct Recorder final : ForeachOperator {
+        std::string log, stopAt;
+        HRESULT answer = S_OK;
+        std::vector<std::pair<Ref<IUnknown>, char>> known;
+
+        char letter(IUnknown* node) const {
+            for (const auto& [object, name] : known)
+                if (sameObject(object.get(), node)) return name;
+            return '?';
+        }
+        HRESULT note(const char* how, IUnknown* node) {
+            const std::string step = how + std::string(1, letter(node));
+            log += step + " ";
+            return step == stopAt ? answer : S_OK;
+        }
+        HRESULT BeforeOperate(IUnknown* node) override { return note("<", node); }
+        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
+            const HRESULT result = note("=", arguments);
+            return result == S_OK ? ForeachOperator::GetObjects(arguments, inputs) : result;
+        }
+        HRESULT Operate(IUnknown* node) override { return note(">", node); }
+    };
+    Ref<IRaster> raster;
+    Variant opened;
+    check(root->CreateFullRaster(raster.out()));
+    check(sum->GetValue(Bstr("Raster2"), opened.out()));
+    const struct {
+        const char* stopAt;
+        HRESULT answer;
+        HRESULT result;
+        const char* log;
+    } cases[] = {
+        {"", S_OK, S_OK, "<R =r >r <S =s >s <a >a <b >b >S <a >a >R "},
+        {"<S", S_FALSE, S_OK, "<R =r >r <S >S <a >a >R "},
+        {"=s", S_FALSE, S_OK, "<R =r >r <S =s >s >S <a >a >R "},
+        {">s", S_FALSE, S_OK, "<R =r >r <S =s >s <a >a <b >b >S <a >a >R "},
+        {"<a", E_ABORT, E_ABORT, "<R =r >r <S =s >s <a "},
+        {"=r", E_ABORT, E_ABORT, "<R =r "},
+        {">b", E_ABORT, E_ABORT, "<R =r >r <S =s >s <a >a <b >b "},
+    };
+    for (const auto& [stopAt, answer, result, log] : cases) {
+        Recorder recorder;
+        recorder.known = {{root, 'R'}, {bands, 'r'}, {chain, 'S'}, {sum, 's'}, {a, 'a'}, {opened.object(), 'b'}};
+        recorder.stopAt = stopAt, recorder.answer = answer;
+        EXPECT_EQ(ForeachDataset(raster.get(), recorder), result);
+        EXPECT_EQ(recorder.log, log);
+    }
+    EXPECT_EQ(functionsOfClass(root.get(), classes::ArithmeticFunction).size(), 1u);
+    EXPECT_EQ(functionsOfClass(root.get(), classes::ArithmeticFunctionArguments).size(), 1u);
+    EXPECT_EQ(functionsOfClass(root.get(), classes::ClipFunction).size(), 0u);
 }
 
 TEST_F(FunctionRasters, VariablesOfATemplateTakeTheValuesOfTheDataset) {

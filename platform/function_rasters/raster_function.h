@@ -36,13 +36,17 @@ public:
     }
     HRESULT Bind(IRasterFunctionArguments* arguments) override {
         if (!arguments) return E_POINTER;
-        return this->guarded([&] { pixels_ = inPixelType(Self::compute(FunctionInputs(arguments)), state.pixelType); });
+        return this->guarded([&] {
+            const FunctionInputs inputs(arguments);
+            pixels_ = inPixelType(Self::compute(inputs), state.pixelType);
+            place_ = inputs.place();
+        });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         if (!info) return E_POINTER;
         *info = nullptr;
         if (!pixels_) return E_PENDING;
-        return this->guarded([&] { return give(info, newRasterInfo(*pixels_->shape())); });
+        return this->guarded([&] { return give(info, newRasterInfo(*pixels_->shape(), place_.get())); });
     }
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
@@ -50,14 +54,9 @@ public:
         return this->guarded([&] { *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())}; });
     }
 
-    HRESULT get_Reserved1(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved2(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved3(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved4(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-    HRESULT get_Reserved5(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
-
 private:
     Pixels pixels_;
+    Ref<IGeodataXform> place_;
 };
 
 }  // namespace vexa

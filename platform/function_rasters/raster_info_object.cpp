@@ -21,6 +21,7 @@ public:
         std::vector<double> extent;  // left, bottom, right, top; empty: not known yet
         Ref<ISpatialReference> reference;
         Variant noData;
+        Ref<IGeodataXform> xform;
         void fields(auto& a) {
             a("BandCount", bands);
             a("PixelType", type);
@@ -29,6 +30,7 @@ public:
             a("Extent", extent);
             a("SpatialReference", reference);
             a("NoData", noData);
+            a("GeodataXform", xform);
         }
         void check() const {
             if (!extent.empty() && extent.size() != 4) fail(E_FAIL, "The extent of a stored raster is damaged.");
@@ -66,7 +68,7 @@ public:
     HRESULT get_NativeSpatialReference(ISpatialReference** reference) override {
         return get_SpatialReference(reference);
     }
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, Ref<IGeodataXform>()); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
     HRESULT get_NoData(VARIANT* noData) override { return VariantCopy(noData, &state.noData.get()); }
     HRESULT get_PyramidLevels(int32_t* levels) override { return give(levels, 0); }
 
@@ -91,13 +93,14 @@ public:
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         return state.reference = Ref(reference), S_OK;
     }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override { return state.xform = Ref(xform), S_OK; }
     HRESULT put_BandCount(int32_t count) override { return count > 0 ? (state.bands = count, S_OK) : E_INVALIDARG; }
 };
 REGISTER_CLASS(RasterInfoObject);
 
 }  // namespace
 
-Ref<IRasterInfo> newRasterInfo(const SourceShape& shape) {
+Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform) {
     const Ref<RasterInfoObject> info = make<RasterInfoObject>();
     info->state = {static_cast<int32_t>(shape.bands.size()),
                    shape.bands.at(0).type,
@@ -106,6 +109,7 @@ Ref<IRasterInfo> newRasterInfo(const SourceShape& shape) {
                    {},
                    newReference(shape.reference),
                    {}};
+    info->state.xform = Ref(xform);
     info->setBox(shape.grid.extent());
     if (shape.bands[0].noData) info->state.noData = Variant(*shape.bands[0].noData);
     return info;

@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-Ref<IRasterInfo> newRasterInfo(const SourceShape& shape);
+Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform = nullptr);
 SourceShape shapeOf(IRasterInfo* info);  // raises E_INVALIDARG when it describes no grid
 
 }  // namespace vexa

@@ -2,8 +2,7 @@
 // result, and the second is combined with them there.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
-#include "platform/raster_core/convert.h"
-#include "platform/raster_core/owned_plane.h"
+
 #include "platform/raster_core/vectorized.h"
 
 namespace vexa {
@@ -43,11 +42,6 @@ template<class T> void addTo(const Plane& sum, T number) {
     });
 }
 
-bool isFloatEnough(const SourceShape& shape) {
-    return std::ranges::all_of(shape.bands,
-                               [](const SourceBand& band) { return typeHolding(band.type, PT_F32) == PT_F32; });
-}
-
 class ArithmeticSource final : public DerivedSource {
 public:
     // Without a second raster the number is added. One with a single band serves all bands of the other.
@@ -55,7 +49,7 @@ public:
         : DerivedSource(std::move(shape), second ? std::vector{first, second} : std::vector{first}),
           first_(first, *shape_),
           number_(number),
-          type_(isFloatEnough(*first->shape()) && (!second || isFloatEnough(*second->shape())) ? PT_F32 : PT_F64) {
+          type_(std::max<rstPixelType>(workType(*first->shape()), second ? workType(*second->shape()) : PT_F32)) {
         if (second) second_.emplace(second, *shape_);
     }
 
@@ -63,10 +57,9 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         if (type_ == PT_F32) return combine<float>(first, area, planes, resampling);
-        const std::vector<OwnedPlane> exact = planesLike(planes);
-        const std::vector<Plane> views = viewsOf(exact);
-        combine<double>(first, area, views, resampling);
-        for (size_t i = 0; i < planes.size(); ++i) convertPlane(views[i], planes[i]);
+        const WorkPlanes exact(planes, type_);
+        combine<double>(first, area, exact.planes(), resampling);
+        exact.convertTo(planes);
     }
     template<class T>
     void combine(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const {
@@ -75,10 +68,9 @@ private:
             for (const Plane& plane : planes) addTo(plane, static_cast<T>(number_));
             return;
         }
-        const std::vector<OwnedPlane> others = planesLike(planes);
-        const std::vector<Plane> views = viewsOf(others);
-        readBands(*second_, *inputs_[1], first, area, views, resampling);
-        for (size_t i = 0; i < planes.size(); ++i) addTo<T>(planes[i], views[i], static_cast<T>(number_));
+        const WorkPlanes others(planes, type_);
+        readBands(*second_, *inputs_[1], first, area, others.planes(), resampling);
+        for (size_t i = 0; i < planes.size(); ++i) addTo<T>(planes[i], others.planes()[i], static_cast<T>(number_));
     }
     static void readBands(const SourceBelow& input, const PixelSource& source, int32_t first, const CellArea& area,
                           std::span<const Plane> planes, Resampling resampling) {
@@ -86,21 +78,10 @@ private:
             return input.read(source.shape()->bands.size() > 1 ? first : 1, area, planes, resampling);
         for (const Plane& plane : planes) input.read(1, area, {&plane, 1}, resampling);
     }
-    std::vector<OwnedPlane> planesLike(std::span<const Plane> planes) const {
-        std::vector<OwnedPlane> made;
-        for (const Plane& plane : planes) made.emplace_back(plane.width, plane.height, type_);
-        return made;
-    }
-    static std::vector<Plane> viewsOf(const std::vector<OwnedPlane>& planes) {
-        std::vector<Plane> views;
-        for (const OwnedPlane& plane : planes) views.push_back(plane.plane());
-        return views;
-    }
-
     const SourceBelow first_;
     std::optional<SourceBelow> second_;
     const double number_;      // what is added; the sign of the second raster when there is one
-    const rstPixelType type_;  // in which it is worked out: 32 bits are enough for floats and short integers
+    const rstPixelType type_;  // in which it is worked out
 };
 
 class ArithmeticFunction final : public RasterFunction<ArithmeticFunction> {
@@ -113,9 +94,9 @@ public:
         if (operation != ArithmeticPlus && operation != ArithmeticMinus)
             fail(E_NOTIMPL, "There is no arithmetic operation " + std::to_string(operation) + " on rasters.");
         const double sign = operation == ArithmeticPlus ? 1 : -1;
-        const Pixels first = inputs.raster();
+        const Pixels first = inputs.rasterInMap();
         const Variant other = inputs.value("Raster2");
-        const Pixels second = other.isNumber() ? nullptr : inputs.raster("Raster2");
+        const Pixels second = other.isNumber() ? nullptr : inputs.rasterInMap("Raster2");
 
         SourceShape shape = *first->shape();
         size_t bands = shape.bands.size();
@@ -126,9 +107,7 @@ public:
             else if (below->bands.size() != 1 && below->bands.size() != bands)
                 fail(E_INVALIDARG, "The rasters to be combined have different numbers of bands.");
         }
-        for (const Pixels& input : {first, second})
-            if (input && !std::ranges::all_of(input->shape()->bands, isReal, &SourceBand::type))
-                fail(E_NOTIMPL, "Only rasters of real numbers can be combined.");
+
         shape.bands.assign(bands, {PT_F32, std::nullopt});
         return std::make_shared<ArithmeticSource>(std::move(shape), first, second,
                                                   second ? sign : sign * other.as<double>());

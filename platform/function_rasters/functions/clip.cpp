@@ -86,7 +86,7 @@ public:
         const auto type = inputs.number<vexaClippingType>("ClippingType", ClipKeepInside);
         if (type != ClipKeepInside && type != ClipKeepOutside)
             fail(E_INVALIDARG, "There is no clipping type " + std::to_string(type) + ".");
-        const Pixels source = inputs.raster();
+        const Pixels source = inputs.rasterInMap();
         const auto geometry = inputs.object<IGeometry>("ClippingGeometry");
         const auto extent = inputs.object<IEnvelope>("Extent");
         if (!geometry && !extent) fail(E_INVALIDARG, "There is no area to clip the raster by.");

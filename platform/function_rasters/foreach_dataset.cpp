@@ -1,0 +1,141 @@
+#include "platform/function_rasters/foreach_dataset.h"
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/depth.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+bool isRaster(const Ref<IUnknown>& object) {
+    return object.query<IRasterDataset>() || object.query<IRaster>() || object.query<IRasterBand>() ||
+           object.query<IFunctionTemplate>() || object.query<IDatasetName>();
+}
+
+void addRasters(const Variant& value, std::vector<Ref<IUnknown>>& all) {
+    const Deeper here;  // lists and variables may hold themselves
+    const Ref<IUnknown> object = value.object();
+    if (const auto variable = object.query<IRasterFunctionVariable>()) {
+        Variant own;
+        check(variable->get_Value(own.out()));
+        addRasters(own, all);
+    } else if (const auto list = object.query<IArray>()) {
+        for (const Ref<IUnknown>& item : objectsOf<IUnknown>(list.get())) addRasters(Variant(item), all);
+    } else if (isRaster(object)) {
+        all.push_back(object);
+    }
+}
+
+class Walk {
+public:
+    Walk(ForeachOperator& work, bool opens) : work_(work), opens_(opens) {}
+
+    HRESULT enter(Ref<IUnknown> node) {
+        const Deeper here;
+        node = behind(std::move(node));
+        const HRESULT before = work_.BeforeOperate(node.get());
+        if (failed(before)) return before;
+        if (before != S_FALSE)
+            if (const HRESULT below = descend(functionOf(node.get())); failed(below)) return below;
+        const HRESULT result = work_.Operate(node.get());
+        return failed(result) ? result : S_OK;
+    }
+
+private:
+    HRESULT descend(const FunctionChain& chain) {
+        std::vector<Ref<IUnknown>> inputs;
+        if (chain.arguments) {
+            Ref<IArray> found;
+            const HRESULT result = work_.GetObjects(chain.arguments.get(), found.out());
+            if (failed(result)) return result;
+            if (const HRESULT done = work_.Operate(chain.arguments.get()); failed(done)) return done;
+            if (result == S_FALSE) return S_OK;
+            inputs = objectsOf<IUnknown>(found.get());
+        }
+        if (chain.function.query<IFunctionTemplate>()) inputs.push_back(chain.function);
+        for (const Ref<IUnknown>& input : inputs)
+            if (const HRESULT result = input ? enter(input) : S_OK; failed(result)) return result;
+        return S_OK;
+    }
+    Ref<IUnknown> behind(Ref<IUnknown> node) const {
+        if (const auto name = node.query<IName>(); name && opens_ && !node.query<IRasterDataset>())
+            check(name->Open(node.out()));
+        if (const auto raster = node.query<IRaster2>(); raster && !node.query<IRasterDataset>()) {
+            Ref<IRasterDataset> dataset;
+            check(raster->get_RasterDataset(dataset.out()));
+            if (dataset) return dataset;
+        }
+        return node;
+    }
+
+    ForeachOperator& work_;
+    const bool opens_;
+};
+
+HRESULT walk(IUnknown* root, ForeachOperator& work, bool opens) {
+    if (!root) return E_POINTER;
+    return guarded([&] { return Walk(work, opens).enter(Ref(root)); });
+}
+
+}  // namespace
+
+HRESULT ForeachOperator::GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) {
+    if (!arguments || !inputs) return E_POINTER;
+    return guarded([&] {
+        const Ref<IArray> all = newArray();
+        for (const Ref<IUnknown>& input : inputsOf(arguments)) check(all->Add(input.get()));
+        *inputs = Ref<IArray>(all).detach();
+    });
+}
+
+HRESULT ForeachDataset(IUnknown* root, ForeachOperator& work) { return walk(root, work, true); }
+HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator& work) { return walk(root, work, false); }
+
+FunctionChain functionOf(IUnknown* node) {
+    FunctionChain chain;
+    Ref<IFunctionTemplate> whole = queryAs<IFunctionTemplate>(node);
+    if (const auto dataset = queryAs<IFunctionRasterDataset>(node)) {
+        check(dataset->get_Function(chain.function.out()));
+        check(dataset->get_FunctionArguments(chain.arguments.out()));
+        return chain;
+    }
+    if (const auto name = queryAs<IFunctionRasterName>(node)) check(name->get_Template(whole.out()));
+    return whole ? chainOf(whole.get()) : chain;
+}
+
+std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments) {
+    std::vector<Ref<IUnknown>> all;
+    Ref<IStringArray> names;
+    check(arguments->get_Names(names.out()));
+    std::vector<std::string> order = valuesOf(names.get());
+    std::ranges::stable_partition(order, [](const std::string& name) { return equalNoCase(name, "Raster"); });
+    for (const std::string& name : order) {
+        Variant value;
+        if (arguments->GetValue(Bstr(name), value.out()) == S_OK) addRasters(value, all);
+    }
+    return all;
+}
+
+std::vector<FunctionChain> functionsOfClass(IUnknown* root, const Guid& classId) {
+    struct Search final : ForeachOperator {
+        HRESULT BeforeOperate(IUnknown* node) override {
+            const FunctionChain chain = functionOf(node);
+            if (is(chain.function.get()) || is(chain.arguments.get())) found.push_back(chain);
+            return S_OK;
+        }
+        bool is(IUnknown* object) const {
+            Guid own{};
+            const auto known = queryAs<IClassID>(object);
+            return known && known->get_ClassID(&own) == S_OK && own == wanted;
+        }
+        Guid wanted;
+        std::vector<FunctionChain> found;
+    } search;
+    search.wanted = classId;
+    check(ForeachDataset(root, search));
+    return std::move(search.found);
+}
+
+}  // namespace vexa

@@ -1,0 +1,19 @@
+// ".qfr" and ".qfrx" files: the text of a function raster. Names of rasters below the folder of the file are kept as seen
+// from there, so that the folder may move.
+#pragma once
+
+#include "platform/function_rasters/function_template.h"
+
+#include <string>
+#include <string_view>
+
+namespace vexa {
+
+bool isFunctionFile(std::string_view path);  // by its extension
+Ref<IFunctionTemplate> readFunctionFile(const std::string& path);
+// Raises E_FAIL, and writes nothing, when a raster of the chain has no name.
+void writeFunctionFile(const std::string& path, IFunctionTemplate* chain);
+
+Ref<IUnknown> openDataset(const std::string& path);  // of a raster file of any kind, this one or an ordinary one
+
+}  // namespace vexa

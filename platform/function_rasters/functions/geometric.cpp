@@ -1,0 +1,84 @@
+// A raster in another place: by a transform after its own, or instead of it, over the ground that is given.
+#include <vexa/xforms.h>
+
+#include "platform/function_rasters/function_arguments.h"
+#include "platform/function_rasters/raster_function.h"
+
+namespace vexa {
+namespace {
+
+constexpr double unknownHeight = -9999;
+
+class GeometricFunctionArguments final
+    : public FunctionArguments<GeometricFunctionArguments, IGeometricFunctionArguments, IGeometricFunctionArguments2> {
+public:
+    static constexpr Guid clsid = classes::GeometricFunctionArguments;
+    static constexpr auto className = "GeometricFunctionArguments";
+
+    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
+    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
+    HRESULT get_DEM(IUnknown** dem) override { return object("DEM", dem); }
+    HRESULT putref_DEM(IUnknown* dem) override { return putObject("DEM", dem); }
+    HRESULT get_ConstantZ(double* z) override { return number("ConstantZ", z, unknownHeight); }
+    HRESULT put_ConstantZ(double z) override { return put("ConstantZ", z); }
+    HRESULT get_ZOffset(double* offset) override { return number("ZOffset", offset, unknownHeight); }
+    HRESULT put_ZOffset(double offset) override { return put("ZOffset", offset); }
+    HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return flag("CorrectGeoid", correct); }
+    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return put("CorrectGeoid", correct != 0); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return object("GeodataXform", xform); }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override { return putObject("GeodataXform", xform); }
+    HRESULT get_CombineXform(VARIANT_BOOL* combine) override { return flag("CombineXform", combine); }
+    HRESULT put_CombineXform(VARIANT_BOOL combine) override { return put("CombineXform", combine != 0); }
+    HRESULT get_MinimumZ(double* z) override { return number("MinimumZ", z, unknownHeight); }
+    HRESULT put_MinimumZ(double z) override { return put("MinimumZ", z); }
+    HRESULT get_MaximumZ(double* z) override { return number("MaximumZ", z, unknownHeight); }
+    HRESULT put_MaximumZ(double z) override { return put("MaximumZ", z); }
+};
+REGISTER_CLASS(GeometricFunctionArguments);
+
+// What is said of heights; what isn't stays as the transform has it.
+void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
+    const auto given = [&](const char* name, auto&& put) {
+        if (const double height = inputs.number(name, unknownHeight); height != unknownHeight) check(put(height));
+    };
+    given("ConstantZ", [&](double z) { return sensor.put_ConstantZ(z); });
+    given("ZOffset", [&](double offset) { return sensor.put_ZOffset(offset); });
+    if (const auto more = queryAs<ISensorXform2>(&sensor)) {
+        given("MinimumZ", [&](double z) { return more->put_MinimumZ(z); });
+        given("MaximumZ", [&](double z) { return more->put_MaximumZ(z); });
+    }
+    if (const Variant correct = inputs.value("CorrectGeoid"); !correct.empty())
+        check(sensor.put_CorrectGeoid(correct.as<bool>() ? VARIANT_TRUE : VARIANT_FALSE));
+    if (inputs.value("DEM").empty()) return;
+    const Ref<IUnknown> dem = inputs.dataset("DEM");
+    auto raster = dem.query<IRaster>();
+    if (const auto dataset = dem.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
+    if (!raster) fail(E_INVALIDARG, "The heights of the ground have to be a raster.");
+    check(sensor.putref_DEM(raster.get()));
+}
+
+class GeometricFunction final : public RasterFunction<GeometricFunction> {
+public:
+    static constexpr Guid clsid = classes::GeometricFunction;
+    static constexpr auto className = "GeometricFunction";
+
+    static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels source = inputs.raster();
+        // A copy: others may use the transform over other ground.
+        Ref<IGeodataXform> own = copyOf(inputs.place()), given = copyOf(inputs.object<IGeodataXform>("GeodataXform"));
+        for (const auto& xform : {own, given})
+            if (const auto sensor = xform.query<ISensorXform>()) setGround(*sensor, inputs);
+        if (own && given && inputs.number("CombineXform", false)) {
+            const auto both = create<ICompositeXform>(classes::CompositeXform);
+            check(both->Add(own.get()));
+            check(both->Add(given.get()));
+            given = both;
+        }
+        inputs.setPlace(given ? given : own);
+        return source;
+    }
+};
+REGISTER_CLASS(GeometricFunction);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,139 @@
+// The values of each band, spread over one range. Where a band's own range isn't given it is found once, when the function
+// is bound, in at most a million of its pixels.
+#include "platform/function_rasters/function_arguments.h"
+#include "platform/function_rasters/raster_function.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class StretchFunctionArguments final : public FunctionArguments<StretchFunctionArguments, IStretchFunctionArguments> {
+public:
+    static constexpr Guid clsid = classes::StretchFunctionArguments;
+    static constexpr auto className = "StretchFunctionArguments";
+
+    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
+    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
+    HRESULT get_StretchType(int32_t* type) override { return number("StretchType", type, StretchMinimumMaximum); }
+    HRESULT put_StretchType(int32_t type) override { return put("StretchType", type); }
+    HRESULT get_Minimum(double* minimum) override { return number("Minimum", minimum, 0); }
+    HRESULT put_Minimum(double minimum) override { return put("Minimum", minimum); }
+    HRESULT get_Maximum(double* maximum) override { return number("Maximum", maximum, 255); }
+    HRESULT put_Maximum(double maximum) override { return put("Maximum", maximum); }
+    HRESULT get_Statistics(IRasterStatisticsArray** statistics) override { return object("Statistics", statistics); }
+    HRESULT putref_Statistics(IRasterStatisticsArray* statistics) override {
+        return putObject("Statistics", statistics);
+    }
+    HRESULT get_Histograms(IRasterHistogramArray** histograms) override { return object("Histograms", histograms); }
+    HRESULT putref_Histograms(IRasterHistogramArray* histograms) override {
+        return putObject("Histograms", histograms);
+    }
+    HRESULT get_StatisticsOption1(VARIANT_BOOL* option) override { return flag("StatisticsOption1", option); }
+    HRESULT put_StatisticsOption1(VARIANT_BOOL option) override { return put("StatisticsOption1", option != 0); }
+    HRESULT get_StatisticsOption2(VARIANT_BOOL* option) override { return flag("StatisticsOption2", option); }
+    HRESULT put_StatisticsOption2(VARIANT_BOOL option) override { return put("StatisticsOption2", option != 0); }
+};
+REGISTER_CLASS(StretchFunctionArguments);
+
+struct Span {
+    double least = INFINITY, greatest = -INFINITY;
+};
+
+// Value times gain plus shift, kept inside of the range: a pixel may lie beyond what was seen of its band.
+template<class T> void stretchPlane(const Plane& plane, const Span& from, const Span& to) {
+    const double width = from.greatest - from.least, gain = width > 0 ? (to.greatest - to.least) / width : 0;
+    const double least = from.least, start = to.least;
+    const double low = std::min(to.least, to.greatest), high = std::max(to.least, to.greatest);
+    T* const values = static_cast<T*>(plane.pixels);
+    const size_t count = plane.size();
+    vectorized([=] {
+        for (size_t i = 0; i < count; ++i) {
+            const double value = (static_cast<double>(values[i]) - least) * gain + start;
+            values[i] = static_cast<T>(value < low ? low : value > high ? high : value);
+        }
+    });
+}
+
+class StretchedSource final : public DerivedSource {
+public:
+    StretchedSource(SourceShape shape, const Pixels& source, std::vector<Span> from, Span to)
+        : DerivedSource(std::move(shape), {source}),
+          type_(workType(*source->shape())),
+          from_(std::move(from)),
+          to_(to) {}
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        if (type_ == PT_F32) return stretch<float>(first, area, planes, resampling);
+        const WorkPlanes exact(planes, type_);
+        stretch<double>(first, area, exact.planes(), resampling);
+        exact.convertTo(planes);
+    }
+    template<class T>
+    void stretch(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const {
+        inputs_[0]->read(first, area, planes, resampling);
+        for (size_t i = 0; i < planes.size(); ++i)
+            stretchPlane<T>(planes[i], from_[static_cast<size_t>(first - 1) + i], to_);
+    }
+
+    const rstPixelType type_;  // in which it is worked out
+    const std::vector<Span> from_;
+    const Span to_;
+};
+
+std::vector<Span> spansSeen(const PixelSource& source) {
+    const auto shape = source.shape();
+    const GridGeometry& grid = shape->grid;
+    std::vector<Span> spans(shape->bands.size());
+    const OwnedPlane seen(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F64);
+    for (size_t i = 0; i < spans.size(); ++i) {
+        source.read(static_cast<int32_t>(i + 1),
+                    {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane());
+        seen.plane().as<double>().forEachValid([&](double value) {
+            if (!std::isfinite(value)) return;
+            spans[i].least = std::min(spans[i].least, value);
+            spans[i].greatest = std::max(spans[i].greatest, value);
+        });
+        if (spans[i].least > spans[i].greatest) spans[i] = {0, 0};  // nothing was seen
+    }
+    return spans;
+}
+
+std::vector<Span> spansOf(IRasterStatisticsArray* statistics, size_t bands) {
+    std::vector<Span> spans;
+    for (size_t i = 0; i < bands; ++i) {
+        Ref<IRasterStatistics> band;
+        Span& span = spans.emplace_back();
+        if (failed(statistics->get_Element(static_cast<int32_t>(i), band.out())) || !band)
+            fail(E_INVALIDARG, "A stretch needs statistics of each band, or none at all.");
+        check(band->get_Minimum(&span.least));
+        check(band->get_Maximum(&span.greatest));
+    }
+    return spans;
+}
+
+class StretchFunction final : public RasterFunction<StretchFunction> {
+public:
+    static constexpr Guid clsid = classes::StretchFunction;
+    static constexpr auto className = "StretchFunction";
+
+    static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels source = inputs.raster();
+        const auto type = inputs.number<int32_t>("StretchType", StretchMinimumMaximum);
+        if (type == StretchNone) return source;
+        if (type != StretchMinimumMaximum) fail(E_NOTIMPL, "There is no stretch of type " + std::to_string(type) + ".");
+        const auto statistics = inputs.object<IRasterStatisticsArray>("Statistics");
+        SourceShape shape = *source->shape();
+        std::vector<Span> from = statistics ? spansOf(statistics.get(), shape.bands.size()) : spansSeen(*source);
+        for (SourceBand& band : shape.bands) band = {PT_F32, std::nullopt};
+        return std::make_shared<StretchedSource>(std::move(shape), source, std::move(from),
+                                                 Span{inputs.number("Minimum", 0.0), inputs.number("Maximum", 255.0)});
+    }
+};
+REGISTER_CLASS(StretchFunction);
+
+}  // namespace
+}  // namespace vexa
