@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/scratch.h"
+#include "platform/geometry/geodesy.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
@@ -41,9 +42,10 @@ struct SourceObject final : Object<SourceObject, IPixelSource> {
     HRESULT GetPixelSource(SourceBands* out) override { return *out = bands, S_OK; }
 };
 
-Variant object(const Raster& raster, rstPixelType type, double cell = 1) {
+Variant object(const Raster& raster, rstPixelType type, double cell = 1, double cellHeight = 0) {
+    if (cellHeight == 0) cellHeight = cell;
     const auto source = std::make_shared<MemorySource>(
-        SourceShape{{0, raster.height * cell, cell, cell, raster.width, raster.height}, {}, {{type, {}}}});
+        SourceShape{{0, raster.height * cellHeight, cell, cellHeight, raster.width, raster.height}, {}, {{type, {}}}});
     const Plane& plane = source->plane(1);
     visitPlane(plane, [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
@@ -292,6 +294,75 @@ TEST(Operations, cells_take_the_value_of_the_nearest_source) {
                   expands ? grown : shrunk);
 }
 
+TEST(Operations, distances_lead_straight_to_the_nearest_source) {
+    Raster sources{70, 50, std::vector<double>(3500, none)};
+    for (int i = 0; i < 25; ++i) sources.at(i * 53 % 70, i * 31 % 50) = i * 7 % 25 + 1;
+    for (const double height : {10.0, 30.0, 4.7})
+        for (const double most : {1e9, 60.0})
+            for (const Cut& cut : {Cut{}, Cut{25, 4}}) {
+                const Arguments arguments{{"Source", object(sources, PT_U8, 10, height)},
+                                          {"MaximumDistance", most},
+                                          {"LocalDirectionAsBand", true}};
+                auto results = runOperation(classes::DistanceOperation, arguments,
+                                            {"Distance", "LocalDirection", "Allocation", "GlobalDirection"}, cut);
+                for (int32_t y = 0; y < 50; ++y)
+                    for (int32_t x = 0; x < 70; ++x) {
+                        std::tuple<double, double, int32_t, int32_t> nearest{1e99, 0, 0, 0};
+                        for (int32_t r = 0; r < 50; ++r)
+                            for (int32_t c = 0; c < 70; ++c)
+                                if (sources.hasData(c, r)) {
+                                    const double far = 100.0 * (c - x) * (c - x) + height * height * (r - y) * (r - y);
+                                    nearest = std::min(nearest, {far, sources.at(c, r), r, c});
+                                }
+                        const auto [square, value, r, c] = nearest;
+                        const bool reached = std::sqrt(square) <= most;
+                        double direction = std::atan2((c - x) * 10, (y - r) * height) * 180 / M_PI;
+                        if (direction <= 0 && square > 0) direction += 360;
+                        ASSERT_EQ(results["Allocation"].at(x, y), reached ? value : none) << x << ' ' << y;
+                        ASSERT_FLOAT_EQ(float(results["Distance"].at(x, y)), reached ? float(std::sqrt(square)) : none);
+                        ASSERT_FLOAT_EQ(float(results["LocalDirection"].at(x, y)), reached ? float(direction) : none);
+                        ASSERT_NEAR(results["GlobalDirection"].at(x, y), reached ? direction : none, 0.5);
+                    }
+            }
+}
+
+TEST(Operations, distances_on_the_ground_know_no_seam) {
+    // From 0 to 360 degrees, with sources on both sides of either end.
+    Raster sources{36, 18, std::vector<double>(648, none)};
+    for (const auto& [x, y, value] : {std::tuple{1, 8, 1}, {33, 7, 2}, {17, 13, 3}, {19, 3, 4}, {18, 3, 5}})
+        sources.at(x, y) = value;
+    const auto source = std::make_shared<MemorySource>(
+        SourceShape{{0, 90, 10, 10, 36, 18}, SpatialReference::fromCode(4326), {{PT_U8, {}}}});
+    for (size_t i = 0; i < sources.cells.size(); ++i) {
+        source->plane(1).valid.put(i, sources.cells[i] != none);
+        static_cast<uint8_t*>(source->plane(1).pixels)[i] = uint8_t(std::max(0.0, sources.cells[i]));
+    }
+    const Ref<SourceObject> object = make<SourceObject>();
+    object->bands = {source, 1, 1};
+    const Variant raster(Ref<IUnknown>(static_cast<IPixelSource*>(object.get())));
+    for (const Cut& cut : {Cut{}, Cut{7, 4}}) {
+        auto results = runOperation(classes::DistanceOperation, {{"Source", raster}, {"DistanceMethod", "GEODESIC"}},
+                                    {"Distance", "Allocation", "LocalDirection"}, cut);
+        for (int32_t y = 0; y < 18; ++y)
+            for (int32_t x = 0; x < 36; ++x) {
+                const auto place = [](int32_t column, int32_t row) {
+                    return Coord{column * 10 + 5.0, 85 - row * 10.0};
+                };
+                std::pair<double, double> nearest{1e99, 0};
+                for (int32_t r = 0; r < 18; ++r)
+                    for (int32_t c = 0; c < 36; ++c)
+                        if (sources.hasData(c, r))
+                            nearest = std::min(nearest,
+                                               {geodesicBetween(place(x, y), place(c, r)).distance, sources.at(c, r)});
+                ASSERT_FLOAT_EQ(float(results["Distance"].at(x, y)), float(nearest.first)) << x << ' ' << y;
+                ASSERT_EQ(results["Allocation"].at(x, y), nearest.second) << x << ' ' << y;
+            }
+        EXPECT_NEAR(results["LocalDirection"].at(35, 8), 90, 1);   // on across the seam
+        EXPECT_NEAR(results["LocalDirection"].at(19, 5), 360, 0);  // straight north
+        EXPECT_EQ(results["LocalDirection"].at(19, 3), 0);
+    }
+}
+
 TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
     const auto clean = [](double around, double inside, int32_t size, Arguments more = {}) {
         Raster raster{15, 15, std::vector<double>(225, around)};
@@ -434,6 +505,9 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
          {"OutputDataset"}},
         {classes::ExpandOperation, {{"Raster", zones}, {"ZoneList", "1, 4"}, {"NumCells", 2}}, {"OutputDataset"}},
         {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}}, {"Nibble"}},
+        {classes::DistanceOperation,
+         {{"Source", object(points, PT_U8, 10, 30)}, {"Value", object(ground, PT_S16, 10, 30)}},
+         {"Distance", "LocalDirection", "Allocation"}},
         {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}, {"Zone", zones}}, {"Nibble"}},
     };
     for (size_t i = 0; i < cases.size(); ++i) {

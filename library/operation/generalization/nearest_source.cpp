@@ -4,17 +4,6 @@
 #include <cstdlib>
 
 namespace vexa {
-namespace {
-
-constexpr int32_t unreached = 1 << 30;
-
-// What a column offers to the cells of a row.
-struct Offer {
-    int64_t column, rows;  // where it is, and how far its source is above or below
-    double value;
-};
-
-}  // namespace
 
 BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
     BlockGrid grid = Operation::grid(extent);
@@ -27,22 +16,24 @@ BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
 
 void NearestSourceOperation::create(Block& block) {
     shared = 2;
-    int32_t* const rows = block.cells<int32_t>(away);
+    int32_t* const rows = block.cells<int32_t>(below);
     double* const values = block.cells<double>(value);
     std::fill_n(rows, block.box.cells(), unreached);
     findSources(block, [&](size_t i, double found) { rows[i] = 0, values[i] = found; });
 }
 
 void NearestSourceOperation::relax(Block& block) {
-    int32_t* const rows = block.cells<int32_t>(away);
+    int32_t* const rows = block.cells<int32_t>(below);
     double* const values = block.cells<double>(value);
+    const double most = std::min(reach / cellLength, double{unreached - 1});
     const auto sweep = [&](int32_t row, int32_t from) {
         size_t i = block.at(block.own.column, row), n = block.at(block.own.column, from);
         for (const size_t end = i + static_cast<size_t>(block.own.width); i < end; ++i, ++n) {
-            const int32_t far = rows[n] + 1;
-            if (far > reach || far > rows[i] || (far == rows[i] && values[n] >= values[i]) || rows[n] == unreached)
-                continue;
-            rows[i] = far;
+            if (rows[n] == unreached) continue;
+            const int32_t there = rows[n] + (from - row), far = std::abs(there), now = std::abs(rows[i]);
+            if (far > most || far > now) continue;
+            if (far == now && (values[n] > values[i] || (values[n] == values[i] && there >= rows[i]))) continue;
+            rows[i] = there;
             values[i] = values[n];
         }
     };
@@ -50,55 +41,65 @@ void NearestSourceOperation::relax(Block& block) {
     for (int32_t row = block.own.endRow() - 1; row >= block.own.row; --row) sweep(row, row + 1);
 }
 
-void NearestSourceOperation::writeResults(const Block& block) {
-    const int32_t* const rows = block.cells<int32_t>(away);
-    const double* const values = block.cells<double>(value);
-    const OwnedPlane result(block.own.width, block.own.height, PT_F64);
-    const PlaneView<double> nearest = result.plane().as<double>();
-    nearest.valid.clearAll();
+void NearestSourceOperation::findNearest(const Block& block, int32_t row, std::span<Source> nearest) const {
+    const size_t first = block.at(block.own.column, row);
+    const int32_t* const rows = block.cells<int32_t>(below) + first;
+    const double* const values = block.cells<double>(value) + first;
+    const double rowSquare = cellLength * cellLength;  // whole numbers stay exact, and so do their ties
+    const auto upDown = [&](const Source& source) { return rowSquare * source.rows * source.rows; };
 
-    // Whether a column's offer is better than one to its left, for the cell at x. It is for all cells from some place on.
-    const auto isBetter = [this](const Offer& right, const Offer& left, int64_t x) {
-        const int64_t a = std::abs(x - right.column), b = std::abs(x - left.column);
-        const int64_t farA = a * a + right.rows * right.rows, farB = b * b + left.rows * left.rows;
+    // Whether a column's source is better than one to its left, for the cell at x. It is for all cells from some place on.
+    const auto isBetter = [&](const Source& right, const Source& left, double x) {
+        const double a = std::abs(x - right.column), b = std::abs(x - left.column);
+        const double farA = a * a + upDown(right), farB = b * b + upDown(left);
         if (farA != farB) return farA < farB;
-        if (fewestStepsFirst && a + right.rows != b + left.rows) return a + right.rows < b + left.rows;
-        return right.value < left.value;
+        const double stepsA = a + std::abs(right.rows), stepsB = b + std::abs(left.rows);
+        if (fewestStepsFirst && stepsA != stepsB) return stepsA < stepsB;
+        return right.value != left.value ? right.value < left.value : right.rows < left.rows;
     };
     // The first cell for which it is.
-    const auto takeover = [&](const Offer& right, const Offer& left) {
-        const int64_t apart = right.column - left.column;
-        const int64_t sum =
-            right.column * right.column - left.column * left.column + right.rows * right.rows - left.rows * left.rows;
-        // Both are equally far at sum / (2 apart).
-        int64_t x = sum / (2 * apart);
-        if (x * 2 * apart < sum) ++x;
-        return isBetter(right, left, x) ? x : x + 1;
+    const auto takeover = [&](const Source& right, const Source& left) {
+        const double r = right.column, l = left.column;
+        double x =
+            std::floor((r + l + (upDown(right) - upDown(left)) / (r - l)) / 2);  // both are about equally far there
+        while (!isBetter(right, left, x)) ++x;
+        return x;
     };
-    std::vector<std::pair<Offer, int64_t>> best;  // with the first cell that takes it
-    for (int32_t y = 0; y < block.own.height; ++y) {
-        best.clear();
-        const size_t first = block.at(block.own.column, block.own.row + y);
-        for (int64_t x = 0; x < block.own.width; ++x) {
-            const size_t i = first + static_cast<size_t>(x);
-            if (rows[i] == unreached) continue;
-            const Offer offer{x, rows[i], values[i]};
-            int64_t from = 0;
-            while (!best.empty() &&
-                   (from = std::max<int64_t>(0, takeover(offer, best.back().first))) <= best.back().second)
-                best.pop_back();
-            if (best.empty()) from = 0;
-            if (from < block.own.width) best.push_back({offer, from});
-        }
+    std::vector<std::pair<Source, double>> best;  // with the first cell that takes it
+    const int32_t start = block.own.column, end = block.own.endColumn();
+    for (int32_t column = start; column < end; ++column) {
+        const auto i = static_cast<size_t>(column - start);
+        if (rows[i] == unreached) continue;
+        const Source source{column, rows[i], values[i]};
+        double from = start;
+        while (!best.empty() &&
+               (from = std::max<double>(start, takeover(source, best.back().first))) <= best.back().second)
+            best.pop_back();
+        if (best.empty()) from = start;
+        if (from < end) best.push_back({source, from});
+    }
+    size_t at = 0;
+    for (int32_t column = start; column < end; ++column) {
+        Source& found = nearest[static_cast<size_t>(column - start)];
+        found = {column, unreached, 0};
         if (best.empty()) continue;
-        size_t at = 0;
+        while (at + 1 < best.size() && best[at + 1].second <= column) ++at;
+        const Source& source = best[at].first;
+        const double aside = column - source.column;
+        if (aside * aside + upDown(source) <= reach * reach) found = source;
+    }
+}
+
+void NearestSourceOperation::writeResults(const Block& block) {
+    const OwnedPlane result(block.own.width, block.own.height, PT_F64);
+    const PlaneView<double> values = result.plane().as<double>();
+    std::vector<Source> sources(static_cast<size_t>(block.own.width));
+    for (int32_t y = 0; y < block.own.height; ++y) {
+        findNearest(block, block.own.row + y, sources);
         for (int32_t x = 0; x < block.own.width; ++x) {
-            while (at + 1 < best.size() && best[at + 1].second <= x) ++at;
-            const Offer& offer = best[at].first;
-            const int64_t aside = x - offer.column;
-            if (reach < unreached && aside * aside + offer.rows * offer.rows > reach * reach) continue;
-            nearest.at(x, y) = offer.value;
-            nearest.valid.set(nearest.index(x, y));
+            const Source& source = sources[static_cast<size_t>(x)];
+            values.at(x, y) = source.value;
+            values.valid.put(values.index(x, y), source.rows != unreached);
         }
     }
     writeNearest(block, result.plane());

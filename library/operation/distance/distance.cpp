@@ -1,0 +1,193 @@
+// How far each cell is from the nearest source, in which direction that lies, and which one it is. Sources are the cells of
+// "Source" with data; "Value" may give them other values, and where it has none there is no source.
+#include "operation/distance/ground_search.h"
+#include "operation/distance/source_characteristics.h"
+#include "operation/engine/operation_object.h"
+#include "operation/generalization/nearest_source.h"
+#include "platform/geometry/horizon.h"
+
+#include <array>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class Distance final : public NearestSourceOperation {
+    // What can be told of a cell; results are made of these.
+    enum Fact : size_t { distance, direction, wholeDirection, value, sourceRow, sourceColumn, facts };
+
+    void bindInputs() override {
+        sources_ = &input("Source");
+        values_ = optionalInput("Value");
+        const OperationInput& values = values_ ? *values_ : *sources_;
+        if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of sources have to be real numbers.");
+        defineFrom(values);
+        const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
+                      field = argument("ValueField");
+        // What comes to the same by another road may end in another last digit.
+        most_ = readSourceCharacteristics(characteristics, most, field, *sources_).all.capacity * (1 + 1e-12);
+        cellLength = cellHeight() / cellWidth();
+        reach = most_ / cellWidth();
+
+        // The method's name is taken by the letter; whatever else is said means the plane.
+        const Variant method = argument("DistanceMethod");
+        const bool seamless = argument("WrapAroundSupport", true);
+        ground_ = nullptr;
+        if (!method.empty() && method.text() == "GEODESIC") {
+            if (!shape().reference.isGeographic() && !shape().reference.isProjected())
+                fail(E_FAIL, "Distances on the ground need a coordinate system.");
+            const GridGeometry& grid = shape().grid;
+            if (!seamless &&
+                wrapsAround(shape().reference, grid.left, grid.left + grid.columns * grid.cellWidth, grid.cellWidth))
+                fail(E_NOTIMPL, "Distances on the ground always lead across the raster's seam.");
+            ground_ = std::make_unique<GroundSearch>(shape());
+        }
+
+        results_.clear();
+        const auto result = [&](const std::string& name, OperationOutput what, std::vector<Fact> bands) {
+            what.bands = static_cast<int32_t>(bands.size());
+            if (output(name, what)) results_.push_back({name, std::move(bands)});
+        };
+        const bool directionAsBand = !argument("LocalDirectionAsBand").empty(),
+                   placeAsBand = !argument("SourceLocationAsBand").empty();
+        const rstPixelType type = values.info().type;
+        result("Distance", {.type = PT_F32},
+               directionAsBand ? std::vector{distance, direction} : std::vector{distance});
+        result("LocalDirection", {.type = PT_F32}, {direction});
+        allocationType_ = isInteger(type) && !placeAsBand ? type : PT_S32;
+        result("Allocation", {.type = allocationType_},
+               placeAsBand ? std::vector{value, sourceRow, sourceColumn} : std::vector{value});
+        result("GlobalDirection", {.type = PT_S16}, {wholeDirection});
+    }
+
+    void prepare(const BlockGrid& grid) override {
+        NearestSourceOperation::prepare(grid);
+        if (!ground_ && !shape().reference.isProjected())
+            notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
+    }
+
+    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+        const OwnedPlane sources(block.box.width, block.box.height, PT_F64);
+        read(*sources_, block.box, sources.plane());
+        std::optional<OwnedPlane> others;
+        if (values_) read(*values_, block.box, others.emplace(block.box.width, block.box.height, PT_F64).plane());
+        const Plane& values = others ? others->plane() : sources.plane();
+        block.forEachOwn([&](size_t i) {
+            if (!sources.plane().valid.isValid(i) || !values.valid.isValid(i)) return;
+            const double found = std::trunc(static_cast<const double*>(values.pixels)[i]);
+            if (std::isnan(found)) return;
+            if (wants("Allocation") && !rangeOf(allocationType_).holds(found))
+                fail(E_FAIL, "The values of the sources don't fit into \"Allocation\".");
+            addSource(i, found);
+        });
+    }
+
+    // On the ground the sources of all blocks are looked through together. Those that lie among others are never nearest.
+    void relax(Block& block) override {
+        if (!ground_) return NearestSourceOperation::relax(block);
+        if (!block.first) return;
+        const int32_t* const rows = block.cells<int32_t>(0);
+        const double* const values = block.cells<double>(1);
+        std::vector<GroundSearch::Source> outer;
+        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
+            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+                const size_t i = block.at(column, row);
+                bool open = false;
+                for (int k = 0; k < 8; ++k) open |= rows[i + static_cast<size_t>(block.step(k))] != 0;
+                if (rows[i] == 0 && open) outer.push_back({column, row, values[i]});
+            }
+        ground_->add(outer);
+    }
+    bool nextStage() override {
+        if (ground_) ground_->prepare();
+        return false;
+    }
+
+    void findOnGround(const Block& block, int32_t row, bool directed, std::span<GroundSearch::Found> found) const {
+        ground_->find(block.own.column, row, directed, found);
+        const size_t first = block.at(block.own.column, row);
+        for (size_t i = 0; i < found.size(); ++i) {
+            if (block.cells<int32_t>(0)[first + i] == 0)
+                found[i] = {{block.own.column + static_cast<int32_t>(i), row, block.cells<double>(1)[first + i]}, 0, 0};
+            if (found[i].distance > most_) found[i].distance = -1;
+        }
+    }
+    void findInPlane(const Block& block, int32_t row, bool directed, std::span<GroundSearch::Found> found) const {
+        std::vector<Source> nearest(found.size());
+        findNearest(block, row, nearest);
+        for (size_t i = 0; i < found.size(); ++i) {
+            const Source& source = nearest[i];
+            found[i] = {};
+            if (source.rows == unreached) continue;
+            const double east = (source.column - block.own.column - static_cast<int32_t>(i)) * cellWidth(),
+                         south = source.rows * cellHeight();
+            found[i] = {{source.column, row + source.rows, source.value}, std::sqrt(east * east + south * south), 0};
+            if (directed) found[i].direction = bearing(east, south);
+        }
+    }
+
+    void writeResults(const Block& block) override {
+        std::array<std::optional<OwnedPlane>, facts> planes;
+        for (const Result& result : results_)
+            for (const Fact fact : result.bands)
+                if (!planes[fact]) {
+                    planes[fact].emplace(block.own.width, block.own.height, PT_F64);
+                    planes[fact]->plane().valid.clearAll();
+                }
+        size_t cell = 0;
+        const auto tell = [&](Fact fact, double what) {
+            if (!planes[fact]) return;
+            static_cast<double*>(planes[fact]->plane().pixels)[cell] = what;
+            planes[fact]->plane().valid.set(cell);
+        };
+        const bool directed = planes[direction] || planes[wholeDirection];
+        std::vector<GroundSearch::Found> row(static_cast<size_t>(block.own.width));
+        for (int32_t r = block.own.row; r < block.own.endRow(); ++r) {
+            if (ground_) findOnGround(block, r, directed, row);
+            else findInPlane(block, r, directed, row);
+            for (const GroundSearch::Found& found : row) {
+                if (found.distance >= 0) {
+                    tell(distance, found.distance);
+                    tell(direction, found.direction);
+                    // 0 is for the sources alone.
+                    tell(wholeDirection,
+                         found.distance > 0 && found.direction < 0.5 ? 360 : std::round(found.direction));
+                    tell(value, found.source.value);
+                    tell(sourceRow, found.source.row);
+                    tell(sourceColumn, found.source.column);
+                }
+                ++cell;
+            }
+        }
+        for (const Result& result : results_) {
+            std::vector<Plane> bands;
+            for (const Fact fact : result.bands) bands.push_back(planes[fact]->plane());
+            Operation::write(result.name, block.own, block.own, bands);
+        }
+    }
+    // Clockwise from north, which is 360: 0 marks the sources.
+    static double bearing(double east, double south) {
+        if (east == 0 && south == 0) return 0;
+        const double degrees = std::atan2(east, -south) * fmm::degreesPerRadian;
+        return degrees <= 0 ? degrees + 360 : degrees;
+    }
+
+    struct Result {
+        std::string name;
+        std::vector<Fact> bands;
+    };
+    const OperationInput *sources_ = nullptr, *values_ = nullptr;
+    rstPixelType allocationType_ = PT_S32;
+    std::vector<Result> results_;
+    double most_ = 0;                       // the farthest that a source reaches, in map units
+    std::unique_ptr<GroundSearch> ground_;  // null in the plane
+};
+
+struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {
+    static constexpr Guid clsid = classes::DistanceOperation;
+    static constexpr auto className = "DistanceOperation";
+};
+REGISTER_CLASS(DistanceOperation);
+
+}  // namespace
+}  // namespace vexa

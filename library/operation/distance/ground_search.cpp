@@ -1,0 +1,108 @@
+#include "operation/distance/ground_search.h"
+
+#include <boost/geometry.hpp>
+#include <boost/geometry/index/rtree.hpp>
+
+#include <cmath>
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+namespace bg = boost::geometry;
+using Point = bg::model::point<double, 3, bg::cs::cartesian>;
+
+Point inSpace(Coord degrees, const Ellipsoid& ellipsoid) {
+    const auto [x, y, z] = toGeocentric({degrees.x, degrees.y, 0}, ellipsoid);
+    return {x, y, z};
+}
+
+// No way along the ground between two points is shorter: nowhere is the earth flatter than at its poles.
+double leastWay(double chord, const Ellipsoid& ellipsoid) {
+    const double flattest = ellipsoid.semiMajorAxis / (1 - ellipsoid.flattening);
+    return 2 * flattest * std::asin(std::min(1.0, chord / (2 * flattest))) * (1 - 1e-9);
+}
+
+}  // namespace
+
+struct GroundSearch::Tree {
+    bg::index::rtree<std::pair<Point, uint32_t>, bg::index::rstar<16>> points;
+};
+
+GroundSearch::GroundSearch(const SourceShape& shape)
+    : grid_(shape.grid),
+      reference_(shape.reference),
+      toDegrees_(reference_, reference_.geographic()),
+      degreesPerUnit_(reference_.geographic().degreesPerUnit()) {}
+GroundSearch::~GroundSearch() = default;
+
+void GroundSearch::add(std::span<const Source> sources) {
+    const std::lock_guard lock(mutex_);
+    sources_.insert(sources_.end(), sources.begin(), sources.end());
+}
+
+std::vector<Coord> GroundSearch::placesOf(std::span<const fmm::Position> cells) const {
+    std::vector<Coord> places;
+    places.reserve(cells.size());
+    for (const auto& [column, row] : cells)
+        places.push_back({grid_.left + (column + 0.5) * grid_.cellWidth, grid_.top - (row + 0.5) * grid_.cellHeight});
+    toDegrees_.apply(places);
+    for (Coord& place : places) place = {place.x * degreesPerUnit_, place.y * degreesPerUnit_};
+    return places;
+}
+
+void GroundSearch::prepare() {
+    std::vector<fmm::Position> cells;
+    for (const Source& source : sources_) cells.push_back({source.column, source.row});
+    places_ = placesOf(cells);
+    std::vector<std::pair<Point, uint32_t>> points;
+    for (size_t i = 0; i < places_.size(); ++i)
+        if (std::isfinite(places_[i].x) && std::isfinite(places_[i].y))
+            points.push_back({inSpace(places_[i], reference_.ellipsoid()), static_cast<uint32_t>(i)});
+    tree_ = std::make_unique<Tree>(Tree{decltype(Tree::points)(points)});
+}
+
+double GroundSearch::directionOf(Coord place, double azimuth) const {
+    Coord next = geodesicTarget(place, azimuth, 1, reference_.ellipsoid());
+    next.x = wrappedLongitude(next.x, place.x - 180);
+    std::array ends{Coord{place.x / degreesPerUnit_, place.y / degreesPerUnit_},
+                    Coord{next.x / degreesPerUnit_, next.y / degreesPerUnit_}};
+    toDegrees_.apply(ends, nullptr, TransformReverse);
+    const double degrees = std::atan2(ends[1].x - ends[0].x, ends[1].y - ends[0].y) * 180 / M_PI;
+    return degrees <= 0 ? degrees + 360 : degrees;
+}
+
+void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Found> found) const {
+    const Ellipsoid ellipsoid = reference_.ellipsoid();
+    const double unitsPerMetre = reference_.isProjected() ? 1 / reference_.unitFactor() : 1;
+    std::vector<fmm::Position> cells;
+    for (size_t i = 0; i < found.size(); ++i) cells.push_back({column + static_cast<int32_t>(i), row});
+    const std::vector<Coord> places = placesOf(cells);
+    for (size_t i = 0; i < found.size(); ++i) {
+        found[i] = {};
+        if (!std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
+        const Point here = inSpace(places[i], ellipsoid);
+        // Of equally near ones the least value counts, then the upper and the left one.
+        std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
+        double azimuth = 0;
+        for (auto near = tree_->points.qbegin(bg::index::nearest(here, static_cast<unsigned>(tree_->points.size())));
+             near != tree_->points.qend(); ++near) {
+            if (leastWay(bg::distance(here, near->first), ellipsoid) > std::get<0>(best)) break;
+            const Source& source = sources_[near->second];
+            const bool same = source.column == cells[i].column && source.row == row;
+            const GeodesicLine line =
+                same ? GeodesicLine{} : geodesicBetween(places[i], places_[near->second], ellipsoid);
+            const std::tuple rank(line.distance, source.value, source.row, source.column);
+            if (!(rank < best)) continue;
+            best = rank;
+            azimuth = line.azimuth;
+            found[i].source = source;
+            if (same) break;
+        }
+        if (tree_->points.empty()) continue;
+        found[i].distance = std::get<0>(best) * unitsPerMetre;
+        if (directed && found[i].distance > 0) found[i].direction = directionOf(places[i], azimuth);
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,22 @@
+// What sources impose on the cells that they reach, as callers say it: numbers for all sources, or the names of fields in
+// the source raster's attribute table. Lengths and costs are in map units.
+#pragma once
+
+#include "distance_engine/frame/settings.h"
+#include "operation/engine/operation.h"
+
+namespace vexa {
+
+struct SourceCharacteristics {
+    fmm::SourceCharacteristicsEntry all;  // of those that have no row of their own
+    std::map<int64_t, fmm::SourceCharacteristicsEntry> bySource;
+};
+
+// A property set; or a text such as "Capacity=500, StartCost=20" for those who can only give texts.
+Ref<IPropertySet> namedValues(const std::string& argument, const Variant& value);
+
+// Of the arguments "SourceCharacteristics", "MaximumDistance" and "ValueField", which may all be missing.
+SourceCharacteristics readSourceCharacteristics(const Variant& characteristics, const Variant& maximumDistance,
+                                                const Variant& valueField, const OperationInput& source);
+
+}  // namespace vexa
