@@ -90,9 +90,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellS
 
     ground->heights_.assign(static_cast<size_t>(grid.cellCount()), static_cast<float>(noHeight));
     const SpatialReference reference = systemOf(map);
-    const std::optional<SeaLevel> sea = scale.aboveSea && reference.isKnown()
-                                            ? std::optional<SeaLevel>(std::in_place, grid.extent(), reference)
-                                            : std::nullopt;
+    const auto sea =
+        scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid.extent(), reference) : nullptr;
     const PlaneView<float> view = planeOf(block.get(), 0).as<float>();
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
@@ -118,6 +117,29 @@ double Ground::nearest(Coord place) const {
     const Coord cell = grid_.cellsAt(place);
     return at(grid_.centreOf(static_cast<int64_t>(std::clamp(cell.x, 0.0, grid_.columns - 1.0)),
                              static_cast<int64_t>(std::clamp(cell.y, 0.0, grid_.rows - 1.0))));
+}
+
+std::shared_ptr<const Ground> Grounds::find(const Box2& area) {
+    const std::lock_guard lock(listing_);
+    const auto found =
+        std::find_if(recent_.begin(), recent_.end(), [&](const auto& ground) { return ground->covers(area); });
+    if (found == recent_.end()) return nullptr;
+    std::rotate(recent_.begin(), found, found + 1);
+    return recent_.front();
+}
+std::shared_ptr<const Ground> Grounds::over(const Box2& area, const Read& read) {
+    if (auto ground = find(area)) return ground;
+    const std::lock_guard reading(reading_);
+    if (auto ground = find(area)) return ground;  // somebody else has just read it
+    auto ground = read();
+    const std::lock_guard lock(listing_);
+    recent_.insert(recent_.begin(), ground);
+    if (recent_.size() > most) recent_.pop_back();
+    return ground;
+}
+void Grounds::clear() {
+    const std::lock_guard lock(listing_);
+    recent_.clear();
 }
 
 void Ground::lift(std::span<WKSPointZ> points) const {

@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 
 namespace vexa {
 
@@ -38,6 +39,23 @@ private:
     GridGeometry grid_;
     std::vector<float> heights_;
     double lowest_ = noHeight, highest_ = noHeight;
+};
+
+// The grounds that were read last. Threads read different parts of an image, and each comes back to its own.
+class Grounds {
+public:
+    using Read = std::function<std::shared_ptr<const Ground>()>;
+    // One that covers the area; read, by one thread at a time, when there is none.
+    std::shared_ptr<const Ground> over(const Box2& area, const Read& read);
+    bool has(const Box2& area) { return find(area) != nullptr; }
+    void clear();
+
+private:
+    static constexpr size_t most = 16;
+    std::shared_ptr<const Ground> find(const Box2& area);
+
+    std::mutex listing_, reading_;
+    std::vector<std::shared_ptr<const Ground>> recent_;  // the last one used comes first
 };
 
 // Moves image points to where their rays meet the ground; those with a height to where the ray has that height, which is

@@ -17,8 +17,6 @@
 #include "xform/ground.h"
 #include "xform/transform_base.h"
 
-#include <atomic>
-
 namespace vexa {
 
 struct SensorState : XformState {
@@ -67,8 +65,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     }
     HRESULT Finish() override { return S_OK; }  // the ground stays: the next block will want it
     HRESULT Prepared(int32_t, double, double, IEnvelope* extent, VARIANT_BOOL* prepared) override {
-        const auto ground = ground_.load();
-        return guarded([&] { return give(prepared, !usesDem() || (ground && ground->covers(boxOf(extent)))); });
+        return guarded([&] { return give(prepared, !usesDem() || grounds_.has(boxOf(extent))); });
     }
     HRESULT get_ApplyDEM(VARIANT_BOOL* apply) override { return give(apply, state().applyDem); }
     HRESULT put_ApplyDEM(VARIANT_BOOL apply) override { return state().applyDem = apply != VARIANT_FALSE, S_OK; }
@@ -126,15 +123,10 @@ protected:
     auto& state() { return this->self().state; }
     bool isIdentity() override { return state().requireDem && !state().dem; }
     bool usesDem() { return state().dem && state().applyDem; }
-    HRESULT forgetGround() { return ground_.store(nullptr), S_OK; }
+    HRESULT forgetGround() { return grounds_.clear(), S_OK; }
 
-    // The ground under an area: what was read last, or read now.
     std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
-        std::shared_ptr<const Ground> ground = ground_.load();
-        if (ground && ground->covers(area)) return ground;
-        ground = readGround(area, cell);
-        ground_.store(ground);
-        return ground;
+        return grounds_.over(area, [&] { return readGround(area, cell); });
     }
     // Of all the points that lie somewhere.
     std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points) {
@@ -193,7 +185,7 @@ private:
             return *z == noHeight ? S_FALSE : S_OK;
         });
     }
-    std::atomic<std::shared_ptr<const Ground>> ground_;
+    Grounds grounds_;
     Ref<IEnvelope> fullExtent_;
 };
 
