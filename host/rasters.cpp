@@ -198,7 +198,7 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
         require(place->get_YMax(&y), "reading the extent");
         // What has no grid in a map counts its cells from the middle of the first.
         if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
-            throw std::runtime_error("a raster without a place in a map, or tilted there, can't be projected");
+            throw std::runtime_error("a raster without a place in a map can't be projected");
         reference = referenceNamed(options.at("reference"));
         require(properties->put_SpatialReference(reference.get()), "projecting the raster");
     }

@@ -88,9 +88,11 @@ gdal_translate -q -a_nodata nan ramp.tif nan.tif
 expect "holes that are no number" 0 '"noData": "nan"' "$vexa" info nan.tif --json
 gdal_translate -q -of VRT ramp.tif tilted.vrt
 sed -i 's|<GeoTransform>.*</GeoTransform>|<GeoTransform>500000, 10, 2, 5500000, 2, -10</GeoTransform>|' tilted.vrt
-expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt tilted.tif cellsize=2
-expect "its place" 0 '500000.*20.*4' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
-expect "a tilted raster projected" 1 "can't be projected" "$vexa" copy tilted.vrt x.tif reference=EPSG:4326
+expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
+expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
+expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5
+expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
+expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 expect "nothing left of failures" 2 '' ls x.tif x.img .x.img.saving
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

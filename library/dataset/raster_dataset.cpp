@@ -1,11 +1,16 @@
 #include "dataset/raster_dataset.h"
 
+#include <vexa/xforms.h>
+
+#include "dataset/dataset_xform.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
+#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 
 namespace vexa {
@@ -210,16 +215,43 @@ HRESULT RasterDataset::get_SensorType(BSTR* type) {
 HRESULT RasterDataset::get_CompressionType(BSTR* type) {
     return guarded([&] { return give(type, file()->info()->compression); });
 }
+const Ref<IGeodataXform>& RasterDataset::xform() {
+    if (auto info = file()->info(); info != placed_) {
+        xform_ = xformOfFile(*info);
+        placed_ = std::move(info);
+    }
+    return xform_;
+}
+
+HRESULT RasterDataset::get_GeodataXform(IGeodataXform** xform) {
+    if (!xform) return E_POINTER;
+    return guarded([&] {
+        if (this->xform()) return give(xform, copyOf(this->xform()));  // edits never reach the dataset's own
+        Ref<ISpatialReference> reference;
+        check(get_NativeSpatialReference(reference.out()));
+        const auto same = create<IIdentityXform>(classes::IdentityXform);
+        check(same->putref_SpatialReference(reference.get()));
+        return give(xform, same);
+    });
+}
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    return guarded(
+        [&] { return xform() ? xform()->get_SpatialReference(reference) : get_NativeSpatialReference(reference); });
+}
+HRESULT RasterDataset::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
-        const auto info = file()->info();
-        return give(extent,
-                    newEnvelope(extent_.value_or(info->grid().extent()), newReference(info->gridReference()).get()));
+        Ref<ISpatialReference> reference;
+        check(get_SpatialReference(reference.out()));
+        const Ref<IEnvelope> box = newEnvelope(extent_.value_or(file()->info()->grid().extent()), reference.get());
+        if (xform() && !extent_) check(xform()->TransformExtent(TransformForward, box.get()));
+        return give(extent, box);
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
@@ -231,13 +263,25 @@ HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
-    return guarded([&] { file()->setReference(systemOf(reference)); });
+    return guarded([&] {
+        if (storedXform(path_)) {  // which has a reference of its own
+            const Ref<IGeodataXform> changed = copyOf(xform());
+            check(changed->putref_SpatialReference(reference));
+            check(AlterGeodataXform(changed.get()));
+        } else {
+            file()->setReference(systemOf(reference));
+        }
+    });
 }
+// Stands beside the file, whose pixels stay as they are.
 HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     if (!xform) return E_INVALIDARG;
-    VARIANT_BOOL identity = VARIANT_FALSE;
-    const HRESULT result = xform->get_IsIdentity(&identity);
-    return result < 0 ? result : identity ? S_OK : E_NOTIMPL;
+    return guarded([&] {
+        const auto info = file()->info();
+        const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
+        storeXform(path_, needless ? nullptr : xform);
+        placed_ = nullptr;
+    });
 }
 HRESULT RasterDataset::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     if (!extent && !reset) return E_POINTER;
@@ -247,7 +291,7 @@ HRESULT RasterDataset::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     });
 }
 HRESULT RasterDataset::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
-    return guarded([&] { return give(simple, file()->info()->isUpright()); });
+    return guarded([&] { return give(simple, file()->info()->isUpright() && !xform()); });
 }
 HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
     if (!empty) return E_POINTER;

@@ -51,10 +51,8 @@ public:
     // IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterGeometryOps
     HRESULT get_SpatialReference(ISpatialReference** reference) override;
     HRESULT get_Extent(IEnvelope** extent) override;
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, Ref<IGeodataXform>()); }
-    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override {
-        return get_SpatialReference(reference);
-    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
     HRESULT get_NativeExtent(IEnvelope** extent) override;
     HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT AlterSpatialReference(ISpatialReference* reference) override;
@@ -166,6 +164,7 @@ private:
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
     void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
+    const Ref<IGeodataXform>& xform();  // to the map; null when the file's coordinates are the map's
     Ref<IRasterBand> bandAt(size_t index);
     void makeBands();
     void dropBands();
@@ -185,7 +184,9 @@ private:
     std::string path_, name_, displayName_;
     const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
     std::vector<Member> bands_;
-    std::optional<Box2> extent_;  // in place of the file's
+    std::optional<Box2> extent_;                // in place of the file's
+    std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made
+    Ref<IGeodataXform> xform_;
     bool permanent_ = true, registered_ = true, entered_ = false;
 };
 

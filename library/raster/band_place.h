@@ -5,6 +5,7 @@
 
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_core/block_planes.h"
 
 namespace vexa {
 
@@ -19,13 +20,35 @@ struct BandPlace {
     SpatialReference reference;
     bool operator==(const BandPlace&) const = default;
 };
+// In the coordinates of its own cells; a geodata transform may lie between them and the map.
 inline BandPlace placeOf(IRasterBand* band) {
-    const auto geo = queryAs<IGeoDataset>(band);
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
-    check(geo->get_Extent(extent.out()));
-    check(geo->get_SpatialReference(reference.out()));
+    if (const auto own = queryAs<IGeoDataset2>(band)) {
+        check(own->get_NativeExtent(extent.out()));
+        check(own->get_NativeSpatialReference(reference.out()));
+    } else {
+        const auto geo = queryAs<IGeoDataset>(band);
+        check(geo->get_Extent(extent.out()));
+        check(geo->get_SpatialReference(reference.out()));
+    }
     return {boxOf(extent.get()), systemOf(reference.get())};
+}
+// A cell there.
+inline std::pair<double, double> cellOf(IRasterBand* band) {
+    const auto props = queryAs<IRasterProps>(band);
+    VARIANT_BOOL simple = VARIANT_TRUE;
+    if (const auto ops = queryAs<IRasterGeometryOps>(band)) check(ops->get_IsPixelToMapSimple(&simple));
+    if (simple) {
+        Ref<IPnt> size;
+        check(props->MeanCellSize(size.out()));
+        return coordsOf(size.get());
+    }
+    int32_t columns = 0, rows = 0;
+    check(props->get_Width(&columns));
+    check(props->get_Height(&rows));
+    const Box2 extent = placeOf(band).extent;
+    return {extent.width() / columns, extent.height() / rows};
 }
 inline bool moves(const SpatialReference& from, const SpatialReference& to) {
     return from.isKnown() && to.isKnown() && !from.sameAs(to);

@@ -91,8 +91,8 @@ HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     return evaluated([&] {
         const int32_t band = referenceBand();
-        return band < 0 ? give(reference, newReference(SpatialReference()))
-                        : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
+        return give(reference, newReference(band < 0 ? SpatialReference()
+                                                     : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
     });
 }
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
@@ -100,7 +100,8 @@ HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     return evaluated([&] {
         const int32_t band = referenceBand();
         if (band < 0) fail(E_FAIL, "A raster without bands has no extent.");
-        return bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_Extent(extent);
+        const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
+        return give(extent, newEnvelope(place.extent, newReference(place.reference).get()));
     });
 }
 
@@ -128,12 +129,16 @@ HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
 
 HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
     return evaluated([&] {
-        VARIANT_BOOL identity = VARIANT_TRUE;
-        if (xform) check(xform->get_IsIdentity(&identity));
-        xform_ = identity ? nullptr : Ref(xform);
+        takeXform(xform);
         invalidate();
         updateDefaults();
     });
+}
+void BasicRaster::takeXform(IGeodataXform* xform) {
+    VARIANT_BOOL identity = VARIANT_TRUE;
+    if (xform) check(xform->get_IsIdentity(&identity));
+    xform_ = identity ? nullptr : Ref(xform);
+    xformSet_ = true;
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
@@ -192,7 +197,8 @@ HRESULT BasicRaster::Clear() {
     bands_.clear();
     extent_ = analysisExtent_ = {};
     reference_ = {};
-    xform_ = nullptr;
+    xform_ = nullptr, xformSet_ = false;
+    bandXforms_.clear();
     referenceBand_ = -1;
     width_ = height_ = 0;
     analysisWidth_ = analysisHeight_ = 0;
@@ -231,6 +237,17 @@ HRESULT BasicRaster::AppendBands(IRasterBandCollection* bands) {
 }
 
 // ---- copying
+
+namespace {
+
+bool sameForm(IGeodataXform* a, IGeodataXform* b) {
+    if (!a || !b || sameObject(a, b)) return !a == !b;
+    VARIANT_BOOL same = VARIANT_FALSE;
+    const auto one = queryAs<IClone>(a), other = queryAs<IClone>(b);
+    return one && other && one->IsEqual(other.get(), &same) >= 0 && same;
+}
+
+}  // namespace
 
 HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
     if (!raster) return E_POINTER;
@@ -277,7 +294,9 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         extent_ = boxOf(extent.get()), extentSet_ = isArea(extent_);
         check(source->get_ResampleMethod(&method_));
         if (const auto more = queryAs<IRaster2>(source)) {
-            check(more->get_GeodataXform(xform_.out()));
+            Ref<IGeodataXform> xform;
+            check(more->get_GeodataXform(xform.out()));
+            if (!sameForm(xform.get(), xformOf(0).get())) takeXform(xform.get());
             check(more->get_GeoTransformations(geoTransformations_.out()));
         }
         if (const auto hint = queryAs<IRasterResamplingControl>(source)) check(hint->get_ResamplingHint(&hint_));

@@ -51,7 +51,7 @@ public:
     HRESULT put_ResampleMethod(rstResamplingTypes method) override { return method_ = method, invalidate(), S_OK; }
 
     // IRaster2
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xformOf(0)); }
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
     HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
         return geoTransformations_ = Ref(transformations), S_OK;
@@ -65,7 +65,7 @@ public:
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return colormap_ = Ref(colormap), S_OK; }
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // also of IRasterAnalysisProps
     HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
-    HRESULT get_RasterXformer(IUnknown** xformer) override { return give(xformer, Ref<IUnknown>()); }
+    HRESULT get_RasterXformer(IUnknown** xformer) override;
     HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) override;
     HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) override;
     HRESULT ToPixelColumn(double x, int32_t* column) override;
@@ -170,6 +170,7 @@ protected:
     Box2 bandsExtent(bool unite) const;
     double bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const;
     double largestCellSize(bool width) const;
+    GridGeometry fittedTo(const Box2& extent) const;  // with cells of the first band's size
     void bandsChanged();
     void updateDefaults();
     void updateExtent(const SpatialReference& previous);  // the reference that the raster had until now
@@ -205,7 +206,11 @@ private:
                                              std::vector<std::string> options, RasterStatusHelper& status);
     std::shared_ptr<const RasterView> view(const GridGeometry& grid);  // what callers see now, in this grid
     BandOfRaster bandOf(size_t index) const;
-    MapWay wayOf(const SpatialReference& band, const SpatialReference& map) const { return {band, xform_, map}; }
+    // From a band's own coordinates to the map; null when they are the map's.
+    Ref<IGeodataXform> xformOf(size_t band) const {
+        return xformSet_ ? xform_ : band < bandXforms_.size() ? bandXforms_[band] : nullptr;
+    }
+    void takeXform(IGeodataXform* xform);
     bool hasCellsOfBands() const;
     void takeNoData(IRasterProps& source);
 
@@ -216,6 +221,8 @@ private:
     std::shared_ptr<const RasterView> view_;  // the last one, and of what it was made
     std::vector<BandOfRaster> viewedBands_;
     Ref<IGeodataXform> xform_;
+    bool xformSet_ = false;
+    std::vector<Ref<IGeodataXform>> bandXforms_;
     Ref<IGeoTransformationOperationSet> geoTransformations_;
     Ref<ITable> table_;
     Ref<IRasterColormap> colormap_;

@@ -1,5 +1,7 @@
 #include "raster/raster_band.h"
 
+#include <vexa/xforms.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
@@ -211,7 +213,10 @@ HRESULT RasterBand::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
     return guarded([&] {
         const GridGeometry grid = this->grid();
-        return give(size, newPnt(grid.cellWidth, grid.cellHeight));
+        double width = grid.cellWidth, height = grid.cellHeight;
+        if (const auto way = xform())
+            check(way->TransformCellsize(TransformForward, &width, &height, newEnvelope(grid.extent()).get()));
+        return give(size, newPnt(width, height));
     });
 }
 
@@ -228,16 +233,31 @@ HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
 }
 HRESULT RasterBand::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
+    *xform = nullptr;
     const auto dataset = this->dataset<IGeoDataset2>();
-    return dataset ? dataset->get_GeodataXform(xform) : E_FAIL;
+    return dataset && !state_->extent ? dataset->get_GeodataXform(xform) : S_OK;
 }
-HRESULT RasterBand::get_Extent(IEnvelope** extent) { return get_NativeExtent(extent); }
-HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
+Ref<IGeodataXform> RasterBand::xform() {
+    VARIANT_BOOL simple = VARIANT_FALSE;
+    if (const auto ops = dataset<IRasterGeometryOps>()) check(ops->get_IsPixelToMapSimple(&simple));
+    Ref<IGeodataXform> xform;
+    if (!simple) check(get_GeodataXform(xform.out()));
+    return xform.query<IIdentityXform>() ? nullptr : xform;
+}
+HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
-        return give(extent, newEnvelope(grid().extent(), reference.get()));
+        const Ref<IEnvelope> box = newEnvelope(grid().extent(), reference.get());
+        if (const auto way = xform()) check(way->TransformExtent(TransformForward, box.get()));
+        return give(extent, box);
+    });
+}
+HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
+        return give(extent, newEnvelope(grid().extent(), newReference(file()->info()->gridReference()).get()));
     });
 }
 HRESULT RasterBand::put_Extent(IEnvelope* extent) {
@@ -257,7 +277,7 @@ HRESULT RasterBand::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     });
 }
 HRESULT RasterBand::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
-    return guarded([&] { return give(simple, file()->info()->isUpright()); });
+    return guarded([&] { return give(simple, file()->info()->isUpright() && !xform()); });
 }
 
 HRESULT RasterBand::get_Format(BSTR* format) {

@@ -204,6 +204,7 @@ private:
     HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.
     template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
+    Ref<IGeodataXform> xform();  // from its cells to the map; null when they lie there
 
     Ref<IRasterDataset2> dataset_;
     std::shared_ptr<OpenDataset> open_;

@@ -1,10 +1,32 @@
 // What follows from the bands of a raster: its reference, extent and size, and the grid in which analysis looks at
 // it; and how callers ask for all that, or say otherwise.
+#include <vexa/xforms.h>
+
 #include "platform/raster_core/block_planes.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 
 namespace vexa {
+
+namespace {
+
+// Each band's way from its cells to the map. Bands of one dataset share it.
+std::vector<Ref<IGeodataXform>> xformsOf(const std::vector<Ref<IRasterBand>>& bands) {
+    std::vector<Ref<IGeodataXform>> all;
+    Ref<IRasterDataset> last;
+    for (const auto& band : bands) {
+        Ref<IRasterDataset> dataset;
+        check(band->get_RasterDataset(dataset.out()));
+        Ref<IGeodataXform> own;
+        if (dataset && sameObject(dataset.get(), last.get())) own = all.back();
+        else if (const auto placed = band.query<IGeoDataset2>()) check(placed->get_GeodataXform(own.out()));
+        all.push_back(own.query<IIdentityXform>() ? nullptr : own);
+        last = std::move(dataset);
+    }
+    return all;
+}
+
+}  // namespace
 
 int32_t BasicRaster::referenceBand() const {
     for (size_t i = 0; i < bands_.size(); ++i) {
@@ -20,7 +42,7 @@ Box2 BasicRaster::bandsExtent(bool unite) const {
     Box2 all;
     for (size_t i = 0; i < bands_.size(); ++i) {
         const BandPlace place = placeOf(bands_[i].get());
-        const Box2 box = wayOf(place.reference, reference_).toMap(place.extent);
+        const Box2 box = MapWay(place.reference, xformOf(i), reference_).toMap(place.extent);
         if (i == 0) all = box;
         else if (unite) all.add(box);
         else all = all.common(box);
@@ -29,11 +51,12 @@ Box2 BasicRaster::bandsExtent(bool unite) const {
 }
 
 double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const {
-    Ref<IPnt> size;
-    check(queryAs<IRasterProps>(band)->MeanCellSize(size.out()));
-    const auto [x, y] = coordsOf(size.get());
+    const auto [x, y] = cellOf(band);
     const BandPlace place = placeOf(band);
-    const auto [across, down] = wayOf(place.reference, reference).toMap(x, y, place.extent);
+    const auto found = std::find(bands_.begin(), bands_.end(), Ref(band));
+    const Ref<IGeodataXform> xform =
+        found == bands_.end() ? xformsOf({Ref(band)})[0] : xformOf(static_cast<size_t>(found - bands_.begin()));
+    const auto [across, down] = MapWay(place.reference, xform, reference).toMap(x, y, place.extent);
     return width ? across : down;
 }
 double BasicRaster::largestCellSize(bool width) const {
@@ -45,6 +68,7 @@ double BasicRaster::largestCellSize(bool width) const {
 
 void BasicRaster::bandsChanged() {
     invalidate();
+    bandXforms_ = xformsOf(bands_);
     if (!update_) return;
     if (bands_.empty()) {
         // What callers said stays; the rest went with the bands.
@@ -64,8 +88,8 @@ void BasicRaster::updateDefaults() {
     const SpatialReference previous = reference_;
     if (!referenceSet_) {
         referenceBand_ = referenceBand();
-        reference_ =
-            referenceBehind(xform_.get(), placeOf(bands_[static_cast<size_t>(referenceBand_)].get()).reference);
+        const auto band = static_cast<size_t>(referenceBand_);
+        reference_ = referenceBehind(xformOf(band).get(), placeOf(bands_[band].get()).reference);
     }
     updateExtent(previous);
     if (!sizeSet_) updateSize();
@@ -82,16 +106,21 @@ void BasicRaster::updateExtent(const SpatialReference& previous) {
     }
 }
 
+GridGeometry BasicRaster::fittedTo(const Box2& extent) const {
+    IRasterBand* const first = bands_[0].get();
+    return GridGeometry::fitted(extent, bandCellSize(first, reference_, true), bandCellSize(first, reference_, false));
+}
+
 // The cells of the first band when all bands lie alike; else as many of that size as the whole needs.
 void BasicRaster::updateSize() {
     const auto properties = bands_[0].query<IRasterProps>();
     check(properties->get_Width(&width_));
     check(properties->get_Height(&height_));
     const BandPlace first = placeOf(bands_[0].get());
-    if (std::all_of(bands_.begin() + 1, bands_.end(), [&](const auto& band) { return placeOf(band.get()) == first; }))
-        return;
-    const GridGeometry fitted = GridGeometry::fitted(extent_, bandCellSize(bands_[0].get(), reference_, true),
-                                                     bandCellSize(bands_[0].get(), reference_, false));
+    bool alike = true;
+    for (size_t i = 0; i < bands_.size(); ++i) alike &= !xformOf(i) && placeOf(bands_[i].get()) == first;
+    if (alike) return;
+    const GridGeometry fitted = fittedTo(extent_);
     width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
     if (!extentSet_) extent_ = fitted.extent();
 }

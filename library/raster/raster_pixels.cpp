@@ -1,6 +1,7 @@
 // How a raster gives and takes pixels: read in its own grid, reference and type, through its filter; written where
 // its pixels are the cells of its bands.
 #include <vexa/pixel_access.h>
+#include <vexa/raster_xformer.h>
 
 #include "platform/com/activation.h"
 #include "platform/raster_core/block_planes.h"
@@ -33,7 +34,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
 }
 
 BandOfRaster BasicRaster::bandOf(size_t index) const {
-    BandOfRaster band{pixelsOf(bands_[index].get()), noDataOf(noData_, static_cast<int32_t>(index))};
+    BandOfRaster band{pixelsOf(bands_[index].get()), noDataOf(noData_, static_cast<int32_t>(index)), xformOf(index)};
     if (sameNoData(band.noData, band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData))
         band.noData.reset();
     return band;
@@ -45,7 +46,7 @@ std::shared_ptr<const RasterView> BasicRaster::view(const GridGeometry& grid) {
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
     if (!view_ || view_->shape()->grid != grid || bands != viewedBands_) {
-        view_ = std::make_shared<RasterView>(View{grid, reference_, xform_, method_}, bands, type_, filter_);
+        view_ = std::make_shared<RasterView>(View{grid, reference_, nullptr, method_}, bands, type_, filter_);
         viewedBands_ = std::move(bands);
     }
     return view_;
@@ -64,7 +65,7 @@ std::optional<double> BasicRaster::valueAt(Coord place) const {
     const OwnedPlane pixel(1, 1, PT_F64);
     const GridGeometry one{
         place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
-    RasterView({one, reference_, xform_, ResampleBilinear}, {bandOf(0)}, PT_F64, nullptr)
+    RasterView({one, reference_, nullptr, ResampleBilinear}, {bandOf(0)}, PT_F64, nullptr)
         .readFrom(1, 0, 0, {&pixel.plane(), 1});
     return pixel.plane().valid.isValid(0) ? std::optional(pixel.plane().as<double>().at(0, 0)) : std::nullopt;
 }
@@ -75,6 +76,16 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     return evaluated([&] {
         const auto [width, height] = coordsOf(size);
         return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), cellAt(width), cellAt(height), type_}));
+    });
+}
+
+HRESULT BasicRaster::get_RasterXformer(IUnknown** xformer) {
+    if (!xformer) return E_POINTER;
+    *xformer = nullptr;
+    return evaluated([&] {
+        const auto made = create<IRasterXformer>(classes::RasterXformer);
+        check(made->Init(static_cast<IRaster*>(this)));
+        return give(xformer, made);
     });
 }
 
@@ -151,13 +162,13 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
 // Whether each pixel is a cell of every band, so that it can be written.
 bool BasicRaster::hasCellsOfBands() const {
     const GridGeometry all = grid();
-    return !xform_ && std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {
-        Ref<IPnt> size;
-        check(band.template query<IRasterProps>()->MeanCellSize(size.out()));
-        const auto [width, height] = coordsOf(size.get());
-        return std::abs(all.cellWidth / width - 1) <= 1e-8 && std::abs(all.cellHeight / height - 1) <= 1e-8 &&
-               !moves(placeOf(band.get()).reference, reference_);
-    });
+    for (size_t i = 0; i < bands_.size(); ++i) {
+        const auto [width, height] = cellOf(bands_[i].get());
+        if (xformOf(i) || std::abs(all.cellWidth / width - 1) > 1e-8 || std::abs(all.cellHeight / height - 1) > 1e-8 ||
+            moves(placeOf(bands_[i].get()).reference, reference_))
+            return false;
+    }
+    return true;
 }
 
 HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {

@@ -1,5 +1,7 @@
 // Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it;
 // everything else is read block by block, just as callers see it.
+#include <vexa/xforms.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
@@ -7,6 +9,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/raster_writer.h"
+#include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
@@ -71,8 +74,20 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
         if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source)) return {};
         source = band->file();
     }
-    if (!source || filter_ || xform_ || !noData_.empty()) return {};
+    if (!source || filter_ || !noData_.empty()) return {};
     const auto info = source->info();
+    if (const auto xform = xformOf(0)) {
+        // An image that nobody moved, and all of it, keeps its cells and the way from there to the map.
+        const GridGeometry all = fittedTo(bandsExtent(true)), shown = grid();
+        const SpatialReference own = referenceBehind(xform.get(), {});
+        const bool same = !xformSet_ && all.columns == shown.columns && all.rows == shown.rows &&
+                          std::abs(all.left - shown.left) < 1e-6 * shown.cellWidth &&
+                          std::abs(all.top - shown.top) < 1e-6 * shown.cellHeight &&
+                          info->bands.size() == bands_.size() && own.isKnown() == reference_.isKnown() &&
+                          !moves(own, reference_);
+        if (!same) return {};
+        return {source, {0, 0, info->columns, info->rows}};
+    }
     const GridGeometry own = info->grid(), shown = grid();
     const Coord corner = own.cellsAt({shown.left, shown.top});
     const CellWindow all{0, 0, own.columns, own.rows},
@@ -112,7 +127,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         RasterStatusHelper status;
+        bool keepsXform = false;
         if (const auto [source, part] = plainSource(); source) {
+            keepsXform = xformOf(0) != nullptr;
             CopyOptions options;
             if (part != CellWindow{0, 0, source->info()->columns, source->info()->rows}) options.part = part;
             options.type = type_;
@@ -128,7 +145,16 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
         const auto rasters = place.query<IRasterWorkspace>();
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
-        return rasters->OpenRasterDataset(Bstr(nameThere), dataset);
+        Ref<IRasterDataset> saved;
+        check(rasters->OpenRasterDataset(Bstr(nameThere), saved.out()));
+        // What the format can't tell is stored beside the file.
+        if (const auto placed = saved.query<IGeoDataset2>(); placed && keepsXform) {
+            Ref<IGeodataXform> xform;
+            check(placed->get_GeodataXform(xform.out()));
+            if (!xform || xform.query<IIdentityXform>())
+                check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xformOf(0).get()));
+        }
+        return give(dataset, saved);
     });
 }
 
@@ -152,7 +178,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     for (int32_t i = 1; common && i < shape.bands; ++i) common = sameNoData(shape.noData, noDataOf(noData, i));
     if (!common) shape.noData.reset();
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
-    if (first && !xform_ && !reference_.isKnown() && first->file()->info()->isTilted()) {
+    if (first && !xformOf(0) && !reference_.isKnown() && first->file()->info()->isTilted()) {
         const auto info = first->file()->info();
         shape.transform = info->transformOf(target);
         shape.reference = info->reference;

@@ -16,7 +16,7 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         std::vector<std::optional<double>> noData;
         const size_t from = i;
         do noData.push_back(bands[i].noData);
-        while (++i < bands.size() && bands[i].pixels.source == group.source &&
+        while (++i < bands.size() && bands[i].pixels.source == group.source && bands[i].xform == bands[from].xform &&
                bands[i].pixels.first == group.first + static_cast<int32_t>(i - from));
         group.count = static_cast<int32_t>(i - from);
         for (size_t k = from; k < i; ++k) {
@@ -25,7 +25,9 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         }
         if (std::any_of(noData.begin(), noData.end(), [](const auto& value) { return value.has_value(); }))
             group = {std::make_shared<MaskedSource>(group, std::move(noData)), 1, group.count};
-        parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), view));
+        View own = view;
+        if (bands[from].xform) own.xform = bands[from].xform;
+        parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), own));
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
 }

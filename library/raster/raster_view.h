@@ -11,11 +11,12 @@ namespace vexa {
 struct BandOfRaster {
     SourceBands pixels;
     std::optional<double> noData;                                       // marks holes beside those that the band knows
+    Ref<IGeodataXform> xform;                                           // in place of the view's, where there is one
     std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // of now
 
     bool operator==(const BandOfRaster& other) const {
         return pixels.source == other.pixels.source && pixels.first == other.pixels.first && noData == other.noData &&
-               shape == other.shape;
+               xform == other.xform && shape == other.shape;
     }
 };
 

@@ -1,0 +1,246 @@
+// Rasters whose cells don't lie upright in the map are read in the map: the same pixels as GDAL's warper gives there.
+#include <vexa/raster_geometry.h>
+#include <vexa/raster_xformer.h>
+#include <vexa/xforms.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
+
+#include <gdal_priv.h>
+#include <gdal_utils.h>
+
+#include <cmath>
+#include <fstream>
+#include <functional>
+
+namespace vexa {
+namespace {
+
+class PlacedReadTest : public RampFolder {
+protected:
+    static constexpr int width = 300, height = 200;
+
+    // 8-bit pixels that tell their neighbours apart.
+    std::string image(const char* name, const std::function<void(GDALDataset&)>& place) {
+        GDALAllRegister();
+        GDALDataset* const made = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path(name).c_str(), width, height, 1, GDT_Byte, nullptr);
+        std::vector<uint8_t> pixels;
+        for (int row = 0; row < height; ++row)
+            for (int column = 0; column < width; ++column)
+                pixels.push_back(static_cast<uint8_t>(128 + 60 * std::sin(column / 9.0) + 60 * std::cos(row / 7.0)));
+        EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, pixels.data(), width, height,
+                                                   GDT_Byte, 0, 0),
+                  CE_None);
+        place(*made);
+        GDALClose(made);
+        return path(name);
+    }
+    static OGRSpatialReference utm() {
+        OGRSpatialReference reference;
+        reference.importFromEPSG(32633);
+        reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+        return reference;
+    }
+
+    // The same grid through GDAL, exactly.
+    static std::vector<uint8_t> warped(const std::string& file, const Box2& box, int columns, int rows,
+                                       const std::string& more) {
+        std::string line = "-of MEM -et 0 -dstalpha -t_srs EPSG:32633 " + more;
+        line += " -ts " + std::to_string(columns) + " " + std::to_string(rows) + " -te";
+        for (const double side : {box.xMin, box.yMin, box.xMax, box.yMax}) line += " " + numberText(side);
+        const std::vector<std::string> words = splitList(line, " ");
+        std::vector<char*> list;
+        for (const std::string& word : words) list.push_back(const_cast<char*>(word.c_str()));
+        list.push_back(nullptr);
+        GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(list.data(), nullptr);
+        GDALDatasetH source = GDALOpen(file.c_str(), GA_ReadOnly);
+        GDALDatasetH target = GDALWarp("", nullptr, 1, &source, options, nullptr);
+        std::vector<uint8_t> result(static_cast<size_t>(columns) * rows * 2);
+        (void)GDALDatasetRasterIO(target, GF_Read, 0, 0, columns, rows, result.data(), columns, rows, GDT_Byte, 2,
+                                  nullptr, 0, 0, 0);
+        GDALClose(target), GDALClose(source);
+        GDALWarpAppOptionsFree(options);
+        return result;  // the pixels, then their validity
+    }
+
+    void save(const Ref<IRaster>& raster, const char* name) {
+        Ref<IDataset> saved;
+        check(raster.query<ISaveAs>()->SaveAs(Bstr(name), place.get(), Bstr("TIFF"), saved.out()));
+    }
+
+    void compare(const Ref<IRaster>& raster, const std::string& file, const std::string& more = "-r") {
+        const auto props = raster.query<IRasterProps>();
+        Ref<IEnvelope> extent;
+        int32_t columns = 0, rows = 0;
+        check(props->get_Extent(extent.out()));
+        check(props->get_Width(&columns));
+        check(props->get_Height(&rows));
+        for (const auto& [method, name, most] :
+             {std::tuple{ResampleNearest, "near", 0}, {ResampleBilinear, "bilinear", 1}}) {
+            check(raster->put_ResampleMethod(method));
+            const std::vector<uint8_t> theirs = warped(file, boxOf(extent.get()), columns, rows, more + " " + name);
+            size_t seen = 0, wrong = 0;
+            // Blocks of odd sizes and origins join without a seam.
+            for (int32_t top = 0; top < rows; top += 71)
+                for (int32_t left = 0; left < columns; left += 53) {
+                    const Ref<IPixelBlock> block =
+                        read(raster, left, top, std::min(53, columns - left), std::min(71, rows - top));
+                    const Plane plane = planeOf(block.get(), 0);
+                    const auto view = plane.as<uint8_t>();
+                    for (int32_t y = 0; y < view.height; ++y)
+                        for (int32_t x = 0; x < view.width; ++x) {
+                            const size_t at = static_cast<size_t>(top + y) * static_cast<size_t>(columns) +
+                                              static_cast<size_t>(left + x);
+                            const bool valid = theirs[at + theirs.size() / 2] != 0;
+                            if (!valid || !view.isValid(x, y)) {
+                                wrong += valid != view.isValid(x, y);
+                                continue;
+                            }
+                            ++seen;
+                            wrong += std::abs(view.at(x, y) - theirs[at]) > most;
+                        }
+                }
+            EXPECT_GT(seen, static_cast<size_t>(width * height / 2));
+            EXPECT_LT(wrong, seen / 500) << name;  // where a place lies on the line between two cells
+        }
+    }
+};
+
+TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
+    const std::string file = image("turned.tif", [](GDALDataset& made) {
+        const double c = 10 * std::cos(0.35), s = 10 * std::sin(0.35);
+        double t[]{500000, c, s, 5500000, s, -c};
+        made.SetGeoTransform(t);
+        const OGRSpatialReference reference = utm();
+        made.SetSpatialRef(&reference);
+    });
+    const Ref<IRasterDataset> dataset = open("turned.tif");
+    Ref<IGeodataXform> xform;
+    check(dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+    EXPECT_TRUE(xform);
+    const Ref<IRaster> raster = full(dataset);
+    compare(raster, file);
+
+    // The raster's own reader gives the same pixels in any grid.
+    Ref<IUnknown> made;
+    check(raster.query<IRaster2>()->get_RasterXformer(made.out()));
+    const auto reader = made.query<IRasterXformer>();
+    ASSERT_TRUE(reader);
+    const Box2 part{500600, 5498900, 501200, 5499300};
+    check(reader->put_Extent(newEnvelope(part).get()));
+    check(reader->put_CellSize(newPnt(20, 10).get()));
+    int32_t columns = 0, rows = 0;
+    check(reader->get_Width(&columns));
+    check(reader->get_Height(&rows));
+    EXPECT_EQ(columns, 30);
+    EXPECT_EQ(rows, 40);
+    const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
+    ASSERT_EQ(reader->Read(newPnt(0, 0).get(), block.get()), S_OK);
+    const std::vector<uint8_t> theirs = warped(file, part, columns, rows, "-r bilinear");
+    const auto ours = planeOf(block.get(), 0).as<uint8_t>();
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x)
+            EXPECT_NEAR(ours.at(x, y), theirs[static_cast<size_t>(y * columns + x)], 1) << x << ' ' << y;
+    EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_OK);
+    EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_FALSE);
+    EXPECT_EQ(reader->put_CellSize(newPnt(0, 1).get()), E_INVALIDARG);
+    EXPECT_EQ(reader->Update(full(dataset).get()), E_UNEXPECTED);
+}
+
+TEST_F(PlacedReadTest, CopiesKeepTheirCells) {
+    const std::string file = image("turned.tif", [](GDALDataset& made) {
+        double t[]{500000, 9, 3, 5500000, 3, -9};
+        made.SetGeoTransform(t);
+    });
+    save(full(open("turned.tif")), "copy.tif");
+    double t[6];
+    GDALDatasetH made = GDALOpen(path("copy.tif").c_str(), GA_ReadOnly);
+    GDALGetGeoTransform(made, t);
+    EXPECT_EQ(GDALGetRasterXSize(made), width);
+    EXPECT_EQ(t[2], 3);
+    GDALClose(made);
+
+    // In other cells it lies upright.
+    const Ref<IRaster> raster = full(open("turned.tif"));
+    check(raster.query<IRasterProps>()->put_Width(100));
+    save(raster, "upright.tif");
+    made = GDALOpen(path("upright.tif").c_str(), GA_ReadOnly);
+    GDALGetGeoTransform(made, t);
+    EXPECT_EQ(GDALGetRasterXSize(made), 100);
+    EXPECT_EQ(t[2], 0);
+    GDALClose(made);
+}
+
+TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
+    const std::string file = image("points.tif", [](GDALDataset& made) {
+        std::vector<GDAL_GCP> points(9);
+        GDALInitGCPs(9, points.data());
+        for (int i = 0; i < 9; ++i) {
+            const double column = i % 3 * 150, row = i / 3 * 100;
+            points[i].dfGCPPixel = column, points[i].dfGCPLine = row;
+            points[i].dfGCPX = 500000 + 10 * column + 2 * row + 0.0005 * column * row;
+            points[i].dfGCPY = 5500000 + column - 10 * row + 0.0005 * column * column;
+        }
+        const OGRSpatialReference reference = utm();
+        made.SetGCPs(9, points.data(), &reference);
+        GDALDeinitGCPs(9, points.data());
+    });
+    compare(full(open("points.tif")), file);
+}
+
+// An image that somebody laid into the map without the ground's heights, and the model that its supplier gives.
+TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
+    const std::string file = image("scene.tif", [](GDALDataset& made) {
+        double t[]{500000, 10, 0, 5500000, 0, -10};
+        made.SetGeoTransform(t);
+        const OGRSpatialReference reference = utm();
+        made.SetSpatialRef(&reference);
+    });
+    Coord middle{501500, 5499000};
+    Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
+    std::ofstream text(path("scene_RPC.TXT"));
+    text.precision(12);
+    text << "LINE_OFF: 100\nSAMP_OFF: 150\nLAT_OFF: " << middle.y << "\nLONG_OFF: " << middle.x
+         << "\nHEIGHT_OFF: 300\nLINE_SCALE: 100\nSAMP_SCALE: 150\nLAT_SCALE: 0.009\nLONG_SCALE: 0.021\n"
+         << "HEIGHT_SCALE: 500\n";
+    const double lists[][6]{{0, 0, -1, 0.05, 0.02}, {1, 0, 0, 0.01}, {0, 1, 0.1, 0.1, 0, 0.01}, {1, 0, 0, 0.01}};
+    const char* const names[]{"LINE_NUM", "LINE_DEN", "SAMP_NUM", "SAMP_DEN"};
+    for (int list = 0; list < 4; ++list)
+        for (int i = 0; i < 20; ++i)
+            text << names[list] << "_COEFF_" << i + 1 << ": " << (i < 6 ? lists[list][i] : 0) << '\n';
+    text.close();
+    compare(full(open("scene.tif")), file, "-rpc -to RPC_HEIGHT=0 -r");
+}
+
+TEST_F(PlacedReadTest, AStoredTransformComesBack) {
+    make("a.tif");
+    const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
+    Box2 turned;
+    const auto extentOf = [](const Ref<IRaster>& raster) {
+        Ref<IEnvelope> extent;
+        check(raster.query<IRasterProps>()->get_Extent(extent.out()));
+        return boxOf(extent.get());
+    };
+    {
+        const Ref<IRaster> raster = full(open("a.tif"));
+        ASSERT_EQ(proc->Rotate(nullptr, 30, raster.get()), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+        turned = extentOf(raster);
+    }
+    const Ref<IRasterDataset> again = open("a.tif");
+    const Box2 box = extentOf(full(again));
+    EXPECT_NEAR(box.xMin, turned.xMin, 10);
+    EXPECT_NEAR(box.yMax, turned.yMax, 10);
+    EXPECT_GT(box.width(), columns * cell);
+
+    // Undone, it lies where its file says.
+    const Ref<IRaster> raster = full(again);
+    ASSERT_EQ(proc.query<IRasterGeometryProc4>()->ClearTransforms(raster.get()), S_OK);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    EXPECT_EQ(extentOf(full(open("a.tif"))).width(), columns * cell);
+}
+
+}  // namespace
+}  // namespace vexa

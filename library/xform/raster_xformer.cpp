@@ -1,0 +1,150 @@
+// Reads a raster's bands through a transform into any grid. The work is done by the reader of all rasters; this keeps the
+// grid and the transform, which callers may change between two blocks.
+#include <vexa/raster_xformer.h>
+#include <vexa/xforms.h>
+
+#include "pixel/viewed_bands.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+
+namespace vexa {
+namespace {
+
+class RasterXformer final : public Object<RasterXformer, IRasterXformer2> {
+public:
+    static constexpr Guid clsid = classes::RasterXformer;
+    static constexpr auto className = "RasterXformer";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Init(IUnknown* raster) override {
+        const auto bands = queryAs<IRasterBandCollection>(raster);
+        if (!bands) return E_INVALIDARG;
+        return guarded([&] {
+            int32_t count = 0;
+            check(bands->get_Count(&count));
+            if (count == 0) return;
+            raster_ = raster;
+            refresh(*queryAs<IRaster>(raster));
+        });
+    }
+    HRESULT Update(IRaster* raster) override {
+        if (!raster || !sameObject(raster, raster_)) return E_UNEXPECTED;
+        return guarded([&] { refresh(*raster); });
+    }
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
+        if (!block) return E_POINTER;
+        if (bands_.empty() || extent_.isEmpty()) return E_PENDING;
+        return guarded([&] {
+            const auto [column, row] = coordsOf(topLeft);
+            const std::vector<Plane> planes = planesOf(block);
+            for (size_t i = 0; i < std::min(planes.size(), bands_.size()); ++i) {
+                if (!views_[i])
+                    views_[i] = std::make_unique<ViewedBands>(bands_[i], View{grid(), reference_, xform_, method()});
+                views_[i]->read(
+                    1, {column, row, static_cast<double>(planes[i].width), static_cast<double>(planes[i].height)},
+                    {&planes[i], 1});
+            }
+        });
+    }
+
+    HRESULT get_Extent(IEnvelope** extent) override {
+        if (!extent) return E_POINTER;
+        return extent_.isEmpty() ? E_PENDING : guarded([&] { return give(extent, newEnvelope(extent_)); });
+    }
+    HRESULT put_Extent(IEnvelope* extent) override {
+        if (!extent) return E_INVALIDARG;
+        return changed([&] { extent_ = boxOf(extent); });
+    }
+    HRESULT get_Width(int32_t* width) override { return tellSize(width, &GridGeometry::columns); }
+    HRESULT get_Height(int32_t* height) override { return tellSize(height, &GridGeometry::rows); }
+    HRESULT get_CellSize(IPnt** size) override {
+        return guarded([&] { return give(size, newPnt(width_, height_)); });
+    }
+    HRESULT put_CellSize(IPnt* size) override {
+        if (!size) return E_INVALIDARG;
+        return changed([&] {
+            const auto [width, height] = coordsOf(size);
+            if (!(width > 0) || !(height > 0)) fail(E_INVALIDARG, "A cell needs a size.");
+            width_ = width, height_ = height;
+        });
+    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override {
+        if (sameObject(xform, xform_.get())) return S_FALSE;
+        return changed([&] { xform_ = Ref(xform); });
+    }
+    HRESULT get_PixelResampler(IPixelResampler** resampler) override { return give(resampler, resampler_); }
+    HRESULT putref_PixelResampler(IPixelResampler* resampler) override {
+        if (sameObject(resampler, resampler_.get())) return S_FALSE;
+        return changed([&] { resampler_ = Ref(resampler); });
+    }
+    HRESULT get_ToleranceFactor(double* factor) override { return give(factor, tolerance_); }
+    HRESULT put_ToleranceFactor(double factor) override {
+        return factor >= 0 ? (tolerance_ = factor, S_OK) : E_INVALIDARG;
+    }
+
+private:
+    GridGeometry grid() const { return GridGeometry::fitted(extent_, width_, height_); }
+    rstResamplingTypes method() const {
+        rstResamplingTypes method = ResampleNearest;
+        if (const auto told = resampler_.query<IPixelResampler2>()) check(told->get_ResamplingMethod(&method));
+        return method;
+    }
+    HRESULT tellSize(int32_t* size, int32_t GridGeometry::*member) {
+        if (!size) return E_POINTER;
+        if (extent_.isEmpty() || !(width_ > 0)) return E_PENDING;
+        return guarded([&] { *size = grid().*member; });
+    }
+    template<class Change> HRESULT changed(Change&& change) {
+        return guarded([&] {
+            change();
+            forget();
+        });
+    }
+    void forget() {
+        views_.clear();
+        views_.resize(bands_.size());
+    }
+    void refresh(IRaster& raster) {
+        const auto props = queryAs<IRasterProps>(&raster);
+        const auto collection = queryAs<IRasterBandCollection>(&raster);
+        Ref<ISpatialReference> reference;
+        Ref<IEnvelope> extent;
+        Ref<IPnt> cell;
+        rstResamplingTypes method = ResampleNearest;
+        check(props->get_SpatialReference(reference.out()));
+        check(props->get_Extent(extent.out()));
+        check(props->MeanCellSize(cell.out()));
+        check(raster.get_ResampleMethod(&method));
+        check(queryAs<IRaster2>(&raster)->get_GeodataXform(xform_.out()));
+        reference_ = systemOf(reference.get());
+        extent_ = boxOf(extent.get());
+        std::tie(width_, height_) = coordsOf(cell.get());
+        if (const auto told = resampler_.query<IPixelResampler2>()) check(told->put_ResamplingMethod(method));
+        int32_t count = 0;
+        check(collection->get_Count(&count));
+        bands_.clear();
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            check(collection->Item(i, band.out()));
+            bands_.push_back(pixelsOf(band.get()));
+        }
+        forget();
+    }
+
+    IUnknown* raster_ = nullptr;  // only to know it again
+    std::vector<SourceBands> bands_;
+    std::vector<std::unique_ptr<ViewedBands>> views_;
+    SpatialReference reference_;
+    Box2 extent_;
+    double width_ = 0, height_ = 0, tolerance_ = 0.5;
+    Ref<IGeodataXform> xform_;
+    Ref<IPixelResampler> resampler_ = create<IPixelResampler>(classes::SimplePixelResampler);
+};
+REGISTER_CLASS(RasterXformer);
+
+}  // namespace
+}  // namespace vexa
