@@ -60,7 +60,7 @@ struct IRasterCommands : IUnknown {
 struct IRasterCommandResult : IUnknown {
     static constexpr Guid iid{"33C156E6-9808-4DDA-ACCB-9A698751C970"};
     virtual HRESULT get_Command(IRasterCommand** command) = 0;
-    virtual HRESULT get_Result(VARIANT* result) = 0;
+    virtual HRESULT get_Result(VARIANT* result) = 0;  // of a failed one its reason, packed as bytes
     virtual HRESULT get_Status(int32_t* status) = 0;  // E_PENDING until there is one
     virtual HRESULT Init(IRasterCommand* command, VARIANT result, int32_t status) = 0;
 };

@@ -11,11 +11,9 @@
 #include <vexa/commands.h>
 
 #include "platform/core/containers.h"
+#include "platform/core/pack.h"
 
 namespace vexa {
-
-// The object in a value, packed or not; null when there is none.
-Ref<IUnknown> unpacked(const Variant& value);
 
 class Args {
 public:
@@ -40,7 +38,7 @@ public:
     bool flag(std::string_view name, bool otherwise = false) const { return number(name, otherwise); }
 
     template<class I> Ref<I> object(std::string_view name) const {
-        const Ref<IUnknown> found = unpacked(value(name));
+        const Ref<IUnknown> found = UnpackObject(value(name));
         Ref<I> wanted = found.query<I>();
         if (found && !wanted) refuse(name);
         return wanted;

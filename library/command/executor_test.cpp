@@ -111,7 +111,12 @@ TEST(CommandExecutor, EachCommandHasOneResult) {
         EXPECT_TRUE(seen.insert(outcome.id).second);
         if (outcome.id % 100 == 99) {
             EXPECT_EQ(outcome.status, E_ACCESSDENIED);
-            EXPECT_TRUE(outcome.value.empty());
+            EXPECT_EQ(LoadErrorInfoFromBlob(outcome.value), E_ACCESSDENIED);
+            try {
+                check(E_ACCESSDENIED);
+            } catch (const std::exception& reason) {
+                EXPECT_STREQ(reason.what(), "as wanted");
+            }
         } else {
             EXPECT_EQ(outcome.value.as<int32_t>(), outcome.id * 2);
         }

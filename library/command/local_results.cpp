@@ -3,7 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
-#include "platform/com/variant.h"
+#include "platform/core/pack.h"
 
 namespace vexa {
 namespace {
@@ -47,11 +47,18 @@ private:
         Variant value;
         const HRESULT status = run(*command, value);
         if (status == E_ABORT || status == E_CANCELLED) return E_ABORT;
+        std::string reason;
+        try {
+            check(status);
+        } catch (const Failure& failure) {
+            reason = failure.text();
+            if (value.empty()) value = packError(status, reason);
+        }
         result = create<IRasterCommandResult>(classes::RasterCommandResult);
         check(result->Init(command.get(), value, status));
+        setErrorText(status, reason);  // for whoever checks the status next
         return S_OK;
     }
-    // A failure's text stays on the thread, for whoever checks the status.
     HRESULT run(IRasterCommand& command, Variant& value) {
         VARIANT_BOOL runsItself = VARIANT_FALSE;
         const auto able = queryAs<IRasterCommand2>(&command);

@@ -45,7 +45,7 @@ Ref<IDataset> openValue(const Variant& value, bool keep) {
         const std::string path = value.text();
         return openKept(path, keep, [&] { return openPath(path); });
     }
-    return openObject(unpacked(value), keep);
+    return openObject(UnpackObject(value), keep);
 }
 
 }  // namespace
@@ -95,7 +95,7 @@ bool releaseKept(const Args& args, std::string_view name) {
     if (value.empty()) return false;
     std::string key;
     if (value.type() == VT_BSTR) key = value.text();
-    else if (const auto object = unpacked(value).query<IName>()) key = textOf(object.get());
+    else if (const auto object = UnpackObject(value).query<IName>()) key = textOf(object.get());
     return !key.empty() && check(keptDatasets()->Drop(Variant(key))) == S_OK;
 }
 

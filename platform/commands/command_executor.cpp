@@ -5,6 +5,7 @@
 #include "platform/com/give.h"
 #include "platform/commands/worker_pool.h"
 #include "platform/core/containers.h"
+#include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 
@@ -132,8 +133,9 @@ private:
         --given_;
         quick_ = job.took < 1ms;
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
-        check(result->Init(job.command.get(), job.value, job.status));
-        // Whoever checks the status next finds the text that the worker left.
+        // What the worker said of a failure goes along, and whoever checks the status next finds it on the thread, too.
+        const bool told = failed(job.status) && job.value.empty();
+        check(result->Init(job.command.get(), told ? packError(job.status, job.error) : job.value, job.status));
         setErrorText(job.status, job.error);
         return result;
     }

@@ -1,8 +1,10 @@
 // Small services: dates, compressed bytes, outside programs.
 #include "platform/com/activation.h"
 #include "platform/core/compress.h"
+#include "platform/core/containers.h"
 #include "platform/core/date.h"
 #include "platform/core/file.h"
+#include "platform/core/pack.h"
 #include "platform/core/process.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
@@ -46,6 +48,23 @@ TEST(Compress, ComesBackWholeOrNotAtAll) {
         EXPECT_THROW(uncompressed(packed), Failure);
     }
     EXPECT_TRUE(uncompressed(compressed({})).empty());
+}
+
+TEST(Pack, ObjectsErrorsAndBytesComeBack) {
+    const auto set = newPropertySet();
+    setProperty(set.get(), "Name", "x");
+    const Variant packed = PackObject(set.get());
+    EXPECT_EQ(property(UnpackObject(packed).query<IPropertySet>().get(), "Name").text(), "x");
+    EXPECT_EQ(LoadErrorInfoFromBlob(packed), S_OK);
+    EXPECT_EQ(LoadErrorInfoFromBlob(packError(E_ABORT, "why")), E_ABORT);
+    EXPECT_THROW(UnpackObject(packError(E_ABORT, "why")), Failure);
+    std::vector<uint8_t> bytes;
+    for (const char* text : {"", "Zg==", "Zm8=", "Zm9v", "Zm9vYg==", "Zm9vYmE=", "Zm9vYmFy"}) {
+        EXPECT_EQ(base64(bytes), text);
+        EXPECT_EQ(fromBase64(text), bytes);
+        if (bytes.size() < 6) bytes.push_back(static_cast<uint8_t>("foobar"[bytes.size()]));
+    }
+    for (const char* wrong : {"Zg", "Z===", "Z?==", "====="}) EXPECT_THROW(fromBase64(wrong), Failure) << wrong;
 }
 
 TEST(Process, ArgumentsArriveAsTheyAreAndCancelEndsTheProgram) {
