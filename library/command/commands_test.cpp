@@ -15,7 +15,9 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
+#include <sys/resource.h>
 #include <thread>
 
 namespace vexa {
@@ -234,6 +236,27 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
     }
     const std::vector<uint8_t> pixels = pixelsIn(target);
     EXPECT_EQ(pixels, pixelsIn(wanted));
+}
+
+TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {
+    const std::string source = ramp("source.tif", 700, 500), target = path("target.tif");
+    ASSERT_EQ(shell("gdal_create -co TILED=YES -co SPARSE_OK=YES -ot Byte -outsize 700 500 -a_srs EPSG:32633 "
+                    "-a_ullr 500000 5500000 507000 5495000 " +
+                    target),
+              0);
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+    const rlimit small{100000, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+    const HRESULT answer = run("GenerateRaster", {{"Raster", source},
+                                                  {"OutputURI", target},
+                                                  {"Extent", envelope({500000, 5495000, 507000, 5500000})},
+                                                  {"Width", 700},
+                                                  {"Height", 500}});
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, SIG_DFL);
+    EXPECT_TRUE(failed(answer)) << answer;
 }
 
 TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {

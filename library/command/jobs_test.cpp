@@ -1,5 +1,6 @@
 // Generators, listeners and what a job leaves behind.
 #include <vexa/command_generators.h>
+#include <vexa/command_messages.h>
 #include <vexa/job_listeners.h>
 
 #include "command/args.h"
@@ -7,7 +8,9 @@
 #include "platform/com/numbers.h"
 #include "platform/com/give.h"
 #include "platform/core/file.h"
+#include "platform/core/pack.h"
 #include "platform/core/persisted_check.h"
+#include "platform/core/server_site.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <gtest/gtest.h>
@@ -167,6 +170,53 @@ TEST_F(Jobs, CancelObjectsStopWhatRunsOnTheThread) {
     EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_FALSE);  // until it is reset
     check(file.query<ITrackCancel>()->Reset());
     EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_OK);
+}
+
+class Message final : public Object<Message, IDCRequest, IDCResponse> {
+public:
+    HRESULT get_ID(BSTR* id) override { return give(id, std::string_view("r7")); }
+    HRESULT put_ID(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Body(IStream** out) override { return give(out, body); }
+    HRESULT putref_Body(IStream* stream) override { return body = Ref(stream), S_OK; }
+    HRESULT get_Succeeded(int32_t* out) override { return give(out, succeeded); }
+    HRESULT put_Succeeded(int32_t value) override { return succeeded = value, S_OK; }
+    std::string text() const {
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(body.query<IBlobStream>()->GetBuffer(&bytes, &count));
+        return {reinterpret_cast<const char*>(bytes), count};
+    }
+    Ref<IStream> body;
+    int32_t succeeded = -1;
+};
+
+TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
+    const auto handler = create<IDCMessageHandler>(classes::RasterCommanderHandler);
+    const auto site = newPropertySet();
+    const auto handle = [&](const char* name, const Ref<Message>& response) {
+        const Ref<Message> request = make<Message>();
+        request->body = newMemoryStream();
+        SaveObject(newCommand(name, 1, Variant(set({{"Duration", 0}, {"Message", "done"}}))).get(),
+                   request->body.get());
+        return handler->Handle(request.get(), response.get(), nullptr);
+    };
+    const Ref<Message> response = make<Message>();
+    EXPECT_EQ(handle("Test", response), static_cast<HRESULT>(0x80048072));
+    const ServerEnvironment serving(site.get());
+    EXPECT_EQ(handle("Test", response), static_cast<HRESULT>(0x80048073));
+    setProperty(site.get(), "DCSessionDir", "/session");
+    ASSERT_EQ(handle("Test", response), S_OK);
+    EXPECT_EQ(response->succeeded, 1);
+    check(response->body->Seek(0, IStream::FromStart, nullptr));
+    EXPECT_EQ(StreamReader(response->body.get()).variant().text(), "done");
+
+    EXPECT_EQ(handle("Nonsense", response), E_INVALID_COMMAND);
+    EXPECT_EQ(response->succeeded, 0);
+    const std::string record = response->text(), start = R"("error":")";
+    EXPECT_TRUE(record.starts_with(R"({"success":false,"sessionDir":"/session","requestId":"r7","hr":-2147188687,)"))
+        << record;
+    const size_t from = record.find(start) + start.size();
+    EXPECT_EQ(LoadErrorInfoFromBlob(fromBase64(record.substr(from, record.size() - from - 2))), E_INVALID_COMMAND);
 }
 
 TEST_F(Jobs, StoredBatchesAreSafeAndResultsTellNoSecrets) {

@@ -1,0 +1,33 @@
+// Commands as messages between processes: a host that runs workers hands each request to a handler there.
+#pragma once
+
+#include <vexa/persist.h>
+#include <vexa/track_cancel.h>
+
+namespace vexa {
+
+struct IDCRequest : IUnknown {
+    static constexpr Guid iid{"6C0E1B5A-7F0D-4B53-9B0C-2D4E8A91F370"};
+    virtual HRESULT get_ID(BSTR* id) = 0;
+    virtual HRESULT put_ID(BSTR id) = 0;
+    virtual HRESULT get_Body(IStream** body) = 0;  // one stored command
+};
+struct IDCResponse : IUnknown {
+    static constexpr Guid iid{"A1D2F9C4-30B6-4E0F-8D1B-95E7C2B4603D"};
+    virtual HRESULT get_Body(IStream** body) = 0;
+    virtual HRESULT putref_Body(IStream* body) = 0;
+    virtual HRESULT get_Succeeded(int32_t* succeeded) = 0;
+    virtual HRESULT put_Succeeded(int32_t succeeded) = 0;
+};
+// On success the response's body is the command's result as a stored value, objects and all; else a JSON record: "success",
+// "sessionDir", "requestId", "hr", "error". Class RasterCommanderHandler.
+struct IDCMessageHandler : IUnknown {
+    static constexpr Guid iid{"AD6A790A-3EFF-4CE5-A72F-61107BF93925"};
+    virtual HRESULT Handle(IDCRequest* request, IDCResponse* response, ITrackCancel* cancel) = 0;
+};
+
+namespace classes {
+inline constexpr Guid RasterCommanderHandler{"0F197690-DA69-4F22-B9D6-87499BE44070"};
+}  // namespace classes
+
+}  // namespace vexa
