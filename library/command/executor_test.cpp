@@ -209,6 +209,7 @@ TEST(RasterCommander, KnowsItsCommandsByTheirWholeNames) {
         VARIANT value = result.detach();
         const HRESULT answer = commander->Execute(Bstr(name), argument, &value);
         result = Variant(value);
+        VariantClear(&value);
         return answer;
     };
     EXPECT_EQ(run("NoOp"), S_OK);
