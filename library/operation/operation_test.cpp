@@ -42,10 +42,8 @@ struct SourceObject final : Object<SourceObject, IPixelSource> {
     HRESULT GetPixelSource(SourceBands* out) override { return *out = bands, S_OK; }
 };
 
-Variant object(const Raster& raster, rstPixelType type, double cell = 1, double cellHeight = 0) {
-    if (cellHeight == 0) cellHeight = cell;
-    const auto source = std::make_shared<MemorySource>(
-        SourceShape{{0, raster.height * cellHeight, cell, cellHeight, raster.width, raster.height}, {}, {{type, {}}}});
+Variant object(const Raster& raster, rstPixelType type, const GridGeometry& grid, const SpatialReference& reference) {
+    const auto source = std::make_shared<MemorySource>(SourceShape{grid, reference, {{type, {}}}});
     const Plane& plane = source->plane(1);
     visitPlane(plane, [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
@@ -56,6 +54,11 @@ Variant object(const Raster& raster, rstPixelType type, double cell = 1, double 
     const Ref<SourceObject> made = make<SourceObject>();
     made->bands = {source, 1, 1};
     return Variant(Ref<IUnknown>(static_cast<IPixelSource*>(made.get())));
+}
+
+Variant object(const Raster& raster, rstPixelType type, double cell = 1, double cellHeight = 0) {
+    if (cellHeight == 0) cellHeight = cell;
+    return object(raster, type, {0, raster.height * cellHeight, cell, cellHeight, raster.width, raster.height}, {});
 }
 
 Raster read(const std::string& path, int32_t band = 1) {
@@ -331,15 +334,7 @@ TEST(Operations, distances_on_the_ground_know_no_seam) {
     Raster sources{36, 18, std::vector<double>(648, none)};
     for (const auto& [x, y, value] : {std::tuple{1, 8, 1}, {33, 7, 2}, {17, 13, 3}, {19, 3, 4}, {18, 3, 5}})
         sources.at(x, y) = value;
-    const auto source = std::make_shared<MemorySource>(
-        SourceShape{{0, 90, 10, 10, 36, 18}, SpatialReference::fromCode(4326), {{PT_U8, {}}}});
-    for (size_t i = 0; i < sources.cells.size(); ++i) {
-        source->plane(1).valid.put(i, sources.cells[i] != none);
-        static_cast<uint8_t*>(source->plane(1).pixels)[i] = uint8_t(std::max(0.0, sources.cells[i]));
-    }
-    const Ref<SourceObject> object = make<SourceObject>();
-    object->bands = {source, 1, 1};
-    const Variant raster(Ref<IUnknown>(static_cast<IPixelSource*>(object.get())));
+    const Variant raster = object(sources, PT_U8, {0, 90, 10, 10, 36, 18}, SpatialReference::fromCode(4326));
     for (const Cut& cut : {Cut{}, Cut{7, 4}}) {
         auto results = runOperation(classes::DistanceOperation, {{"Source", raster}, {"DistanceMethod", "GEODESIC"}},
                                     {"Distance", "Allocation", "LocalDirection"}, cut);
@@ -360,6 +355,75 @@ TEST(Operations, distances_on_the_ground_know_no_seam) {
         EXPECT_NEAR(results["LocalDirection"].at(35, 8), 90, 1);   // on across the seam
         EXPECT_NEAR(results["LocalDirection"].at(19, 5), 360, 0);  // straight north
         EXPECT_EQ(results["LocalDirection"].at(19, 3), 0);
+    }
+}
+
+TEST(Operations, costs_accumulate_around_the_world) {
+    Raster sources{180, 90, std::vector<double>(16200, none)}, costs{180, 90, std::vector<double>(16200, 3)};
+    sources.at(2, 30) = 1, sources.at(100, 50) = 2;
+    const GridGeometry grid{0, 90, 2, 2, 180, 90};
+    const auto reference = SpatialReference::fromCode(4326);
+    const Arguments arguments{{"Source", object(sources, PT_U8, grid, reference)},
+                              {"Cost", object(costs, PT_U8, grid, reference)},
+                              {"DistanceMethod", "GEODESIC"}};
+    for (const Cut& cut : {Cut{}, Cut{60, 4}}) {
+        auto results =
+            runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance", "Allocation", "GlobalDirection"}, cut);
+        for (const auto& [x, y] : {std::pair{176, 30}, {170, 50}, {20, 20}, {160, 45}}) {
+            const double far = 3 * geodesicBetween({x * 2 + 1.0, 89 - y * 2.0}, {5, 29}).distance;
+            EXPECT_NEAR(results["Distance"].at(x, y), far, far * 0.03) << x << ' ' << y;
+            EXPECT_EQ(results["Allocation"].at(x, y), 1);
+        }
+        EXPECT_NEAR(results["GlobalDirection"].at(176, 30), 88, 2);
+        EXPECT_NEAR(results["GlobalDirection"].at(110, 50), 270, 8);
+    }
+}
+
+TEST(Operations, accumulated_costs_are_those_of_the_cheapest_way) {
+    std::mt19937 random(3);
+    Raster costs = landscape(90, 70, 1), sources{90, 70, std::vector<double>(6300, none)}, least = sources;
+    for (double& cost : costs.cells)
+        if (cost != none) cost = 1 + random() % 9;
+    using Entry = std::pair<double, std::pair<int32_t, int32_t>>;
+    std::priority_queue<Entry, std::vector<Entry>, std::greater<>> queue;
+    for (const auto& [x, y] : {std::pair{5, 60}, {80, 8}, {41, 33}}) {
+        sources.at(x, y) = x;
+        if (costs.hasData(x, y)) queue.push({0, {x, y}});
+    }
+    while (!queue.empty()) {
+        const auto [far, at] = queue.top();
+        const auto [x, y] = at;
+        queue.pop();
+        if (least.at(x, y) != none) continue;
+        least.at(x, y) = far;
+        for (int k = 0; k < 8; ++k)
+            if (costs.hasData(x + dx[k], y + dy[k]))
+                queue.push({far + 10 * std::hypot(dx[k], dy[k]) * (costs.at(x, y) + costs.at(x + dx[k], y + dy[k])) / 2,
+                            {x + dx[k], y + dy[k]}});
+    }
+    Arguments arguments{{"Source", object(sources, PT_U8, 10)}, {"Cost", object(costs, PT_F32, 10)}};
+    for (const Cut& cut : {Cut{}, Cut{30, 4}, Cut{30, 4, 0}}) {
+        arguments["UseNetworkDistance"] = true;
+        const Raster found = runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"}, cut)["Distance"];
+        for (size_t i = 0; i < found.cells.size(); ++i) ASSERT_FLOAT_EQ(float(found.cells[i]), float(least.cells[i]));
+
+        // Without the network ways go in any direction, and two and a half times as far up and down a slope.
+        Raster slope{60, 60, {}}, start{60, 60, std::vector<double>(3600, none)};
+        for (int i = 0; i < 3600; ++i) slope.cells.push_back(i / 60 * 10 * std::sqrt(5.25));
+        start.at(30, 30) = 7;
+        auto results = runOperation(classes::ZhaoDistanceOperation,
+                                    {{"Source", object(start, PT_U8, 10)},
+                                     {"Cost", object(Raster{60, 60, std::vector<double>(3600, 2)}, PT_U8, 10)},
+                                     {"Surface", object(slope, PT_F64, 10)},
+                                     {"SourceCharacteristics", "StartCost=50, CostMultiplier=3"}},
+                                    {"Distance", "Allocation", "GlobalDirection", "SourceLocation"}, cut);
+        for (const auto& [x, y] : {std::pair{3, 30}, {30, 55}, {50, 12}, {10, 51}}) {
+            const double far = 50 + 3 * 2 * 10 * std::hypot(x - 30, 2.5 * (y - 30));
+            EXPECT_NEAR(results["Distance"].at(x, y), far, far * 0.03) << x << ' ' << y;
+            EXPECT_EQ(results["Allocation"].at(x, y), 7);
+            EXPECT_EQ(results["SourceLocation"].at(x, y), 30);
+        }
+        EXPECT_EQ(results["GlobalDirection"].at(3, 30), 90);
     }
 }
 
@@ -508,6 +572,14 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
         {classes::DistanceOperation,
          {{"Source", object(points, PT_U8, 10, 30)}, {"Value", object(ground, PT_S16, 10, 30)}},
          {"Distance", "LocalDirection", "Allocation"}},
+        {classes::ZhaoDistanceOperation,
+         {{"Source", object(points, PT_U8)},
+          {"Cost", object(fine, PT_F32)},
+          {"Surface", smooth},
+          {"Vertical", smooth},
+          {"VerticalFactor", "Kind=2 Zero=1 Coefficient=0.01 Low=-80 Hi=80"},
+          {"UseNetworkDistance", true}},
+         {"Distance", "Allocation", "LocalDirection", "Backlink"}},
         {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}, {"Zone", zones}}, {"Nibble"}},
     };
     for (size_t i = 0; i < cases.size(); ++i) {

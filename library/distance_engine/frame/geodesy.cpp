@@ -45,6 +45,7 @@ double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, P
     // One metre along that way, seen on the map.
     double nextLat, nextLon;
     geod_direct(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, azimuth, 1.0, &nextLat, &nextLon, nullptr);
+    nextLon = lon * degreesPerRadian + std::remainder(nextLon - lon * degreesPerRadian, 360);  // in the same turn
     std::array<std::array<double, 2>, 2> step = {
         {{lon / settings.radiansPerUnit, lat / settings.radiansPerUnit},
          {nextLon * radiansPerDegree / settings.radiansPerUnit, nextLat * radiansPerDegree / settings.radiansPerUnit}}};

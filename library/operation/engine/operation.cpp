@@ -167,6 +167,15 @@ void Operation::abandon() {
     for (auto& [name, output] : outputs_) output.writer = nullptr;
 }
 
+void Operation::Sums::add(const Sums& part) {
+    if (part.count == 0) return;
+    least = count ? std::min(least, part.least) : part.least;
+    greatest = count ? std::max(greatest, part.greatest) : part.greatest;
+    count += part.count;
+    sum += part.sum;
+    squares += part.squares;
+}
+
 void Operation::finish() {
     // Cells that no block wrote hold no data.
     const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
@@ -174,14 +183,7 @@ void Operation::finish() {
         const std::shared_ptr<RasterSource> made = output.writer->finish();
         output.writer = nullptr;
         Sums all;
-        for (const Sums& part : output.sums) {
-            if (part.count == 0) continue;
-            all.least = all.count ? std::min(all.least, part.least) : part.least;
-            all.greatest = all.count ? std::max(all.greatest, part.greatest) : part.greatest;
-            all.count += part.count;
-            all.sum += part.sum;
-            all.squares += part.squares;
-        }
+        for (const Sums& part : output.sums) all.add(part);
         if (statistics && all.count > 0 && output.what.bands == 1) {
             const double count = static_cast<double>(all.count), mean = all.sum / count;
             made->setStatistics(
@@ -244,7 +246,7 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
         sums.least = least, sums.greatest = greatest;
     });
     const std::lock_guard lock(output.mutex);
-    output.sums[static_cast<size_t>(blocks_.blockOf(part.column, part.row))] = sums;
+    output.sums[static_cast<size_t>(blocks_.blockOf(part.column, part.row))].add(sums);
     output.writer->write(part.column, part.row, planes);
 }
 

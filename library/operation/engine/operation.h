@@ -88,7 +88,7 @@ protected:
     std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
 
     // For runs, on any thread.
-    // A plane that covers `box`, of which `part` is written.
+    // A plane that covers `box`, of which `part` is written: a block, or one piece of it after the other.
     void write(const std::string& output, const Box& part, const Box& box, const Plane& source) {
         write(output, part, box, {&source, 1});
     }
@@ -113,6 +113,7 @@ private:
     struct Sums {
         uint64_t count = 0;
         double least = 0, greatest = 0, sum = 0, squares = 0;
+        void add(const Sums& part);
     };
     struct Output {
         OperationOutput what;

@@ -1,0 +1,280 @@
+// The least cost of coming from a source to each cell: over a cost raster, up and down a surface, with factors for
+// directions and slopes, in the plane or on the ground. The distance engine does the work inside of a block; here blocks
+// hear of each other, in rounds, so that the result is the same on any number of threads.
+#include "distance_engine/frame/engine.h"
+#include "operation/distance/factor_arguments.h"
+#include "operation/engine/operation_object.h"
+#include "platform/geometry/horizon.h"
+#include "platform/geometry/projection.h"
+
+#include <atomic>
+
+namespace vexa {
+namespace {
+
+double metresPerUnit(const SpatialReference& reference) { return reference.isProjected() ? reference.unitFactor() : 1; }
+
+class Accumulation final : public Operation {
+public:
+    Accumulation() { blockSize = 4096; }  // fronts that needn't cross edges are faster and more exact
+
+private:
+    // What a block of the engine asks for.
+    class Host final : public fmm::Host {
+    public:
+        explicit Host(const Accumulation& operation) : operation_(operation) {}
+
+        void readInput(fmm::Input input, const Box& box, fmm::InputPixels& pixels) override {
+            operation_.readInput(input, box, pixels);
+        }
+        // Cells stay with their block until it is saved.
+        void loadState(const Box&, fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing was put aside."); }
+        void saveState(const fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing is put aside."); }
+        void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
+            const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
+        }
+        bool progress(double) override {
+            if (++asked_ % 256 == 0) stopIfCancelled();
+            return true;
+        }
+        void toGeographic(std::span<std::array<double, 2>> points) override { project(points, TransformForward); }
+        void toMap(std::span<std::array<double, 2>> points) override { project(points, TransformReverse); }
+
+    private:
+        void project(std::span<std::array<double, 2>> points, vexaTransformDirection direction) const {
+            std::vector<Coord> places;
+            for (const auto& [x, y] : points) places.push_back({x, y});
+            operation_.toGeographic_->apply(places, nullptr, direction);
+            for (size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y};
+        }
+        const Accumulation& operation_;
+        uint32_t asked_ = 0;
+    };
+
+    struct BlockCells {
+        BlockCells(const Accumulation& operation, const Box& box)
+            : host(operation), tiles(operation.settings_, host, box, fmm::Tiles::Origin::inputs) {}
+        Host host;
+        fmm::Tiles tiles;
+    };
+    using News = std::map<int32_t, std::vector<fmm::StatePixels>>;  // by the block that they come from
+
+    void bindInputs() override {
+        settings_ = {};
+        const OperationInput& source = input("Source");
+        inputs_ = {{fmm::Input::source, &source}};
+        const auto bound = [&](fmm::Input which, const char* name) {
+            const OperationInput* const found = optionalInput(name);
+            if (found) inputs_[which] = found;
+            return found != nullptr;
+        };
+        settings_.inputs.value = bound(fmm::Input::value, "Value");
+        inputs_[fmm::Input::cost] = &input("Cost");
+        settings_.inputs.cost = true;
+        settings_.inputs.surface = bound(fmm::Input::surface, "Surface");
+        settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal");
+        settings_.inputs.vertical = bound(fmm::Input::vertical, "Vertical");
+        settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations");
+        defineFrom(*inputs_[fmm::Input::cost]);
+
+        bindPlaces();
+        const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
+                      field = argument("ValueField");
+        const SourceCharacteristics found = readSourceCharacteristics(characteristics, most, field, source);
+        settings_.defaultCharacteristics = found.all;
+        settings_.sourceCharacteristics = found.bySource;
+        const Variant horizontal = argument("HorizontalFactor"), vertical = argument("VerticalFactor");
+        if (settings_.inputs.horizontal) settings_.horizontalFactor = horizontalFactorOf(horizontal);
+        if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
+        settings_.networkDistance = !argument("UseNetworkDistance").empty() && !settings_.geodesic;
+        settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
+        bindOutputs(*inputs_[settings_.inputs.value ? fmm::Input::value : fmm::Input::source]);
+    }
+
+    void bindPlaces() {
+        const GridGeometry& grid = shape().grid;
+        const SpatialReference& reference = shape().reference;
+        settings_.cellWidth = grid.cellWidth;
+        settings_.cellHeight = grid.cellHeight;
+        settings_.west = grid.left;
+        settings_.north = grid.top;
+        settings_.metresPerUnit = metresPerUnit(reference);
+        const auto heightsOf = [&](fmm::Input which) {
+            return inputs_.contains(which) ? metresPerUnit(inputs_[which]->shape->reference) : 1;
+        };
+        settings_.surfaceMetresPerUnit = heightsOf(fmm::Input::surface);
+        settings_.verticalMetresPerUnit = heightsOf(fmm::Input::vertical);
+
+        const Variant method =
+            argument("DistanceMethod");  // taken by the letter; whatever else is said means the plane
+        const bool seamless = argument("WrapAroundSupport", true);
+        settings_.geodesic = !method.empty() && method.text() == "GEODESIC";
+        if (!settings_.geodesic) return;
+        if (!reference.isGeographic() && !reference.isProjected())
+            fail(E_FAIL, "Distances on the ground need a coordinate system.");
+        const SpatialReference geographic = reference.geographic();
+        toGeographic_.emplace(reference, geographic);
+        settings_.semiMajorAxis = reference.ellipsoid().semiMajorAxis;
+        settings_.flattening = reference.ellipsoid().flattening;
+        settings_.radiansPerUnit = geographic.unitFactor();
+        const double width = grid.columns * grid.cellWidth;
+        if (!seamless || !wrapsAround(reference, grid.left, grid.left + width, grid.cellWidth)) return;
+        settings_.wrapAround = true;
+        const auto [left, right] = *turnOf(reference);
+        settings_.seamGap = right - left - width;
+    }
+
+    void bindOutputs(const OperationInput& values) {
+        fmm::WantedOutputs& wanted = settings_.outputs;
+        wanted.localDirectionAsBand = !argument("LocalDirectionAsBand").empty();
+        wanted.sourceLocationAsBand = !argument("SourceLocationAsBand").empty();
+        const rstPixelType type = values.info().type;
+        wanted.distance = output("Distance", {.type = PT_F32, .bands = wanted.localDirectionAsBand ? 2 : 1});
+        wanted.localDirection = output("LocalDirection", {.type = PT_F32});
+        wanted.allocation =
+            output("Allocation", {.type = isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
+                                  .bands = wanted.sourceLocationAsBand ? 3 : 1});
+        wanted.globalDirection = output("GlobalDirection", {.type = PT_U16});
+        wanted.sourceLocation = output("SourceLocation", {.type = PT_S32, .bands = 2});
+        wanted.backlink = output("Backlink", {.type = PT_S16});
+    }
+
+    // A block hears of what happens in its margin only from those beside it. So none is narrower than that.
+    BlockGrid grid(const Box2* extent) const override {
+        BlockGrid grid = Operation::grid(extent);
+        const auto fit = [&](int32_t size, int32_t all) {
+            const int32_t least = 2 * settings_.margin;
+            size = std::max(size, least);
+            while (size < all && all % size != 0 && all % size < least) ++size;
+            return size;
+        };
+        grid.blockWidth = fit(grid.blockWidth, grid.area.width);
+        grid.blockHeight = fit(grid.blockHeight, grid.area.height);
+        return grid;
+    }
+
+    void prepare(const BlockGrid& grid) override {
+        Operation::prepare(grid);
+        settings_.raster = grid.area;
+        settings_.wrapAround &= grid.area.width == shape().grid.columns;
+        settings_.singleBlock = grid.count() == 1;
+        settings_.memoryBudget = std::max<int64_t>(1, static_cast<int64_t>(memory) / grid.count());
+        const auto count = static_cast<size_t>(grid.count());
+        cells_ = decltype(cells_)(count);
+        inbox_.assign(count, {});
+        news_.assign(count, {});
+        raised_ = dropped_ = false;
+        if (!settings_.geodesic && !shape().reference.isProjected())
+            notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
+    }
+
+    std::vector<int32_t> run(int32_t index, bool) override {
+        const auto at = static_cast<size_t>(index);
+        const bool first = !cells_[at];
+        if (first) {
+            cells_[at] = std::make_unique<BlockCells>(*this, blocks().block(index).grown(settings_.margin));
+            fmm::CreateEngineBlock(cells_[at]->tiles);
+            if (cells_[at]->tiles.sourcesDropped()) dropped_ = true;
+        } else if (inbox_[at].empty()) {
+            return {};
+        }
+        std::vector<const fmm::StatePixels*> strips;
+        for (const auto& [from, parts] : inbox_[at])
+            for (const fmm::StatePixels& part : parts) strips.push_back(&part);
+        const fmm::RunReport report = fmm::RunDistance(cells_[at]->tiles, {first, strips, {}});
+        if (report.valueWarning) raised_ = true;
+        for (size_t side = 0; side < 8; ++side)
+            if (report.changes[side] > 0) tell(index, side);
+        return {};
+    }
+
+    // Hands the cells along one side or in one corner to the block there.
+    void tell(int32_t index, size_t side) {
+        static constexpr int32_t toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
+        int32_t column = index % blocks().columns() + toColumn[side];
+        const int32_t row = index / blocks().columns() + toRow[side];
+        if (settings_.wrapAround) column = (column + blocks().columns()) % blocks().columns();
+        if (column < 0 || column >= blocks().columns() || row < 0 || row >= blocks().rows()) return;
+        fmm::Tiles& tiles = cells_[static_cast<size_t>(index)]->tiles;
+        Box part = tiles.box();
+        const auto cut = [strip = 2 * settings_.margin](int32_t to, int32_t& start, int32_t& size) {
+            if (to == 0) return;
+            const int32_t all = std::exchange(size, std::min(strip, size));
+            if (to > 0) start += all - size;
+        };
+        cut(toColumn[side], part.column, part.width);
+        cut(toRow[side], part.row, part.height);
+        fmm::StatePixels state = tiles.state(part);
+        const std::lock_guard lock(mutex_);
+        news_[static_cast<size_t>(row * blocks().columns() + column)][index].push_back(std::move(state));
+    }
+
+    bool nextStage() override {
+        inbox_ = std::exchange(news_, std::vector<News>(inbox_.size()));
+        return std::ranges::any_of(inbox_, [](const News& news) { return !news.empty(); });
+    }
+
+    void save(int32_t index) override {
+        const std::unique_ptr<BlockCells> cells = std::move(cells_[static_cast<size_t>(index)]);
+        fmm::WriteEngineOutputs(cells->tiles);
+    }
+
+    void finish() override {
+        if (raised_) notice("Some moves cost nothing, or too little to be told from nothing; they were made dearer.");
+        if (dropped_) notice("Some sources lie on cells without a cost. Nothing starts there.");
+        Operation::finish();
+    }
+
+    // Columns beyond a raster around the world are those of its other side.
+    void readInput(fmm::Input which, const Box& box, fmm::InputPixels& pixels) const {
+        pixels.values.assign(static_cast<size_t>(box.cells()), 0);
+        pixels.valid.assign(static_cast<size_t>(box.cells()), 0);
+        const Box& raster = settings_.raster;
+        for (int32_t turn = settings_.wrapAround ? -1 : 0; turn <= (settings_.wrapAround ? 1 : 0); ++turn) {
+            Box there = box;
+            there.column += turn * raster.width;
+            const Box part = fmm::intersection(there, raster);
+            if (part.empty()) continue;
+            const OwnedPlane plane(part.width, part.height, PT_F64);
+            read(*inputs_.at(which), part, plane.plane());
+            const PlaneView<double> cells = plane.plane().as<double>();
+            for (int32_t y = 0; y < part.height; ++y)
+                for (int32_t x = 0; x < part.width; ++x) {
+                    const auto to = static_cast<size_t>(there.at(part.column + x, part.row + y));
+                    pixels.values[to] = cells.at(x, y);
+                    pixels.valid[to] = cells.isValid(x, y);
+                }
+        }
+    }
+
+    void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) {
+        static constexpr const char* names[] = {"Distance",        "LocalDirection", "Allocation",
+                                                "GlobalDirection", "SourceLocation", "Backlink"};
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> bands;
+        for (const auto& band : pixels.bands) {
+            bands.push_back(owned.emplace_back(box.width, box.height, PT_F64).plane());
+            const PlaneView<double> cells = bands.back().as<double>();
+            std::visit([&](const auto& values) { std::ranges::copy(values, cells.pixels); }, band);
+            for (size_t i = 0; i < cells.size(); ++i) cells.valid.put(i, pixels.valid[i]);
+        }
+        write(names[static_cast<size_t>(output)], box, box, bands);
+    }
+
+    fmm::DistanceSettings settings_;
+    std::map<fmm::Input, const OperationInput*> inputs_;
+    std::optional<Projection> toGeographic_;
+    std::vector<std::unique_ptr<BlockCells>> cells_;
+    std::vector<News> inbox_, news_;  // of each block: for this round, for the next
+    std::mutex mutex_;
+    std::atomic<bool> raised_ = false, dropped_ = false;
+};
+
+struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accumulation> {
+    static constexpr Guid clsid = classes::ZhaoDistanceOperation;
+    static constexpr auto className = "ZhaoDistanceOperation";
+};
+REGISTER_CLASS(ZhaoDistanceOperation);
+
+}  // namespace
+}  // namespace vexa
