@@ -117,7 +117,7 @@ struct IGeoDataset : IUnknown {
 struct IGeoDataset2 : IGeoDataset {
     using Base = IGeoDataset;
     static constexpr Guid iid{"8FEFCCB6-9519-4700-9E01-3450106A11A4"};
-    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;  // a copy; null: the cells lie in the map
     virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;  // before that transform
     virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;
 };

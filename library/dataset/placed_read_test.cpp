@@ -149,6 +149,17 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     EXPECT_EQ(reader->Update(full(dataset).get()), E_UNEXPECTED);
 }
 
+TEST_F(PlacedReadTest, WhatLiesInTheMapNeedsNoTransform) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    for (const auto& placed : {dataset.query<IGeoDataset2>(), band.query<IGeoDataset2>()}) {
+        Ref<IGeodataXform> xform;
+        EXPECT_EQ(placed->get_GeodataXform(xform.out()), S_OK);
+        EXPECT_FALSE(xform);
+    }
+}
+
 TEST_F(PlacedReadTest, CopiesKeepTheirCells) {
     const std::string file = image("turned.tif", [](GDALDataset& made) {
         double t[]{500000, 9, 3, 5500000, 3, -9};

@@ -225,14 +225,7 @@ const Ref<IGeodataXform>& RasterDataset::xform() {
 
 HRESULT RasterDataset::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
-    return guarded([&] {
-        if (this->xform()) return give(xform, copyOf(this->xform()));  // edits never reach the dataset's own
-        Ref<ISpatialReference> reference;
-        check(get_NativeSpatialReference(reference.out()));
-        const auto same = create<IIdentityXform>(classes::IdentityXform);
-        check(same->putref_SpatialReference(reference.get()));
-        return give(xform, same);
-    });
+    return guarded([&] { return give(xform, copyOf(this->xform())); });  // edits never reach the dataset's own
 }
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;

@@ -1,7 +1,5 @@
 #include "raster/raster_band.h"
 
-#include <vexa/xforms.h>
-
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
@@ -242,7 +240,7 @@ Ref<IGeodataXform> RasterBand::xform() {
     if (const auto ops = dataset<IRasterGeometryOps>()) check(ops->get_IsPixelToMapSimple(&simple));
     Ref<IGeodataXform> xform;
     if (!simple) check(get_GeodataXform(xform.out()));
-    return xform.query<IIdentityXform>() ? nullptr : xform;
+    return xform;
 }
 HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;

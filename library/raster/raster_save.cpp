@@ -1,6 +1,5 @@
 // Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it;
 // everything else is read block by block, just as callers see it.
-#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
@@ -151,8 +150,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (const auto placed = saved.query<IGeoDataset2>(); placed && keepsXform) {
             Ref<IGeodataXform> xform;
             check(placed->get_GeodataXform(xform.out()));
-            if (!xform || xform.query<IIdentityXform>())
-                check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xformOf(0).get()));
+            if (!xform) check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xformOf(0).get()));
         }
         return give(dataset, saved);
     });
