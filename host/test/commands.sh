@@ -43,7 +43,7 @@ expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succ
 echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch that fails" 1 "2 of 2 commands failed" "$vexa" batch batch.json
 expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
-expect "an operation" 0 'no depression' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
+expect "an operation" 0 'no depressions to fill' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation's result" 0 'EPSG:32633' "$vexa" info filled.tif
 expect "an operation's result is there already" 1 'filled.tif exists' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation with a misspelt argument" 1 'no argument "ZLIMT"' "$vexa" run Fill Surface=ramp.tif Fill=b.tif ZLIMT=3

@@ -51,7 +51,40 @@ struct IBellman : IUnknown {
     virtual HRESULT get_AvailableWorkers(int32_t* count) = 0;
 };
 
+// What an operation has to say: a text or the number of one, with up to four values for its places, themselves texts or
+// numbers of texts. Types: 50 a warning, 100, 102 and 200 errors, others what happens. Class BellmanMessage.
+struct IBellmanMessage : IUnknown {
+    static constexpr Guid iid{"A5020976-8650-43B8-B6C2-0E71199DD9FA"};
+    virtual HRESULT get_Type(int32_t* type) = 0;
+    virtual HRESULT put_Type(int32_t type) = 0;
+    virtual HRESULT get_Code(int32_t* code) = 0;  // 0: it has a text of its own
+    virtual HRESULT put_Code(int32_t code) = 0;
+    virtual HRESULT get_Text(BSTR* text) = 0;  // null: it has a code
+    virtual HRESULT put_Text(BSTR text) = 0;
+    virtual HRESULT get_Argument1(VARIANT* value) = 0;
+    virtual HRESULT put_Argument1(VARIANT value) = 0;
+    virtual HRESULT get_Argument2(VARIANT* value) = 0;
+    virtual HRESULT put_Argument2(VARIANT value) = 0;
+    virtual HRESULT get_Argument3(VARIANT* value) = 0;
+    virtual HRESULT put_Argument3(VARIANT value) = 0;
+    virtual HRESULT get_Argument4(VARIANT* value) = 0;
+    virtual HRESULT put_Argument4(VARIANT value) = 0;
+    virtual HRESULT Post(IUnknown* log) = 0;
+};
+
+// Labels that stand for others. Class BellmanTable.
+struct IBellmanTable : IUnknown {
+    static constexpr Guid iid{"EF0D06BB-FD9B-47A6-9743-7573A6E7D735"};
+    virtual HRESULT Add(int32_t label, int32_t other) = 0;    // S_FALSE, and nothing changed: it stands for another one
+    virtual HRESULT Find(int32_t label, int32_t* other) = 0;  // S_FALSE: it stands for itself
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT Clear() = 0;
+    virtual HRESULT Link(int32_t a, int32_t b) = 0;  // from now on both lead to the same label, the least of all
+};
+
 namespace classes {
+inline constexpr Guid BellmanMessage{"7F70F6DE-63C6-4497-A7AF-C42CCC060DE4"};
+inline constexpr Guid BellmanTable{"2C70EB5B-16EA-4EDB-B917-4E48B3151DB0"};
 inline constexpr Guid Bellman{"33BE37AC-B2B8-46AC-BB04-A8BE0761AC78"};
 inline constexpr Guid DistanceOperation{"F899E25A-4B16-4799-BEED-29BF243A536C"};
 inline constexpr Guid ZhaoDistanceOperation{"12F115C2-BB4F-4E98-8D65-E28E7040DADD"};

@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
+#include "platform/core/persisted_check.h"
 #include "platform/core/scratch.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/raster_core/memory_source.h"
@@ -598,6 +599,41 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
                                   << a - raster.cells.begin() << ": " << *a << " instead of " << *b;
             }
     }
+}
+
+class Notes final : public Object<Notes, ILog> {
+public:
+    std::string all;
+    HRESULT AddMessage(int32_t level, int32_t code, BSTR text) override {
+        all += std::to_string(level) + ' ' + std::to_string(code) + ' ' + bstrToUtf8(text) + '\n';
+        return S_OK;
+    }
+};
+
+TEST(Operations, messages_and_labels_are_stored) {
+    const auto message = create<IBellmanMessage>(classes::BellmanMessage);
+    const Ref<Notes> notes = make<Notes>();
+    check(message->put_Text(Bstr("100 % of %s")));
+    check(message->Post(static_cast<ILog*>(notes.get())));
+    check(message->put_Code(762));
+    check(message->put_Type(50));
+    check(message->put_Argument1(Variant("7")));
+    check(message->Post(static_cast<ILog*>(notes.get())));
+    EXPECT_EQ(notes->all, "3 0 100 % of %s\n2 762 Found 7 depressions.\n");
+    checkPersisted(message);
+
+    const auto table = create<IBellmanTable>(classes::BellmanTable);
+    int32_t other = 0;
+    check(table->Link(9, 6));
+    check(table->Link(4, 9));
+    check(table->Link(4, 4));
+    EXPECT_EQ(table->Find(9, &other), S_OK);
+    EXPECT_EQ(other, 6);
+    EXPECT_EQ(table->Find(6, &other), S_OK);
+    EXPECT_EQ(other, 4);
+    EXPECT_EQ(table->Find(4, &other), S_FALSE);
+    EXPECT_EQ(table->Add(9, 5), S_FALSE);
+    checkPersisted(table);
 }
 
 // A raster whose pixels can't be read from some place on, and that tells when it is read.

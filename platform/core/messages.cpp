@@ -395,9 +395,12 @@ const char* messageText(int32_t id) { return find(messages, static_cast<uint32_t
 const char* errorMessage(HRESULT code) { return find(errors, static_cast<uint32_t>(code)); }
 
 std::string messageText(int32_t id, std::initializer_list<std::string_view> values) {
+    return filledText(messageText(id), std::span(values.begin(), values.size()));
+}
+
+std::string filledText(std::string_view text, std::span<const std::string_view> values) {
     std::string filled;
     size_t next = 0;
-    std::string_view text = messageText(id);
     while (!text.empty()) {
         const size_t place = std::min(text.find('%'), text.size());
         filled += text.substr(0, place);
@@ -412,7 +415,7 @@ std::string messageText(int32_t id, std::initializer_list<std::string_view> valu
             ++next;
             if (text[1] == 'l') length = 3;
         }
-        if (which < values.size()) filled += values.begin()[which];
+        if (which < values.size()) filled += values[which];
         text.remove_prefix(length);
     }
     return filled;

@@ -48,8 +48,7 @@ public:
                 work.abandon();
                 throw;
             }
-            for (const std::string& notice : work.notices())
-                if (log_) check(log_->AddMessage(2, 0, Bstr(notice)));
+            for (const Operation::Notice& notice : work.notices()) post(notice);
         });
     }
     HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) override {
@@ -58,6 +57,14 @@ public:
     HRESULT get_AvailableWorkers(int32_t* count) override { return give(count, std::max(1, workers_)); }
 
 private:
+    void post(const Operation::Notice& notice) const {
+        if (!log_) return;
+        const auto message = create<IBellmanMessage>(classes::BellmanMessage);
+        check(message->put_Type(notice.type));
+        check(message->put_Code(notice.code));
+        if (!notice.values.empty()) check(message->put_Argument1(Variant(notice.values[0])));
+        check(message->Post(log_.get()));
+    }
     static Operation& workOf(IBellmanOperation* operation) {
         if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
         const auto known = queryAs<IOperationWork>(operation);

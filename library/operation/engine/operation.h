@@ -61,7 +61,11 @@ public:
     const SourceShape& shape() const { return shape_; }
     IPropertySet* arguments() const { return arguments_.get(); }
     const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }  // after `finish`
-    const std::vector<std::string>& notices() const { return notices_; }  // for the caller, after `finish`
+    struct Notice {
+        int32_t type, code;  // as IBellmanMessage has them
+        std::vector<std::string> values;
+    };
+    const std::vector<Notice>& notices() const { return notices_; }  // for the caller, after `finish`
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
@@ -97,7 +101,8 @@ protected:
     double cellWidth() const { return shape_.grid.cellWidth; }
     double cellHeight() const { return shape_.grid.cellHeight; }
     const BlockGrid& blocks() const { return blocks_; }
-    void notice(const std::string& text) { notices_.push_back(text); }
+    void warn(int32_t code) { notices_.push_back({50, code, {}}); }
+    void tell(int32_t code, std::vector<std::string> values) { notices_.push_back({0, code, std::move(values)}); }
 
 private:
     template<class T> static T as(const std::string& name, const Variant& value) {
@@ -131,7 +136,7 @@ private:
     SourceShape shape_;
     BlockGrid blocks_;
     std::vector<std::shared_ptr<RasterSource>> results_;
-    std::vector<std::string> notices_;
+    std::vector<Notice> notices_;
 };
 
 // A block's cells as a StateOperation sees them.

@@ -27,9 +27,7 @@ class Fill final : public FloodedSurface {
     }
     void finish() override {
         FloodedSurface::finish();
-        if (!raised_)
-            notice(limit_ ? "The surface has no depression that is less deep than the limit: nothing was filled."
-                          : "The surface has no depression: nothing was filled.");
+        if (!raised_) warn(limit_ ? 10577 : 10576);
     }
 
     std::atomic<bool> raised_ = false;

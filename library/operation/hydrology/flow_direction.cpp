@@ -15,7 +15,7 @@ constexpr uint32_t lengthOf(int direction) { return direction & 1 ? cornerLength
 
 class FlowDirection final : public StateOperation {
     // The length of a cell's way to where it gets down, and how far down that is.
-    enum : size_t { length, drop, height };
+    enum : size_t { length, drop, height, way };  // `way`: the direction of cells that lie on no flat
 
     void bindInputs() override {
         surface_ = &input("Surface");
@@ -32,7 +32,7 @@ class FlowDirection final : public StateOperation {
         output("Partition", {.type = PT_U8, .bands = 10});
         output("Drop", {.type = PT_F32, .noData = lowest});
     }
-    std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32}; }
+    std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32, PT_U8}; }
 
     template<class Work> void withHeights(const Block& block, Work&& work) const {
         wide_ ? work(block.cells<double>(height)) : work(block.cells<float>(height));
@@ -48,6 +48,7 @@ class FlowDirection final : public StateOperation {
                 if (!valid.isValid(i)) return;
                 const Descent down = descent(block, heights, i);
                 if (down.direction < 0) return;
+                block.cells<uint8_t>(way)[i] = static_cast<uint8_t>(down.direction);
                 block.cells<uint32_t>(length)[i] = lengthOf(down.direction);
                 block.cells<float>(drop)[i] = static_cast<float>(down.drop);
             });
@@ -112,7 +113,7 @@ class FlowDirection final : public StateOperation {
     template<class Number> int directionOf(const Block& block, const Number* heights, size_t i) const {
         const uint32_t* const lengths = block.cells<uint32_t>(length);
         const float* const drops = block.cells<float>(drop);
-        if (lengths[i] <= cornerLength) return descent(block, heights, i).direction;
+        if (lengths[i] <= cornerLength) return block.cells<uint8_t>(way)[i];
         if (lengths[i] != endless)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
@@ -148,13 +149,13 @@ class FlowDirection final : public StateOperation {
             const int direction = directionOf(block, heights, i);
             const uint8_t code = direction < 0 ? d8::undecided : d8::codeOf(direction);
             if (!codes.empty()) put(codes[0], i, code);
-            const uint32_t way = block.cells<uint32_t>(length)[i];
-            double percent = way == endless ? 0
+            const uint32_t far = block.cells<uint32_t>(length)[i];
+            double percent = far == endless ? 0
                                             : 200.0 * static_cast<double>(block.cells<float>(drop)[i]) /
-                                                  ((width + high) * way / sideLength);
+                                                  ((width + high) * far / sideLength);
             if (!weights.empty() || !angles.empty() || !parts.empty()) {
                 const Drops drops = dropsOf(block, heights, i);
-                const bool descends = steepest(drops).direction >= 0 && way <= cornerLength &&
+                const bool descends = steepest(drops).direction >= 0 && far <= cornerLength &&
                                       !(force_ && std::ranges::any_of(drops, [](double d) { return std::isnan(d); }));
                 if (!angles.empty()) {
                     Slope slope = descends ? infiniteDirections(drops, width, high) : Slope();
@@ -173,7 +174,7 @@ class FlowDirection final : public StateOperation {
                         shares[size_t(direction)] = 200;
                     for (size_t k = 0; k < 8; ++k) put(parts[k], i, shares[k]);
                     put(parts[8], i, direction < 0 ? uint8_t{0} : code);
-                    put(parts[9], i, way > cornerLength ? d8::undecided : uint8_t{0});
+                    put(parts[9], i, far > cornerLength ? d8::undecided : uint8_t{0});
                 }
             }
             if (!slopes.empty()) put(slopes[0], i, static_cast<float>(percent));

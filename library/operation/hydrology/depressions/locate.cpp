@@ -257,8 +257,9 @@ private:
                          !(one.toRoad > fromRoads_ && roads_);
             left += one.counts;
         }
-        if (found_.empty()) notice("The surface has no depressions.");
-        else if (left == 0) notice("None of the " + std::to_string(found_.size()) + " depressions passes the filters.");
+        if (found_.empty()) return warn(10801);
+        tell(762, {std::to_string(found_.size())});
+        if (left == 0) warn(10800);
     }
     // In the order of the blocks, so that sums never depend on who was first.
     void mergeParts() {

@@ -1,0 +1,145 @@
+#include <vexa/operation.h>
+
+#include "platform/core/messages.h"
+#include "platform/core/persisted.h"
+
+namespace vexa {
+namespace {
+
+class BellmanMessage final
+    : public Object<BellmanMessage, IBellmanMessage, CloneForm<BellmanMessage>, StreamForm<BellmanMessage>> {
+public:
+    static constexpr Guid clsid = classes::BellmanMessage;
+    static constexpr auto className = "BellmanMessage";
+    static constexpr Versions versions = Versions::from(0);
+
+    struct State {
+        int32_t type = 0;
+        Variant message;
+        std::array<Variant, 4> arguments;  // those behind the first empty one don't count
+        void fields(auto& a) {
+            a("Type", type);
+            a("Message", message);
+            for (Variant& argument : arguments) a("Argument", argument);
+        }
+    };
+    State state;
+
+    HRESULT get_Type(int32_t* type) override { return give(type, state.type); }
+    HRESULT put_Type(int32_t type) override { return state.type = type, S_OK; }
+    HRESULT get_Code(int32_t* code) override {
+        return guarded([&] { return give(code, codeOf(state.message)); });
+    }
+    HRESULT put_Code(int32_t code) override { return state.message = Variant(code), S_OK; }
+    HRESULT get_Text(BSTR* text) override {
+        if (!text) return E_POINTER;
+        *text = nullptr;
+        return state.message.type() == VT_BSTR ? give(text, state.message.text()) : S_OK;
+    }
+    HRESULT put_Text(BSTR text) override {
+        return guarded([&] { state.message = Variant(bstrToUtf8(text)); });
+    }
+    HRESULT get_Argument1(VARIANT* value) override { return copyOut(value, state.arguments[0]); }
+    HRESULT put_Argument1(VARIANT value) override { return copyIn(state.arguments[0], value); }
+    HRESULT get_Argument2(VARIANT* value) override { return copyOut(value, state.arguments[1]); }
+    HRESULT put_Argument2(VARIANT value) override { return copyIn(state.arguments[1], value); }
+    HRESULT get_Argument3(VARIANT* value) override { return copyOut(value, state.arguments[2]); }
+    HRESULT put_Argument3(VARIANT value) override { return copyIn(state.arguments[2], value); }
+    HRESULT get_Argument4(VARIANT* value) override { return copyOut(value, state.arguments[3]); }
+    HRESULT put_Argument4(VARIANT value) override { return copyIn(state.arguments[3], value); }
+
+    HRESULT Post(IUnknown* target) override {
+        if (!target) return E_POINTER;
+        const auto log = queryAs<ILog>(target);
+        if (!log) return E_NOINTERFACE;
+        return guarded([&] {
+            std::vector<std::string> texts;
+            for (const Variant& argument : state.arguments) {
+                if (argument.empty()) break;
+                texts.push_back(textOf(argument));
+            }
+            const std::vector<std::string_view> values(texts.begin(), texts.end());
+            // A text without values may hold any signs.
+            const std::string text = textOf(state.message), whole = values.empty() ? text : filledText(text, values);
+            const int32_t level = state.type == 50                                              ? 2
+                                  : state.type == 100 || state.type == 102 || state.type == 200 ? 1
+                                                                                                : 3;
+            return log->AddMessage(level, codeOf(state.message), Bstr(whole));
+        });
+    }
+
+private:
+    static int32_t codeOf(const Variant& value) {
+        return value.type() == VT_BSTR || value.empty() ? 0 : value.as<int32_t>();
+    }
+    static std::string textOf(const Variant& value) {
+        return value.type() == VT_BSTR ? value.text() : value.empty() ? "" : messageText(value.as<int32_t>());
+    }
+    HRESULT copyOut(VARIANT* out, const Variant& value) { return out ? VariantCopy(out, &value.get()) : E_POINTER; }
+    HRESULT copyIn(Variant& value, const VARIANT& in) {
+        return guarded([&] { value = Variant(in); });
+    }
+};
+REGISTER_CLASS(BellmanMessage);
+
+class BellmanTable final
+    : public Object<BellmanTable, IBellmanTable, StreamForm<BellmanTable>, VersionForm<BellmanTable>> {
+public:
+    static constexpr Guid clsid = classes::BellmanTable;
+    static constexpr auto className = "BellmanTable";
+    static constexpr Versions versions = Versions::from(6);
+
+    struct Entry {
+        int32_t label, other;
+    };
+    struct State {
+        std::vector<Entry> entries;  // by label
+        void fields(auto& a) { a("Entries", entries, {.forms = inStream}); }
+        void check() {
+            std::ranges::stable_sort(entries, {}, &Entry::label);
+            const auto doubles = std::ranges::unique(entries, {}, &Entry::label);
+            entries.erase(doubles.begin(), doubles.end());
+        }
+    };
+    State state;
+
+    HRESULT Add(int32_t label, int32_t other) override {
+        return guarded([&]() -> HRESULT {
+            const auto at = place(label);
+            if (at != state.entries.end() && at->label == label) return at->other == other ? S_OK : S_FALSE;
+            state.entries.insert(at, {label, other});
+            return S_OK;
+        });
+    }
+    HRESULT Find(int32_t label, int32_t* other) override {
+        if (!other) return E_POINTER;
+        const auto at = place(label);
+        if (at == state.entries.end() || at->label != label) return S_FALSE;
+        return *other = at->other, S_OK;
+    }
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(state.entries.size())); }
+    HRESULT Clear() override { return state.entries.clear(), S_OK; }
+    HRESULT Link(int32_t a, int32_t b) override {
+        return guarded([&] {
+            // Every label leads to a lesser one, so this comes to an end whatever was linked before.
+            for (int32_t next; a != b; a = next) {
+                if (a < b) std::swap(a, b);
+                if (Find(a, &next) != S_OK || next >= a) {
+                    const auto at = place(a);
+                    if (at != state.entries.end() && at->label == a) at->other = b;
+                    else state.entries.insert(at, {a, b});
+                    return;
+                }
+            }
+        });
+    }
+
+private:
+    std::vector<Entry>::iterator place(int32_t label) {
+        return std::ranges::lower_bound(state.entries, label, {}, &Entry::label);
+    }
+};
+REGISTER_CLASS(BellmanTable);
+
+}  // namespace
+}  // namespace vexa
