@@ -61,7 +61,7 @@ private:
         if (!log_) return;
         const auto message = create<IBellmanMessage>(classes::BellmanMessage);
         check(message->put_Type(notice.type));
-        check(message->put_Code(notice.code));
+        check(notice.code ? message->put_Code(notice.code) : message->put_Text(Bstr(notice.text)));
         if (!notice.values.empty()) check(message->put_Argument1(Variant(notice.values[0])));
         check(message->Post(log_.get()));
     }

@@ -64,6 +64,7 @@ public:
     struct Notice {
         int32_t type, code;  // as IBellmanMessage has them
         std::vector<std::string> values;
+        std::string text;  // without a code
     };
     const std::vector<Notice>& notices() const { return notices_; }  // for the caller, after `finish`
 
@@ -101,8 +102,9 @@ protected:
     double cellWidth() const { return shape_.grid.cellWidth; }
     double cellHeight() const { return shape_.grid.cellHeight; }
     const BlockGrid& blocks() const { return blocks_; }
-    void warn(int32_t code) { notices_.push_back({50, code, {}}); }
-    void tell(int32_t code, std::vector<std::string> values) { notices_.push_back({0, code, std::move(values)}); }
+    void notice(const std::string& text) { notices_.push_back({50, 0, {}, text}); }
+    void warn(int32_t code) { notices_.push_back({50, code, {}, {}}); }
+    void tell(int32_t code, std::vector<std::string> values) { notices_.push_back({0, code, std::move(values), {}}); }
 
 private:
     template<class T> static T as(const std::string& name, const Variant& value) {
