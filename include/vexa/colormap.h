@@ -1,22 +1,118 @@
-// Colours for the values of a band.
+// Colours for the values of a band, names and definitions of its classes.
 #pragma once
 
 #include <vexa/automation.h>
 
 namespace vexa {
 
+struct IBinFunction;
+struct IArray;
+struct ILongArray;
+struct ITable;
+
+// One colour for each entry. The pixel value of an entry is its position unless values are given.
 struct IRasterColormap : IUnknown {
     static constexpr Guid iid{"7E7E6105-FA34-11D1-8D22-0000F8780535"};
-    // Arrays of doubles from 0 to 1, one for each entry.
+    // Arrays of doubles from 0 to 1, one for each entry; bytes are taken, too. Another length makes a new map.
     virtual HRESULT get_RedValues(VARIANT* values) = 0;
     virtual HRESULT put_RedValues(VARIANT values) = 0;
     virtual HRESULT get_GreenValues(VARIANT* values) = 0;
     virtual HRESULT put_GreenValues(VARIANT values) = 0;
     virtual HRESULT get_BlueValues(VARIANT* values) = 0;
     virtual HRESULT put_BlueValues(VARIANT values) = 0;
-    virtual HRESULT get_Colors(
-        VARIANT* colors) = 0;  // an array of 32-bit numbers: red in the lowest byte, then green, blue
+    // An array of 32-bit numbers: red in the lowest byte, then green, blue, opacity. E_FAIL while there are no colours.
+    virtual HRESULT get_Colors(VARIANT* colors) = 0;
     virtual HRESULT put_Colors(VARIANT colors) = 0;
 };
+struct IRasterColormap2 : IRasterColormap {
+    using Base = IRasterColormap;
+    static constexpr Guid iid{"A4D0D354-B981-4088-9384-2F82A19783A6"};
+    virtual HRESULT ValueToIndex(double value, int32_t* position) = 0;  // the whole value itself where no entry has it
+    virtual HRESULT SetFromTable(ITable* table) = 0;  // the values of its column "Value"; S_FALSE without a table
+    // By pixel value, from the first value on that GetValueRange tells; what lies between the entries is 0.
+    virtual HRESULT get_ColorsByValue(VARIANT* colors) = 0;
+    virtual HRESULT get_RedValuesByValue(VARIANT* values) = 0;
+    virtual HRESULT get_GreenValuesByValue(VARIANT* values) = 0;
+    virtual HRESULT get_BlueValuesByValue(VARIANT* values) = 0;
+    virtual HRESULT get_BinFunction(IBinFunction** function) = 0;  // null: there is none
+};
+struct IRasterColormap3 : IRasterColormap2 {
+    using Base = IRasterColormap2;
+    static constexpr Guid iid{"0EAD5A24-A135-46EE-ACC2-2CB6181F1C2B"};
+    // Lines of value, red, green and blue; tables of 256 colours (".act") are read, too.
+    virtual HRESULT ImportFromFile(BSTR path) = 0;
+    virtual HRESULT ExportToFile(BSTR path) = 0;
+    virtual HRESULT get_Values(VARIANT* values) = 0;  // an array of 32-bit numbers; the least one: no value
+    virtual HRESULT put_Values(VARIANT values) = 0;
+    virtual HRESULT GetValueRange(int32_t* first, int32_t* last) = 0;
+};
+struct IRasterColormap4 : IRasterColormap3 {
+    using Base = IRasterColormap3;
+    static constexpr Guid iid{"706F687A-AE96-416F-AEEB-BD234BBB7DC9"};
+    virtual HRESULT ImportFromString(BSTR text) = 0;  // "1 0 0 255;2 255 255 255"
+    virtual HRESULT get_Size(int32_t* size) = 0;
+};
+
+// As many names as classes, from 0 on.
+struct IRasterClassNames : IUnknown {
+    static constexpr Guid iid{"A1F03E11-E88A-11D2-8EF1-00609770AD52"};
+    virtual HRESULT Init(int32_t count) = 0;  // all names are gone
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT put_Name(int32_t index, BSTR name) = 0;
+    virtual HRESULT get_Name(int32_t index, BSTR* name) = 0;  // S_FALSE for a class that isn't there
+    virtual HRESULT ClassOf(double value, int32_t* index) = 0;
+    virtual HRESULT get_Names(VARIANT* names) = 0;  // points to the object's own array: valid until the next Init
+};
+
+struct IRasterColormapImpl : IUnknown {
+    static constexpr Guid iid{"D56B9ACF-18BE-445B-B7A3-C1F803DFF53C"};
+    virtual HRESULT get_ValueArray(ILongArray** values) = 0;
+    virtual HRESULT IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) = 0;  // S_FALSE when it isn't
+    virtual HRESULT get_Labels(IRasterClassNames** labels) = 0;
+    virtual HRESULT putref_Labels(IRasterClassNames* labels) = 0;
+    // ["red", "#00FF0080", [7, 0, 0, 255]], or an object with such "colors", "values" and "labels".
+    virtual HRESULT FromJSONColorList(IUnknown* json) = 0;
+    virtual HRESULT get_HasValues(VARIANT_BOOL* has) = 0;
+};
+
+// The colours that a band keeps in its file.
+struct IRasterBandColormap : IUnknown {
+    static constexpr Guid iid{"9D6C37EE-982A-4D99-8BA1-4EBDD6D772F8"};
+    virtual HRESULT HasColormap(VARIANT_BOOL* has) = 0;
+    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
+    virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;  // null removes it
+};
+
+// One class of a classification, with the statistics of its samples: an IStatsHistogram for each band.
+struct IClassDefinition : IUnknown {
+    static constexpr Guid iid{"751613BB-EAA4-4E27-9BE8-F158C016B848"};
+    virtual HRESULT get_Value(int32_t* value) = 0;
+    virtual HRESULT put_Value(int32_t value) = 0;
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT get_Object(IUnknown** object) = 0;  // whatever the caller keeps with it
+    virtual HRESULT putref_Object(IUnknown* object) = 0;
+    virtual HRESULT get_Statistics(IArray** statistics) = 0;
+    virtual HRESULT putref_Statistics(IArray* statistics) = 0;
+};
+// All of them describe as many bands as the first one did.
+struct IClassDefinitions : IUnknown {
+    static constexpr Guid iid{"0383EB93-2B8E-41E6-8D15-EC0C11E1976F"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Item(int32_t index, IClassDefinition** definition) = 0;
+    virtual HRESULT Add(IClassDefinition* definition) = 0;
+    virtual HRESULT put_Item(int32_t index, IClassDefinition* definition) = 0;
+    virtual HRESULT Insert(int32_t index, IClassDefinition* definition) = 0;  // below 0: at the end
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT RemoveAll() = 0;
+    virtual HRESULT GetSignatures(BSTR* text) = 0;  // means and covariances of each class with two samples or more
+};
+
+namespace classes {
+inline constexpr Guid RasterColormap{"92195722-5732-11D2-AAAD-00C04FA375FB"};
+inline constexpr Guid RasterClassNames{"EBFE248E-1409-4DA9-B1B1-6434D0F47149"};
+inline constexpr Guid ClassDefinition{"F82570BD-F716-4A91-94CE-382E27741BC4"};
+inline constexpr Guid ClassDefinitions{"C99800B2-4200-4AFF-AD69-A1D3AEAA4469"};
+}  // namespace classes
 
 }  // namespace vexa

@@ -316,6 +316,12 @@ void BasicRaster::takeNoData(IRasterProps& source) {
         if (!sameNoData(noDataOf(own, i), noDataOf(theirs, i))) noData_ = theirs;
 }
 
+HRESULT BasicRaster::get_Colormap(IRasterColormap** colormap) {
+    if (!colormap) return E_POINTER;
+    give(colormap, colormap_);
+    return colormap_ || bands_.size() != 1 ? S_OK : guarded([&] { check(bands_[0]->get_Colormap(colormap)); });
+}
+
 void BasicRaster::takeFrom(IUnknown& source) {
     const auto bands = queryAs<IRasterBandCollection>(&source);
     const auto raster = queryAs<IRaster>(&source);

@@ -61,7 +61,7 @@ public:
     }
     HRESULT get_AttributeTable(ITable** table) override { return give(table, table_); }
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
-    HRESULT get_Colormap(IRasterColormap** colormap) override { return give(colormap, colormap_); }
+    HRESULT get_Colormap(IRasterColormap** colormap) override;  // of its only band, unless it was given one
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return colormap_ = Ref(colormap), S_OK; }
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // also of IRasterAnalysisProps
     HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;

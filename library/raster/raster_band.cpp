@@ -160,9 +160,6 @@ HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
 HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
     return guarded([&] { return give(has, info().hasTable); });
 }
-HRESULT RasterBand::HasColormap(VARIANT_BOOL* has) {
-    return guarded([&] { return give(has, info().hasColors); });
-}
 HRESULT RasterBand::get_ValueKind(int32_t* kind) {
     return guarded([&] {
         number();

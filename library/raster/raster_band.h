@@ -3,6 +3,7 @@
 // closed or deleted, or the band is taken out, it answers E_FAIL.
 #pragma once
 
+#include <vexa/colormap.h>
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
@@ -63,9 +64,10 @@ struct BandState {
     std::shared_ptr<const BandScan> scan;  // the last one
 };
 
-class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
-                                       IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
-                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand, IPixelSource> {
+class RasterBand final
+    : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
+                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
+                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, IPixelSource> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -114,7 +116,8 @@ public:
     HRESULT get_Statistics(IRasterStatistics** statistics) override;
     HRESULT ComputeStatsAndHist() override;
     HRESULT get_Histogram(IRasterHistogram** histogram) override;
-    HRESULT get_Colormap(IRasterColormap**) override { return E_NOTIMPL; }
+    HRESULT get_Colormap(IRasterColormap** colormap) override;
+    HRESULT AlterColormap(IRasterColormap* colormap) override;  // of IRasterBandColormap
     HRESULT get_AttributeTable(ITable**) override { return E_NOTIMPL; }
     HRESULT get_RasterTable(IUnknown**) override { return E_NOTIMPL; }
     HRESULT get_Reserved(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }

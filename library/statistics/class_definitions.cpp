@@ -1,0 +1,146 @@
+// The classes of a classification and their signatures: a text with the means and covariances of their samples.
+#include <vexa/colormap.h>
+#include <vexa/statistics.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/containers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class ClassDefinition final : public Object<ClassDefinition, IClassDefinition> {
+public:
+    static constexpr Guid clsid = classes::ClassDefinition;
+    static constexpr auto className = "ClassDefinition";
+
+    HRESULT get_Value(int32_t* value) override { return give(value, value_); }
+    HRESULT put_Value(int32_t value) override { return value_ = value, S_OK; }
+    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT put_Name(BSTR name) override {
+        return guarded([&] { name_ = bstrToUtf8(name); });
+    }
+    HRESULT get_Object(IUnknown** object) override { return give(object, object_); }
+    HRESULT putref_Object(IUnknown* object) override { return object_ = Ref(object), S_OK; }
+    HRESULT get_Statistics(IArray** statistics) override { return give(statistics, statistics_); }
+    HRESULT putref_Statistics(IArray* statistics) override { return statistics_ = Ref(statistics), S_OK; }
+
+private:
+    int32_t value_ = 0;
+    std::string name_;
+    Ref<IUnknown> object_;
+    Ref<IArray> statistics_;
+};
+REGISTER_CLASS(ClassDefinition);
+
+Ref<IArray> statisticsOf(IClassDefinition& definition) {
+    Ref<IArray> statistics;
+    check(definition.get_Statistics(statistics.out()));
+    return statistics;
+}
+
+// None for a class with too few samples.
+std::string signatureOf(IClassDefinition& definition, size_t bandCount) {
+    const auto bands = objectsOf<IStatsHistogram3>(statisticsOf(definition).get());
+    double samples = 0;
+    if (bands.size() < bandCount || std::ranges::count(bands, nullptr) > 0)
+        fail(E_FAIL, "A class has no statistics of each band any more.");
+    check(bands[0]->get_SampleCount(&samples));
+    if (!(samples >= 2)) return {};
+    int32_t value = 0;
+    Bstr name;
+    check(definition.get_Value(&value));
+    check(definition.get_Name(name.out()));
+    std::string label = name.str(), text;
+    std::ranges::replace_if(
+        label, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    text = std::to_string(value) + " " + std::to_string(std::llround(samples)) + " " + label + "\n";
+    for (size_t i = 0; i < bandCount; ++i) {
+        double mean = 0;
+        check(bands[i]->get_Mean(&mean));
+        text += numberText(mean) + " ";
+    }
+    text += "\n";
+    for (size_t i = 0; i < bandCount; ++i) {
+        Variant covariances;
+        check(bands[i]->get_Covariances(covariances.out()));
+        const std::vector<double> row = covariances.list<double>();
+        if (row.size() < bandCount) fail(E_FAIL, "A class has no covariances of all bands.");
+        text += std::to_string(i + 1) + " ";
+        for (size_t j = 0; j < bandCount; ++j) text += numberText(row[j]) + " ";
+        text += "\n";
+    }
+    return text;
+}
+
+class ClassDefinitions final : public Object<ClassDefinitions, IClassDefinitions> {
+public:
+    static constexpr Guid clsid = classes::ClassDefinitions;
+    static constexpr auto className = "ClassDefinitions";
+
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(all_.size())); }
+    HRESULT get_Item(int32_t index, IClassDefinition** definition) override {
+        if (!definition) return E_POINTER;
+        *definition = nullptr;
+        return isThere(index) ? give(definition, all_[static_cast<size_t>(index)]) : E_INVALIDARG;
+    }
+    HRESULT Add(IClassDefinition* definition) override { return Insert(-1, definition); }
+    HRESULT put_Item(int32_t index, IClassDefinition* definition) override {
+        if (!isThere(index)) return E_INVALIDARG;
+        return guarded([&] {
+            accept(definition);
+            all_[static_cast<size_t>(index)] = Ref(definition);
+        });
+    }
+    HRESULT Insert(int32_t index, IClassDefinition* definition) override {
+        if (index > static_cast<int32_t>(all_.size())) return E_INVALIDARG;
+        return guarded([&] {
+            accept(definition);
+            all_.insert(index < 0 ? all_.end() : all_.begin() + index, Ref(definition));
+        });
+    }
+    HRESULT Remove(int32_t index) override {
+        if (!isThere(index)) return E_INVALIDARG;
+        all_.erase(all_.begin() + index);
+        return S_OK;
+    }
+    HRESULT RemoveAll() override { return all_.clear(), S_OK; }
+    HRESULT GetSignatures(BSTR* text) override {
+        if (!text) return E_POINTER;
+        *text = nullptr;
+        return guarded([&] {
+            std::string signatures;
+            int64_t written = 0;
+            for (const Ref<IClassDefinition>& definition : all_) {
+                const std::string one = signatureOf(*definition.get(), static_cast<size_t>(bands_));
+                signatures += one;
+                written += !one.empty();
+            }
+            const std::string bands = std::to_string(bands_);
+            return give(text,
+                        "# Signatures\n1 " + std::to_string(written) + " " + bands + " " + bands + "\n" + signatures);
+        });
+    }
+
+private:
+    bool isThere(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(all_.size()); }
+    void accept(IClassDefinition* definition) {
+        int32_t count = 0;
+        if (const Ref<IArray> statistics = definition ? statisticsOf(*definition) : Ref<IArray>())
+            check(statistics->get_Count(&count));
+        if (count < 1 || (bands_ > 0 && count != bands_))
+            fail(E_INVALIDARG, "A class needs statistics of as many bands as the others have.");
+        bands_ = count;
+    }
+
+    std::vector<Ref<IClassDefinition>> all_;
+    int32_t bands_ = 0;
+};
+REGISTER_CLASS(ClassDefinitions);
+
+}  // namespace
+}  // namespace vexa
