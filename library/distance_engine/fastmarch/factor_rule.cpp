@@ -8,7 +8,7 @@ void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& warned) {
     around.forEachStraightWay([&](const Way& way) { straight_.push_back(way); });
     std::array<Crossing, directions> found;
     search_.UpdateFromOnePoint(straight_, found.data(), warned);
-    for (std::size_t i = 0; i < straight_.size(); ++i) make(run, straight_[i], found[i]);
+    for (std::size_t i = 0; i < straight_.size(); ++i) make(run, straight_[i], found[i], warned);
 
     around.forEachWayAcross([&](Way way) {
         const double value = tiles_.cells[way.target].value;
@@ -26,18 +26,21 @@ void FactorRule::searchAll(FmmRunState& run, bool& warned) {
         const std::size_t count = std::min<std::size_t>(WaySearch::most, waiting_.size() - i);
         search_.UpdateFromTwoPoints({&waiting_[i], count}, &found_[i], warned);
     }
-    for (std::size_t i = 0; i < waiting_.size(); ++i) make(run, waiting_[i], found_[i]);
+    for (std::size_t i = 0; i < waiting_.size(); ++i) make(run, waiting_[i], found_[i], warned);
     waiting_.clear();
     due_ = impossible;
 }
 
-void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing) {
+void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing, bool& warned) {
     // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What
     // it would save there is not to be had.
     const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
-    if (crossing.value > way.above && crossing.value < tiles_.cells[way.target].value && crossing.value < capacity)
-        run.improve(way.target, way.a, crossing.value,
-                    {tiles_.localDirection ? DirectionFromVector(search_.back(way, crossing.t)) : 0});
+    if (!(crossing.value > way.above) || !(crossing.value < tiles_.cells[way.target].value) ||
+        !(crossing.value < capacity))
+        return;
+    warned |= crossing.raised;
+    run.improve(way.target, way.a, crossing.value,
+                {tiles_.localDirection ? DirectionFromVector(search_.back(way, crossing.t)) : 0});
 }
 
 }  // namespace vexa::fmm

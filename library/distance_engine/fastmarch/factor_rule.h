@@ -27,7 +27,7 @@ public:
 
 private:
     void searchAll(FmmRunState& run, bool& warned);
-    void make(FmmRunState& run, const Way& way, const Crossing& crossing);
+    void make(FmmRunState& run, const Way& way, const Crossing& crossing, bool& warned);
 
     const Tiles& tiles_;
     WaySearch search_;

@@ -43,16 +43,12 @@ private:
 template<class Rule> void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
     Echoes echoes(run);
+    const bool alike = tiles.settings().sourceCharacteristics.empty();
     bool warned = false;
     while (rule.settle(run, warned), run.PopCheapest()) {
         tiles.LoadAround(run.cell, Rule::reach);
-        Cell& cell = tiles.cells[run.cell];
-        const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
-        if (taken.value > taken.characteristics.capacity) {  // only a source can start out like this
-            cell.value = notReached;
-            tiles.markChanged(run.cell);
-            continue;
-        }
+        const Cell& cell = tiles.cells[run.cell];
+        const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics, alike};
         rule.offer(run, taken, warned);
         echoes.around(taken);
     }

@@ -145,9 +145,12 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
         EXPECT_EQ(results.bands.at(Output::allocation)[0],
                   (std::vector<double>{1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}));
 
-        // A source beyond its own range is none.
+        // A source beyond its own range is none, and nobody's wall.
         request.settings.sourceCharacteristics[2].capacity = 0.5;
         EXPECT_EQ(runDistance(request).distance()[12], 24);
+        request.inputs[Input::source].valid[6] = 1;
+        request.inputs[Input::source].values[6] = 2;
+        for (const int width : {13, 4}) EXPECT_EQ(runDistance(request, {.width = width}).distance()[12], 24);
     }
 }
 
@@ -192,6 +195,8 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             SCOPED_TRACE(testing::Message() << surface << ' ' << seed);
             DistanceCase request = marchCase(57, 43, {{3, 40}, {50, 2}, {28, 21}});
             const Box& raster = request.settings.raster;
+            for (std::size_t i = 0; i < request.inputs[Input::source].values.size(); ++i)
+                request.inputs[Input::source].values[i] = static_cast<double>(i);  // each its own
             request.bind(Input::cost, roughRaster(raster, seed, 1, seed % 2 ? 3 : 40, 9));
             if (surface) request.bind(Input::surface, roughRaster(raster, seed + 100, 0, 2));
             const std::vector<double> whole = runDistance(request).distance();
@@ -200,6 +205,16 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             const BlockCut halves{.width = 30, .height = 43, .flushed = true, .threads = 2};
             EXPECT_EQ(whole, runDistance(request, halves).distance());
         }
+}
+
+TEST(FastMarch, ThreadsDontDecideWhoseACellIs) {
+    // On even ground many offers from two neighbours are equal.
+    DistanceCase request = marchCase(60, 60, {{9, 9}, {50, 9}, {9, 50}, {50, 50}, {29, 30}});
+    for (int i = 0; i < 3600; ++i) request.inputs[Input::source].values[i] = i;
+    request.settings.outputs = {.localDirection = true, .allocation = true, .sourceLocation = true};
+    const auto bands = runDistance(request, {.width = 10, .height = 10}).bands;
+    for (int i = 0; i < 20; ++i)
+        ASSERT_EQ(runDistance(request, {.width = 10, .height = 10, .threads = 4}).bands, bands);
 }
 
 // --- on the spheroid -------------------------------------------------------------------------------------------------
@@ -227,6 +242,7 @@ TEST(FastMarch, MetresOnTheSpheroid) {
         const int n = 51, middle = n / 2;
         const double cell = 0.04;
         const DistanceResults results = runDistance(onSpheroid(n, n, cell, 10, north, {middle, middle}));
+        EXPECT_FALSE(results.valueWarning);
         for (int row = 0; row < n; ++row)
             for (int column = 0; column < n; ++column) {
                 const double exact = metresBetween(0, north - (middle + 0.5) * cell, (column - middle) * cell,

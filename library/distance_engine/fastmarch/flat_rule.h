@@ -44,15 +44,14 @@ public:
             const double fromRight = lineArrival(taken.value, right, cost);
             Offer offer{fromLeft, fromLeft - left, -1};
             if (fromRight < fromLeft) offer = {fromRight, fromRight - right, 1};
-            if (!(offer.value <= taken.characteristics.capacity))
-                offer = {raisedAbove(taken.value, taken.value + cost, warned), 0, 0};
-            make(run, taken, 2 * k, offer);
+            if (!(offer.value <= taken.characteristics.capacity)) offer = straight(taken, cost);
+            make(run, taken, 2 * k, offer, warned);
         }
         for (Direction d = 1; d < directions; d += 2) {
             const Cell& target = here[steps[d]];
             if (!(target.value > taken.value)) continue;
             const double cost = size * costOf(target, warned) * squareRootOf2;
-            make(run, taken, d, {raisedAbove(taken.value, taken.value + cost, warned), 0, 0});
+            make(run, taken, d, straight(taken, cost), warned);
         }
     }
 
@@ -61,7 +60,13 @@ private:
         double value;
         double aboveCorner;  // by how much it lies above the other cell of a line,
         int side;            // which is on the left (-1) or right (1) as seen from A; 0: no line
+        bool raised = false;
     };
+    static Offer straight(const Taken& taken, double cost) {
+        Offer offer{0, 0, 0};
+        offer.value = raisedAbove(taken.value, taken.value + cost, offer.raised);
+        return offer;
+    }
     static constexpr double noLine = closed;
 
     // When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as
@@ -72,10 +77,11 @@ private:
         return root >= 0 && static_cast<float>(value) > static_cast<float>(a) ? value : impossible;
     }
 
-    static void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer) {
+    static void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer, bool& warned) {
         const CellIndex target = taken.cell + run.tiles.steps()[d];
-        if (offer.value < run.tiles.cells[target].value && offer.value <= taken.characteristics.capacity)
-            run.improve(target, taken.cell, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
+        if (!(offer.value < run.tiles.cells[target].value) || !(offer.value <= taken.characteristics.capacity)) return;
+        warned |= offer.raised;
+        run.improve(target, taken.cell, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
     }
 
     // The way back runs down the slope of the values.

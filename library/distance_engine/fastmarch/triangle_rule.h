@@ -74,21 +74,25 @@ public:
             const Vector toHere = here - point[d];
             TriangleArrival best{notReached, 0, 1};
             Direction second = d;
+            bool raised = false;  // the best one
+            const auto isBest = [&](TriangleArrival arrival) {
+                bool wasRaised = false;
+                arrival.value = raisedAbove(arrival.start, arrival.value, wasRaised);
+                if (!(arrival.value < best.value)) return false;
+                best = arrival;
+                raised = wasRaised;
+                return true;
+            };
             for (const Direction n : readingOrder) {
                 if (!(front >> n & 1) || !spansTriangle(ring, d, n)) continue;
-                TriangleArrival arrival =
-                    SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate);
-                arrival.value = raisedAbove(arrival.start, arrival.value, warned);
-                if (arrival.value < best.value) {
-                    best = arrival;
+                if (isBest(SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate)))
                     second = n;
-                }
             }
-            const double straight = raisedAbove(taken.value, taken.value + rate * toHere.length(), warned);
-            if (straight < best.value) best = {straight, taken.value, 1};
-            if (best.value < ring[d]->value && best.value <= taken.characteristics.capacity)
-                run.improve(taken.cell + tiles.steps()[d], taken.cell, best.value,
-                            {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
+            isBest({taken.value + rate * toHere.length(), taken.value, 1});
+            if (!(best.value < ring[d]->value) || !(best.value <= taken.characteristics.capacity)) continue;
+            warned |= raised;
+            run.improve(taken.cell + tiles.steps()[d], taken.cell, best.value,
+                        {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
         }
     }
 

@@ -40,7 +40,7 @@ void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, b
     Looks t, prices;
     std::fill_n(t.begin(), stride_, 0.0);
     price(1, t, prices, warned);
-    for (int i = 0; i < count_; ++i) found[i] = crossing(i, {0, prices[i]}, warned);
+    for (int i = 0; i < count_; ++i) found[i] = crossing(i, {0, prices[i]});
 }
 
 void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned) {
@@ -49,7 +49,7 @@ void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, 
     searches_.start(stride_, t);
     do price(searches_.looks(), t, prices, warned);
     while (searches_.narrow(prices, t));
-    for (int i = 0; i < count_; ++i) found[i] = crossing(i, searches_.best(i), warned);
+    for (int i = 0; i < count_; ++i) found[i] = crossing(i, searches_.best(i));
 }
 
 MapVector WaySearch::back(const Way& way, double t) const {

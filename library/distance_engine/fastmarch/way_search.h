@@ -15,6 +15,7 @@ namespace vexa::fmm {
 // The best that a way can do: the value it brings to its target, crossing its segment at t.
 struct Crossing {
     double value, t;
+    bool raised;  // to lie above the front
 };
 
 class WaySearch {
@@ -54,8 +55,10 @@ private:
     void prepare(std::span<const Way> ways, bool& warned);
     void prepareWay(int i, const Way& way, bool& warned);
     void price(int looks, const Looks& t, Looks& price, bool& warned);
-    Crossing crossing(int i, const SegmentMinimum& best, bool& warned) const {
-        return {raisedAbove(between(value0_[i], value1_[i], best.t), best.value, warned), best.t};
+    Crossing crossing(int i, const SegmentMinimum& best) const {
+        bool raised = false;
+        const double value = raisedAbove(between(value0_[i], value1_[i], best.t), best.value, raised);
+        return {value, best.t, raised};
     }
 
     const Tiles& tiles_;

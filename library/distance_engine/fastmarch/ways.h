@@ -40,7 +40,11 @@ public:
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
-        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), here_(taken.cell) {}
+        : cells_(tiles.cells.data()),
+          steps_(tiles.steps()),
+          value_(taken.value),
+          here_(taken.cell),
+          alike_(taken.alike) {}
 
     template<class Use> void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
@@ -53,7 +57,7 @@ public:
             if (isOpen(here_ + steps_[d])) findEarlierSegments(here_ + steps_[d], d, use);
         for (Direction d = 0; d < directions; ++d) {
             const CellIndex neighbour = here_ + steps_[d];
-            if (cells_[neighbour].source == cells_[here_].source && isFront(neighbour)) {
+            if (ofOneFront(neighbour, here_) && isFront(neighbour)) {
                 offerAlong(neighbour, d, true, use);
                 offerAlong(neighbour, d, false, use);
             }
@@ -61,6 +65,7 @@ public:
     }
 
 private:
+    bool ofOneFront(CellIndex a, CellIndex b) const { return alike_ || cells_[a].source == cells_[b].source; }
     bool isClosed(CellIndex cell) const { return cells_[cell].value == closed; }
     bool isOpen(CellIndex cell) const {
         return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
@@ -122,10 +127,8 @@ private:
                     isClosed(target + 2 * step) || !isFront(b))
                     continue;
                 const Offset toB = offsetTo(ray + side) + 2 * offsetTo(ray);
-                if (cells_[a].source == cells_[b].source && isFront(a))
-                    use(Way{target, a, b, toB + -offsetTo(ray), toB, ray, value_});
-                if (cells_[b].source == cells_[c].source && isOpen(target + 2 * step) && !isClosed(target + 3 * step) &&
-                    isFront(c))
+                if (ofOneFront(a, b) && isFront(a)) use(Way{target, a, b, toB + -offsetTo(ray), toB, ray, value_});
+                if (ofOneFront(b, c) && isOpen(target + 2 * step) && !isClosed(target + 3 * step) && isFront(c))
                     use(Way{target, b, c, toB, toB + offsetTo(ray), ray, value_});
             }
     }
@@ -134,6 +137,7 @@ private:
     const std::array<CellIndex, directions>& steps_;
     double value_;
     CellIndex here_;
+    bool alike_;
 };
 
 }  // namespace vexa::fmm

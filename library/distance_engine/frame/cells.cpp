@@ -48,6 +48,10 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
       wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
       stride_(CellIndex{box_.width} + reach),
       size_((CellIndex{box_.height} + 2 * reach) * stride_ + reach) {
+    const Box core = intersection(block.grown(-settings.margin), settings.raster);
+    if (core.width < std::min(settings.margin, settings.raster.width) ||
+        core.height < std::min(settings.margin, settings.raster.height))
+        throw std::invalid_argument("a block is narrower than its margin");
     for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
 
     const BoundInputs& in = settings.inputs;

@@ -5,6 +5,9 @@
 //   1. creates it: the inputs are read and the sources marked, nothing spreads yet;
 //   2. runs it, again whenever a neighbour reports a change on the side towards it, until no block changes any more;
 //   3. writes its results.
+// Without its margin a block must not be narrower than that: its neighbours couldn't see past it. Some runs should be one
+// block, see `DistanceSettings::canBeCut`.
+//
 // The cells may stay in memory from one step to the next, or be flushed to the host's state and read again.
 
 #include "distance_engine/frame/cells.h"

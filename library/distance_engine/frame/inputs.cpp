@@ -51,7 +51,11 @@ void Tiles::ReadEngineInputs(const Box& tile) {
 
     // Which cells are sources, and whose.
     InputPixels found = reader.read(Input::source);
-    if (settings_.inputs.value) found.values = reader.read(Input::value).values;
+    if (settings_.inputs.value) {
+        const InputPixels& values = reader.read(Input::value);
+        found.values = values.values;
+        for (std::size_t i = 0; i < found.valid.size(); ++i) found.valid[i] &= values.valid[i];
+    }
     const auto idOf = [&](std::int64_t i) -> std::optional<std::int64_t> {
         if (!found.valid[i] || std::isnan(found.values[i])) return {};
         const std::int64_t id = sourceIdOf(found.values[i]);
@@ -94,8 +98,11 @@ void Tiles::ReadEngineInputs(const Box& tile) {
         }
         const std::optional<std::int64_t> id = idOf(i);
         if (!id) return;
-        cells[cell].source = sources.numberOf(*id);
-        cells[cell].value = sources[cells[cell].source].characteristics->startCost;
+        const std::uint32_t source = sources.numberOf(*id);
+        const SourceCharacteristicsEntry& characteristics = *sources[source].characteristics;
+        if (characteristics.startCost > characteristics.capacity) return;  // open ground for the others
+        cells[cell].source = source;
+        cells[cell].value = characteristics.startCost;
         if (sourceLocation) sourceLocation[cell] = packLocation(at);
         if (growth) growth[cell] = 1;
     });

@@ -1,5 +1,8 @@
 #include "distance_engine/frame/seeds.h"
 
+#include <algorithm>
+#include <tuple>
+
 namespace vexa::fmm {
 
 std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neighbours, CellQueue& queue) {
@@ -23,7 +26,13 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
             ++count;
         });
     };
-    for (const StatePixels* neighbour : neighbours) {
+    // Of equal offers the first one counts: where a strip lies decides, not when it came.
+    std::vector<const StatePixels*> ordered(neighbours.begin(), neighbours.end());
+    std::ranges::stable_sort(ordered, {}, [](const StatePixels* strip) {
+        const Box& box = strip->box;
+        return std::tuple(box.row, box.column, box.height, box.width);
+    });
+    for (const StatePixels* neighbour : ordered) {
         takeOver(*neighbour, 0);
         if (tiles.settings().wrapAround) {
             takeOver(*neighbour, -tiles.settings().raster.width);

@@ -105,6 +105,11 @@ struct DistanceSettings {
         const auto found = sourceCharacteristics.find(sourceId);
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;
     }
+    // Whether the result is the same however the raster is cut. Otherwise a cell that one source has taken from another
+    // may have spread before, and on ground with factors a front is searched for beyond the margin.
+    bool canBeCut() const {
+        return sourceCharacteristics.empty() && !costsGrow() && (networkDistance || !hasFactors());
+    }
     // Whether costs grow from move to move on the way from a source, which needs a number of its own in every cell.
     bool costsGrow() const {
         const auto grows = [](const auto& source) { return source.second.resistanceRate != 0; };

@@ -104,11 +104,6 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         tiles.LoadAround(cell, 1);
         const double value = cells[cell].value;
         const SourceCharacteristicsEntry& source = *tiles.sources[cells[cell].source].characteristics;
-        if (value > source.capacity) {  // only a source can start out like this
-            cells[cell].value = notReached;
-            tiles.markChanged(cell);
-            continue;
-        }
         Moves moves;
         moves.towardsSource = source.towardsSource;
         costs(cell, moves, warned);
@@ -126,10 +121,11 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         moves.open &= gains;
         moves.forEachOpen([&](Direction d) {
             const CellIndex neighbour = cell + steps[d];
-            const double offer = raisedAbove(value, offers[d], warned);
-            if (moves.step[d] != 0 && offer <= source.capacity && cells[neighbour].value > offer)
-                run.improve(neighbour, cell, offer,
-                            {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
+            bool raised = false;
+            const double offer = raisedAbove(value, offers[d], raised);
+            if (moves.step[d] == 0 || !(offer <= source.capacity) || !(cells[neighbour].value > offer)) return;
+            warned |= raised;
+            run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });
     }
     run.valueWarning = warned;

@@ -142,6 +142,7 @@ private:
     // A block hears of what happens in its margin only from those beside it. So none is narrower than that.
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
+        if (!settings_.canBeCut()) return {grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
         const auto fit = [&](int32_t size, int32_t all) {
             const int32_t least = 2 * settings_.margin;
             size = std::max(size, least);
