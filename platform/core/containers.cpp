@@ -216,7 +216,11 @@ public:
     State state;
     HRESULT get_Value(Guid* value) override { return give(value, state.value); }
     HRESULT put_Value(const Guid& value) override {
-        state.value = value;
+        // Hosts of other languages pass a pointer. The compiler takes it for granted that a reference leads somewhere.
+        const Guid* volatile given = &value;
+        const Guid* id = given;
+        if (!id) return E_POINTER;
+        state.value = *id;
         return S_OK;
     }
 };

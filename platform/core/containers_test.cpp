@@ -1,5 +1,7 @@
 #include "platform/core/containers.h"
 
+#include <vexa/dataset.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -9,6 +11,13 @@
 #include <nlohmann/json.hpp>
 
 namespace vexa {
+
+// The id as hosts of other languages hand it over: a pointer, which may be null.
+struct IUIDByPointer : IUnknown {
+    virtual HRESULT get_Value(Guid* value) = 0;
+    virtual HRESULT put_Value(const Guid* value) = 0;
+};
+
 namespace {
 
 Ref<IPropertySet> sample() {
@@ -180,6 +189,19 @@ TEST(Containers, AreEmptyAfterReadingAnEmptyOne) {
     array->get_Count(&objects);
     set->get_Count(&properties);
     EXPECT_EQ(std::pair(objects, properties), std::pair(0, 0));
+}
+
+TEST(Containers, RefuseNull) {
+    const auto metadata = create<IPersistStream>(classes::MetadataPropertySet);
+    EXPECT_EQ(metadata->Load(nullptr), E_POINTER);
+    EXPECT_EQ(metadata->Save(nullptr, 0), E_POINTER);
+    const Ref<IUID> uid = newUID(classes::UID);
+    auto* byPointer = reinterpret_cast<IUIDByPointer*>(uid.get());
+    EXPECT_EQ(byPointer->put_Value(nullptr), E_POINTER);
+    EXPECT_EQ(byPointer->put_Value(&classes::Array), S_OK);
+    Guid id;
+    EXPECT_EQ(uid->get_Value(&id), S_OK);
+    EXPECT_EQ(id, classes::Array);
 }
 
 TEST(Arrays, WithWhatCantBeStoredEqualNothing) {

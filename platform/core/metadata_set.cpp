@@ -73,6 +73,7 @@ public:
     HRESULT GetClassID(Guid* classId) override { return give(classId, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT Load(IStream* stream) override {
+        if (!stream) return E_POINTER;
         return guarded([&] {
             std::string text;
             for (char part[4096];;) {
