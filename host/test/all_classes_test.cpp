@@ -8,6 +8,7 @@
 #include <vexa/runtime.h>
 #include <vexa/statistics.h>
 #include <vexa/text.h>
+#include <vexa/text_forms.h>
 
 #include <gtest/gtest.h>
 
@@ -17,6 +18,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -169,6 +171,35 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     FreeUnusedServers();
 }
 
+// An XML text names its type alone: no two classes may share a name, or one is made of what the other wrote.
+TEST(AllClasses, ComeBackFromXmlAsTheyWere) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    int count = 0;
+    for (const Class& one : allClasses()) {
+        SCOPED_TRACE(one.name);
+        Ref<IXMLSerialize> object;
+        Ref<IUnknown> loaded;
+        Bstr text;
+        if (failed(JxCreateInstance(one.id, nullptr, 23, IXMLSerialize::iid, reinterpret_cast<void**>(object.out()))) ||
+            failed(ToXML(object.get(), currentDocumentVersion, text.out())))
+            continue;
+        ++count;
+        Guid id;
+        EXPECT_EQ(FromXML(text, loaded.out()), S_OK) << text.str();
+        if (!loaded) continue;
+        ASSERT_EQ(loaded.query<IClassID>()->get_ClassID(&id), S_OK);
+        if (one.id == classes::RasterHistogramArray) {
+            // Documents have one name for both collections of histograms: what is read serves as either.
+            EXPECT_TRUE(loaded.query<IRasterHistogramArray>() && loaded.query<IRasterHistograms>());
+        } else {
+            EXPECT_EQ(id, one.id);
+        }
+    }
+    EXPECT_GT(count, 40);
+    shutDownShared();
+    FreeUnusedServers();
+}
+
 TEST(PerThreadObjects, AreNeverSharedWithLaterThreads) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     std::atomic<int> fresh = 0;
@@ -243,12 +274,24 @@ TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     ASSERT_EQ(stream->putref_Stream(bytes.get()), S_OK);
     JxCreateInstance(classes::RasterStatistics, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out()));
     EXPECT_EQ(stream->SaveObject(made.get()), S_OK);
-    made = nullptr;
-    EXPECT_EQ(FreeUnusedServers(), S_OK);
-    ASSERT_FALSE(isLoaded());
-    EXPECT_EQ(bytes->Seek(0, IStream::FromStart, nullptr), S_OK);
-    EXPECT_EQ(stream->LoadObject(IUnknown::iid, nullptr, reinterpret_cast<void**>(made.out())), S_OK);
-    EXPECT_TRUE(made);
+    Bstr xml, json;
+    EXPECT_EQ(ToXML(made.get(), currentDocumentVersion, xml.out()), S_OK);
+    EXPECT_EQ(ToJSON(made.get(), json.out()), S_OK);
+    const std::function<HRESULT()> roads[] = {
+        [&] {
+            EXPECT_EQ(bytes->Seek(0, IStream::FromStart, nullptr), S_OK);
+            return stream->LoadObject(IUnknown::iid, nullptr, reinterpret_cast<void**>(made.out()));
+        },
+        [&] { return FromXML(xml, made.out()); },
+        [&] { return FromJSON(json, made.out()); },
+    };
+    for (const auto& load : roads) {
+        made = nullptr;
+        EXPECT_EQ(FreeUnusedServers(), S_OK);
+        ASSERT_FALSE(isLoaded());
+        EXPECT_EQ(load(), S_OK);
+        EXPECT_TRUE(made);
+    }
     made = nullptr;
     EXPECT_EQ(FreeUnusedServers(), S_OK);
     std::filesystem::current_path(here);

@@ -10,6 +10,7 @@ class Raster final : public Object<Raster, BasicRaster, IRasterOption, IRasterAn
 public:
     static constexpr Guid clsid = classes::Raster;
     static constexpr auto className = "Raster";
+    static constexpr auto typeName = "";  // it has no text form; "Raster" in texts is a GenericRaster
     static constexpr bool raisesErrors = true;
 
     void takeFrom(IUnknown& other) { BasicRaster::takeFrom(other); }

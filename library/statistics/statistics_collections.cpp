@@ -1,5 +1,6 @@
 // The statistics and histograms of all bands of a raster. Histograms have two collections that differ in name alone;
-// stored documents hold both.
+// stored documents hold both. XML texts have one type name for the two: it makes a RasterHistograms, which older
+// documents can hold, too, and which answers for either.
 #include <vexa/statistics.h>
 
 #include "platform/core/collection.h"
@@ -19,8 +20,12 @@ public:
 };
 REGISTER_CLASS(RasterStatisticsArray);
 
+struct EitherHistograms : IRasterHistograms, IRasterHistogramArray {
+    using Interfaces = Answers<IRasterHistograms, IRasterHistogramArray>;
+};
+
 class RasterHistograms final
-    : public Object<RasterHistograms, Collection<RasterHistograms, IRasterHistograms, IRasterHistogram>> {
+    : public Object<RasterHistograms, Collection<RasterHistograms, EitherHistograms, IRasterHistogram>> {
 public:
     static constexpr Guid clsid = classes::RasterHistograms;
     static constexpr auto className = "RasterHistograms";
@@ -39,7 +44,11 @@ public:
     static constexpr auto typeName = "ArrayOfRasterHistogram";
     static constexpr Versions versions = Versions::from(6);
 };
-REGISTER_CLASS(RasterHistogramArray);
+ClassEntry entry([] {
+    ClassEntry::Facts facts = factsOf<RasterHistogramArray>();
+    facts.typeName = "";
+    return facts;
+}());
 
 }  // namespace
 }  // namespace vexa

@@ -34,9 +34,18 @@ Ref<IClassFactory> knownClass(const Guid& classId) {
 }
 
 Ref<IUnknown> newOfType(std::string_view typeName) {
-    IClassFactory* factory = ClassEntry::findType(typeName);
-    for (const ClassSource* server = firstServer; server && !factory; server = server->next)
-        factory = server->findType(typeName);
+    const auto loadedType = [&] {
+        IClassFactory* factory = ClassEntry::findType(typeName);
+        for (const ClassSource* server = firstServer; server && !factory; server = server->next)
+            factory = server->findType(typeName);
+        return factory;
+    };
+    if (typeName.empty()) fail(E_FAIL, "The text doesn't say of which type an object is.");
+    IClassFactory* factory = loadedType();
+    if (!factory) {  // names of types aren't registered, only libraries
+        loadAllServers();
+        factory = loadedType();
+    }
     if (!factory) fail(E_FAIL, "The type " + std::string(typeName) + " isn't known.");
     Ref<IUnknown> object;
     check(factory->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())));

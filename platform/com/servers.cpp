@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace vexa {
@@ -77,6 +78,23 @@ bool loadServerOf(const Guid& classId) {
     if (path.empty()) return false;
     loadServer(path);
     return true;
+}
+
+void loadAllServers() {
+    std::set<std::string> paths;
+    for (const SettingsScope scope : {SettingsScope::user, SettingsScope::machine}) {
+        const auto tree = readSettings(scope);
+        const SettingsKey* classes = tree->find("Classes\\CLSID");
+        if (!classes) continue;
+        for (const auto& [id, one] : classes->keys)
+            if (const SettingsKey* library = one.find("InprocServer32"); library && library->values.count(""))
+                paths.insert(library->values.find("")->second);
+    }
+    for (const std::string& path : paths) {
+        try {
+            loadServer(path);
+        } catch (const Failure&) {}  // of another maker, and gone
+    }
 }
 
 HRESULT LoadServer(const char* path) {
