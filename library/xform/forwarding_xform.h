@@ -19,8 +19,7 @@ struct MembersState {
 
 template<class Self, class Lead>
 struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXform2, IRasterXform3, ISensorXform2 {
-    using Interfaces =
-        Answers<Lead, BasicTransformation<ITransformation>, IGeodataXform2, IRasterXform3, ISensorXform2>;
+    OBJECT_PART(Lead, BasicTransformation<ITransformation>, IGeodataXform2, IRasterXform3, ISensorXform2);
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;

@@ -30,7 +30,7 @@ struct SensorState : XformState {
 
 template<class Self, class Lead>
 struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2 {
-    using Interfaces = Answers<BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2>;
+    OBJECT_PART(BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2);
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;

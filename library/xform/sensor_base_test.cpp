@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 namespace vexa {
 namespace {
 
@@ -72,6 +74,40 @@ public:
         for (WKSPointZ& p : points) p.x += (direction == TransformForward ? -0.5 : 0.5) * p.z;
     }
 };
+
+class BrokenXform final : public SensorXformClass<BrokenXform, IIdentityXform> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A3"};
+    static constexpr auto className = "BrokenXform";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions{1};
+    struct State : SensorState {
+        void fields(auto& a) { a("ConstantZ", constantZ); }
+    };
+    State state;
+    void move(vexaTransformDirection, std::span<WKSPointZ>) const { fail(E_FAIL, "No way leads there."); }
+};
+
+// Whichever of the shared parts an operation comes from.
+TEST(SensorXform, TellsErrorsAsItsOwn) {
+    const Ref<BrokenXform> xform = make<BrokenXform>();
+    WKSPoint point{1, 2};
+    WKSPointZ high{1, 2, 3};
+    double length = 1;
+    const std::function<HRESULT()> operations[] = {
+        [&] { return xform->Transform(TransformForward, 1, &point); },
+        [&] { return xform->Transform3D(TransformForward, 1, &high); },
+        [&] { return xform->TransformMeasuresFF(TransformForward, 1, &length, &length); },
+    };
+    for (const auto& operation : operations) {
+        EXPECT_EQ(operation(), E_FAIL);
+        Ref<IErrorInfo> info;
+        Bstr source;
+        ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+        info->GetSource(source.out());
+        EXPECT_EQ(source.str(), "\"vexaDataSourcesRaster.BrokenXform\"");
+    }
+}
 
 TEST(SensorXform, TakesHeightsFromTheGround) {
     const Ref<LeaningXform> xform = make<LeaningXform>();

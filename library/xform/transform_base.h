@@ -36,7 +36,7 @@ struct XformState {
 };
 
 template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<ITransformation> {
-    using Interfaces = Answers<Lead, BasicTransformation<ITransformation>>;
+    OBJECT_PART(Lead, BasicTransformation<ITransformation>);
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return give(reference, self().state.reference);
@@ -96,7 +96,7 @@ protected:
 
 // For those that have a name of their own, as the steps of a chain may.
 template<class Self> struct NamedXform : IGeodataXformInfo {
-    using Interfaces = Answers<IGeodataXformInfo>;
+    OBJECT_PART(IGeodataXformInfo);
     HRESULT get_Name(BSTR* name) override { return give(name, static_cast<Self&>(*this).state.name); }
     HRESULT put_Name(BSTR name) override {
         return guarded([&] { static_cast<Self&>(*this).state.name = bstrToUtf8(name); });

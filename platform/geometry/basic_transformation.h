@@ -17,7 +17,7 @@
 namespace vexa {
 
 template<class Lead> struct BasicTransformation : Lead {
-    using Interfaces = Answers<Lead>;
+    OBJECT_PART(Lead);
 
     HRESULT TransformMeasuresFF(vexaTransformDirection direction, int32_t count, const double* from,
                                 double* to) override {
