@@ -99,9 +99,39 @@ struct IRasterConvolutionFilter : IUnknown {
     virtual HRESULT get_IsNormalized(VARIANT_BOOL* normalized) = 0;
     virtual HRESULT ScaleKernel(double factor) = 0;
 };
+// Gradients are positive where values grow in the direction that they are named for.
+enum ConvolutionKernel : int32_t {
+    OwnKernel = -1,
+    HorizontalLines = 0,
+    VerticalLines = 1,
+    FallingLines = 2,  // from the upper left to the lower right
+    RisingLines = 3,
+    GradientDown = 4,
+    GradientRight = 5,
+    GradientLeft = 6,
+    GradientUp = 7,
+    GradientDownLeft = 8,
+    GradientDownRight = 9,
+    SmoothMean = 10,
+    SmoothBinomial = 11,
+    SmoothCentre5x5 = 12,  // the centre counts most
+    Sharpen3x3 = 13,
+    Sharpen5x5 = 14,
+    Laplacian3x3 = 15,
+    SharpenLaplacian5x5 = 16,
+    GradientDownToo = 17,  // these two as 4 and 5
+    GradientRightToo = 18,
+    SharpenMildly = 19,  // by the four pixels at the sides
+    SharpenMildlyByAll = 20,
+    SharpenStrongly = 21,
+    Blur3x3 = 22,  // as 11
+    Blur5x5 = 23,
+    Blur7x7 = 24,
+    Blur9x9 = 25,
+};
 struct IStockConvolutionFilter : IUnknown {
     static constexpr Guid iid{"4B0CC599-D839-46FD-9865-33BDB167CDC6"};
-    virtual HRESULT put_KernelType(int32_t type) = 0;  // 0 to 25, or -1 for a kernel of one's own
+    virtual HRESULT put_KernelType(int32_t type) = 0;  // a ConvolutionKernel
     virtual HRESULT get_KernelType(int32_t* type) = 0;
 };
 struct IRasterConvolutionFilterImpl : IUnknown {

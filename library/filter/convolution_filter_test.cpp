@@ -188,12 +188,29 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
         for (size_t k = 0; k < kernel.size(); ++k)
             ASSERT_NEAR(kernel[k], cells[k] / (sums[i] == 0 ? 1 : sums[i]), 1e-15) << i;
     }
-    check(stock->put_KernelType(4));
+    // Each gradient is steepest, and positive, along the direction in its name.
+    const struct {
+        ConvolutionKernel kernel;
+        int right, down;
+    } gradients[] = {{GradientDown, 0, 1},    {GradientRight, 1, 0},     {GradientLeft, -1, 0},
+                     {GradientUp, 0, -1},     {GradientDownLeft, -1, 1}, {GradientDownRight, 1, 1},
+                     {GradientDownToo, 0, 1}, {GradientRightToo, 1, 0}};
+    for (const auto& [kernel, right, down] : gradients) {
+        double across = 0, along = 0;
+        for (int k = 0; k < 9; ++k) {
+            across += StockConvolutionKernels[kernel].cells[k] * (k % 3 - 1);
+            along += StockConvolutionKernels[kernel].cells[k] * (k / 3 - 1);
+        }
+        EXPECT_TRUE(across * right >= 0 && along * down >= 0 && (across != 0) == (right != 0) &&
+                    (along != 0) == (down != 0))
+            << kernel;
+    }
+    check(stock->put_KernelType(GradientDown));
     check(filter->ScaleKernel(2));
-    check(stock->put_KernelType(4));  // it is there already
+    check(stock->put_KernelType(GradientDown));  // it is there already
     EXPECT_EQ(kernelOf(filter, 9), (Kernel{-2, -4, -2, 0, 0, 0, 2, 4, 2}));
-    check(stock->put_KernelType(-1));
-    check(stock->put_KernelType(4));
+    check(stock->put_KernelType(OwnKernel));
+    check(stock->put_KernelType(GradientDown));
     EXPECT_EQ(kernelOf(filter, 9), (Kernel{-1, -2, -1, 0, 0, 0, 1, 2, 1}));
     check(filter->put_InPlace(VARIANT_TRUE));
     check(stock->get_KernelType(&type));
