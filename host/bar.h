@@ -16,9 +16,8 @@ public:
     Bar() {
         if (!isatty(STDERR_FILENO)) return;
         const auto status = create<vexa::IConnectionPointContainer>(vexa::classes::RasterStatus);
-        require(status->FindConnectionPoint(vexa::IRasterStatusEvent::iid, point_.out()),
-                "finding the progress events");
-        require(point_->Advise(this, &cookie_), "listening to the progress");
+        check(status->FindConnectionPoint(vexa::IRasterStatusEvent::iid, point_.out()), "finding the progress events");
+        check(point_->Advise(this, &cookie_), "listening to the progress");
     }
     ~Bar() {
         if (point_) point_->Unadvise(cookie_);

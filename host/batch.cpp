@@ -36,44 +36,42 @@ template<class I> Ref<I> objectIn(const VARIANT& value) {
 void convert(const VARIANT& value, VARIANT* out) {
     if (const auto object = objectIn<IJSONObject>(value)) {
         Ref<IUnknown> made;
-        require(create<IObjectJSONConverter>(classes::JSONObjectConverter)
-                    ->FromJSONObject(object.get(), nullptr, made.out()),
-                "reading an object");
+        check(create<IObjectJSONConverter>(classes::JSONObjectConverter)
+                  ->FromJSONObject(object.get(), nullptr, made.out()),
+              "reading an object");
         out->vt = VT_UNKNOWN;
         out->unknown = made.detach();
     } else if (const auto array = objectIn<IJSONArray>(value)) {
         int32_t count = 0;
-        require(array->get_Count(&count), "reading a list");
+        check(array->get_Count(&count), "reading a list");
         bool numbers = true;
         const auto list = create<IVariantArray>(classes::VariantArray);
         std::vector<double> found;
         for (int32_t i = 0; i < count; ++i) {
             Value raw, element, number;
-            require(array->GetValue(i, raw.out()), "reading a list");
+            check(array->GetValue(i, raw.out()), "reading a list");
             convert(raw.v, element.out());
             numbers =
                 numbers && element.v.vt != VT_BSTR && succeeded(VariantChangeType(number.out(), &element.v, VT_R8));
             if (numbers) found.push_back(number.v.r8);
-            require(list->Add(element.v), "reading a list");
+            check(list->Add(element.v), "reading a list");
         }
         if (numbers && count > 0) {
             out->array = SafeArrayCreateVector(VT_R8, 0, static_cast<uint32_t>(count));
             if (!out->array) throw std::bad_alloc();
             out->vt = VT_ARRAY | VT_R8;
             for (int32_t i = 0; i < count; ++i)
-                require(SafeArrayPutElement(out->array, &i, &found[static_cast<size_t>(i)]), "reading a list");
+                check(SafeArrayPutElement(out->array, &i, &found[static_cast<size_t>(i)]), "reading a list");
         } else {
             out->vt = VT_UNKNOWN;
             out->unknown = Ref<IUnknown>(list).detach();
         }
-    } else require(VariantCopy(out, &value), "reading a value");
+    } else check(VariantCopy(out, &value), "reading a value");
 }
 
 class Commands final : public IRasterCommands {
 public:
-    explicit Commands(const Ref<IJSONArray>& list) : list_(list) {
-        require(list->get_Count(&count), "reading the file");
-    }
+    explicit Commands(const Ref<IJSONArray>& list) : list_(list) { check(list->get_Count(&count), "reading the file"); }
     HRESULT QueryInterface(const Guid& id, void** out) override {
         *out = id == IUnknown::iid || id == IRasterCommands::iid ? this : nullptr;
         return *out ? S_OK : E_NOINTERFACE;
@@ -100,28 +98,28 @@ public:
 private:
     Ref<IRasterCommand> make(int32_t index) {
         Value element;
-        require(list_->GetValue(index, element.out()), "reading the file");
+        check(list_->GetValue(index, element.out()), "reading the file");
         const auto object = objectIn<IJSONObject>(element.v);
         Bstr name;
         VARIANT_BOOL found = VARIANT_FALSE;
-        if (object) require(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
+        if (object) check(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
         if (!found) throw std::runtime_error("it has no \"command\"");
         const auto argument = create<IPropertySet>(classes::PropertySet);
         int32_t members = 0;
-        require(object->get_Count(&members), "reading the file");
+        check(object->get_Count(&members), "reading the file");
         for (int32_t i = 0; i < members; ++i) {
             Bstr key;
             Value raw, value;
-            require(object->GetMember(i, key.out(), raw.out()), "reading the file");
+            check(object->GetMember(i, key.out(), raw.out()), "reading the file");
             if (key.str() == "command") continue;
             convert(raw.v, value.out());
-            require(argument->SetProperty(key, value.v), "reading the file");
+            check(argument->SetProperty(key, value.v), "reading the file");
         }
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         VARIANT held{};
         held.vt = VT_UNKNOWN;
         held.unknown = argument.get();
-        require(command->Init(name, index + 1, held), "making a command");
+        check(command->Init(name, index + 1, held), "making a command");
         return command;
     }
 
@@ -157,7 +155,7 @@ std::string textOf(const VARIANT& value) {
 
 std::string reasonOf(int32_t status) {
     try {
-        require(status, "the command");
+        check(status, "the command");
         return "";
     } catch (const std::exception& problem) {
         return problem.what();
@@ -172,7 +170,7 @@ void runBatch(const Arguments& arguments) {
     std::stringstream text;
     if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read");
     const auto list = create<IJSONArray>(classes::JSONArray);
-    require(list->ParseString(Bstr(text.str())), "reading " + arguments.words[0]);
+    check(list->ParseString(Bstr(text.str())), "reading " + arguments.words[0]);
 
     Commands commands(list);
     Interrupt interrupt;
@@ -180,11 +178,11 @@ void runBatch(const Arguments& arguments) {
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     if (arguments.words.size() > 1)
-        require(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "setting the number of workers");
+        check(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "setting the number of workers");
     const auto checked = [&](HRESULT result) {
         if (!commands.trouble.empty()) throw std::runtime_error(commands.trouble);
         if (result == E_ABORT) throw std::runtime_error("stopped");
-        require(result, "running the commands");
+        check(result, "running the commands");
         return result;
     };
 
@@ -201,8 +199,8 @@ void runBatch(const Arguments& arguments) {
         int32_t id = 0, code = 0;
         result->get_Status(&code);
         const std::string reason = reasonOf(code);  // first: it is taken off the thread
-        require(result->get_Command(command.out()), "reading a result");
-        require(result->get_Result(value.out()), "reading a result");
+        check(result->get_Command(command.out()), "reading a result");
+        check(result->get_Result(value.out()), "reading a result");
         command->get_Name(name.out());
         command->get_ID(&id);
         failures += failed(code);

@@ -25,7 +25,7 @@ void call(const char* function, const Arguments& arguments, const char* done) {
     void* library = dlopen(libraryFile().c_str(), RTLD_NOW | RTLD_LOCAL);
     const auto work = library ? reinterpret_cast<vexa::HRESULT (*)()>(dlsym(library, function)) : nullptr;
     if (!work) throw std::runtime_error(dlerror());
-    require(work(), function);
+    check(work(), function);
     if (arguments.json) std::printf("{\"library\": %s, \"result\": \"%s\"}\n", quoted(libraryFile()).c_str(), done);
     else std::printf("%s: %s\n", done, libraryFile().c_str());
 }
@@ -34,7 +34,7 @@ void call(const char* function, const Arguments& arguments, const char* done) {
 
 void listClasses(const Arguments& arguments) {
     std::vector<Row> rows;
-    require(
+    check(
         vexa::ListClasses(
             [](void* data, const vexa::Guid& id, const char* program, const char* name) {
                 static_cast<std::vector<Row>*>(data)->push_back({name, textOf(id), std::string(program) + "." + name});

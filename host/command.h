@@ -3,9 +3,7 @@
 // --json is among them. What a library answers with a failure is raised with its text.
 #pragma once
 
-#include <vexa/ref.h>
-#include <vexa/runtime.h>
-#include <vexa/text.h>
+#include <vexa/host.h>
 
 #include <stdexcept>
 #include <string>
@@ -39,17 +37,10 @@ class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Passes a success through; a failure becomes an error with the text that the library left for it.
-void require(vexa::HRESULT result, const std::string& doing);
+using vexa::check;
+using vexa::create;
 
 std::string libraryFile();                  // the raster library beside the program
 std::string quoted(std::string_view text);  // as a JSON text
-
-template<class I> vexa::Ref<I> create(const vexa::Guid& classId) {
-    vexa::Ref<I> object;
-    require(vexa::JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())),
-            "creating an object");
-    return object;
-}
 
 }  // namespace host

@@ -29,16 +29,16 @@ vexa::VARIANT real(double number) {
 // A hill: heights as 32-bit floats, without data outside a circle.
 Ref<vexa::IPixelBlock> makeHill(int size) {
     const auto block = create<vexa::IPixelBlock>(vexa::classes::PixelBlock);
-    require(block.query<vexa::IPixelBlockImpl>()->Init(1, size, size, vexa::PT_F32), "making a pixel block");
+    check(block.query<vexa::IPixelBlockImpl>()->Init(1, size, size, vexa::PT_F32), "making a pixel block");
     vexa::VARIANT pixels;
-    require(block.query<vexa::IPixelBlock3>()->get_PixelDataByRef(0, &pixels), "reading the pixels");
+    check(block.query<vexa::IPixelBlock3>()->get_PixelDataByRef(0, &pixels), "reading the pixels");
     auto* heights = static_cast<float*>((*pixels.arrayRef)->data);
     for (int y = 0; y < size; ++y)
         for (int x = 0; x < size; ++x) {
             const double r = std::hypot(x - size / 2.0 + 0.5, y - size / 2.0 + 0.5) / (size / 2.0);
             heights[y * size + x] = r <= 1 ? static_cast<float>(900 * std::cos(r * 1.5)) : noData;
         }
-    require(block.query<vexa::IPixelBlock3>()->Mask(real(noData)), "masking");
+    check(block.query<vexa::IPixelBlock3>()->Mask(real(noData)), "masking");
     return block;
 }
 
@@ -69,26 +69,26 @@ struct Folder {
 
 void write(const Ref<vexa::IPixelBlock>& block, int size, const std::string& folder) {
     Ref<vexa::IWorkspace> workspace;
-    require(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)
-                ->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
-            "opening " + folder);
+    check(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)
+              ->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
+          "opening " + folder);
     const auto lowerLeft = create<vexa::IPoint>(vexa::classes::Point);
-    require(lowerLeft->PutCoords(500000, 5500000), "placing the raster");
+    check(lowerLeft->PutCoords(500000, 5500000), "placing the raster");
     Ref<vexa::ISpatialReference> reference;
-    require(create<vexa::ISpatialReferenceFactory>(vexa::classes::SpatialReferenceFactory)
-                ->CreateFromText(vexa::Bstr("EPSG:32633"), reference.out()),
-            "making the reference");
+    check(create<vexa::ISpatialReferenceFactory>(vexa::classes::SpatialReferenceFactory)
+              ->CreateFromText(vexa::Bstr("EPSG:32633"), reference.out()),
+          "making the reference");
     Ref<vexa::IRasterDataset> dataset;
-    require(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(
-                vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size, 25, 25, 1, vexa::PT_F32,
-                reference.get(), vexa::VARIANT_TRUE, dataset.out()),
-            "making the file");
+    check(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(
+              vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size, 25, 25, 1, vexa::PT_F32,
+              reference.get(), vexa::VARIANT_TRUE, dataset.out()),
+          "making the file");
     Ref<vexa::IRasterBand> band;
-    require(dataset.query<vexa::IRasterBandCollection>()->Item(0, band.out()), "finding the band");
-    require(band.query<vexa::IRasterProps>()->put_NoDataValue(real(noData)), "setting the NoData value");
+    check(dataset.query<vexa::IRasterBandCollection>()->Item(0, band.out()), "finding the band");
+    check(band.query<vexa::IRasterProps>()->put_NoDataValue(real(noData)), "setting the NoData value");
     const auto pixels = band.query<vexa::IRawPixels>();
-    require(pixels->Write(create<vexa::IPnt>(vexa::classes::Pnt).get(), block.get()), "writing the pixels");
-    require(pixels->Flush(), "writing the pixels");
+    check(pixels->Write(create<vexa::IPnt>(vexa::classes::Pnt).get(), block.get()), "writing the pixels");
+    check(pixels->Flush(), "writing the pixels");
 }
 
 }  // namespace
@@ -101,14 +101,14 @@ void demo(const Arguments&) {
 
     const auto stream = create<vexa::IBlobStream>(vexa::classes::BlobStream);
     const auto objects = create<vexa::IObjectStream>(vexa::classes::ObjectStream);
-    require(objects->putref_Stream(stream.get()), "binding the stream");
-    require(objects->SaveObject(block.get()), "storing the block");
+    check(objects->putref_Stream(stream.get()), "binding the stream");
+    check(objects->SaveObject(block.get()), "storing the block");
     uint64_t bytes = 0;
-    require(stream->GetSize(&bytes), "measuring the stream");
-    require(stream->Seek(0, vexa::IStream::FromStart, nullptr), "rewinding");
+    check(stream->GetSize(&bytes), "measuring the stream");
+    check(stream->Seek(0, vexa::IStream::FromStart, nullptr), "rewinding");
     Ref<vexa::IPixelBlock> again;
-    require(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())),
-            "loading the block");
+    check(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())),
+          "loading the block");
     std::printf("\nStored in %llu bytes and loaded as a new object.\n", static_cast<unsigned long long>(bytes));
 
     const Folder folder;

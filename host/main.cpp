@@ -61,7 +61,7 @@ int main(int count, char** words) {
     try {
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")
-            host::require(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
+            host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
         command->run(arguments);
         if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw std::runtime_error("the answer can't be written");
         return 0;

@@ -30,13 +30,13 @@ Ref<IBellmanOperation> operationNamed(const std::string& name) {
         std::string name;
         std::vector<Guid> found;
     } search{name, {}};
-    require(ListClasses(
-                [](void* data, const Guid& id, const char*, const char* name) {
-                    auto& search = *static_cast<Search*>(data);
-                    if (name == search.name || name == search.name + "Operation") search.found.push_back(id);
-                },
-                &search),
-            "looking for the operation");
+    check(ListClasses(
+              [](void* data, const Guid& id, const char*, const char* name) {
+                  auto& search = *static_cast<Search*>(data);
+                  if (name == search.name || name == search.name + "Operation") search.found.push_back(id);
+              },
+              &search),
+          "looking for the operation");
     Ref<IUnknown> object;
     if (!search.found.empty()) object = create<IUnknown>(search.found[0]);
     const auto operation = object.query<IBellmanOperation>();
@@ -58,15 +58,15 @@ void runOperation(const Arguments& arguments) {
         VARIANT value{};
         value.vt = VT_BSTR;
         value.text = text;
-        require(values->SetProperty(Bstr(word.substr(0, equals)), value), "taking the arguments");
+        check(values->SetProperty(Bstr(word.substr(0, equals)), value), "taking the arguments");
     }
-    require(operation->Bind(values.get()), arguments.words[0]);
+    check(operation->Bind(values.get()), arguments.words[0]);
 
     Notes notes;
     const auto engine = create<IBellman>(classes::Bellman);
-    require(engine.query<ILogSupport>()->putref_Log(&notes), "setting up the engine");
-    require(engine->put_WorkerCount(static_cast<int32_t>(std::max(1u, std::thread::hardware_concurrency()))),
-            "setting up the engine");
+    check(engine.query<ILogSupport>()->putref_Log(&notes), "setting up the engine");
+    check(engine->put_WorkerCount(static_cast<int32_t>(std::max(1u, std::thread::hardware_concurrency()))),
+          "setting up the engine");
     HRESULT result;
     {
         Interrupt interrupt;
@@ -74,7 +74,7 @@ void runOperation(const Arguments& arguments) {
         result = engine->Execute(operation.get(), nullptr, &interrupt);
     }
     if (result == E_ABORT) throw std::runtime_error("stopped; nothing was written");
-    require(result, arguments.words[0]);
+    check(result, arguments.words[0]);
     if (arguments.json) std::printf("{\"operation\": %s, \"result\": \"done\"}\n", quoted(arguments.words[0]).c_str());
 }
 

@@ -29,18 +29,18 @@ const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleN
 
 Ref<IWorkspace> workspaceOf(const std::string& folder) {
     Ref<IWorkspace> workspace;
-    require(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()),
-            "opening " + folder);
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()),
+          "opening " + folder);
     return workspace;
 }
 // A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
 Ref<IRasterDataset> open(const std::string& name) {
     if (name.empty()) throw Usage("a raster has a name");
     Ref<IRasterDataset> dataset;
-    require(workspaceOf(std::filesystem::current_path().string())
-                .query<IRasterWorkspace>()
-                ->OpenRasterDataset(Bstr(name), dataset.out()),
-            "opening " + name);
+    check(workspaceOf(std::filesystem::current_path().string())
+              .query<IRasterWorkspace>()
+              ->OpenRasterDataset(Bstr(name), dataset.out()),
+          "opening " + name);
     return dataset;
 }
 
@@ -64,7 +64,7 @@ template<class Values> std::string list(const Values& values) {
 std::string referenceText(ISpatialReference* reference) {
     int32_t code = 0;
     Bstr text;
-    require(reference->get_FactoryCode(&code), "reading the reference");
+    check(reference->get_FactoryCode(&code), "reading the reference");
     // A code counts with the authority that gave it.
     for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
         Ref<ISpatialReference> known;
@@ -73,10 +73,10 @@ std::string referenceText(ISpatialReference* reference) {
                                     ->CreateFromText(Bstr(name), known.out())))
             continue;
         VARIANT_BOOL same = VARIANT_FALSE;
-        require(known.query<IClone>()->IsEqual(queryAs<IClone>(reference).get(), &same), "comparing references");
+        check(known.query<IClone>()->IsEqual(queryAs<IClone>(reference).get(), &same), "comparing references");
         if (same) return name;
     }
-    require(reference->ExportToText(text.out()), "reading the reference");
+    check(reference->ExportToText(text.out()), "reading the reference");
     return text.str();
 }
 
@@ -93,30 +93,30 @@ struct Facts {
 Facts factsOf(const Ref<IRasterDataset>& dataset) {
     Facts facts;
     Bstr text;
-    require(dataset->get_Format(text.out()), "reading the format");
+    check(dataset->get_Format(text.out()), "reading the format");
     facts.format = text.str();
-    require(dataset->get_CompressionType(text.out()), "reading the compression");
+    check(dataset->get_CompressionType(text.out()), "reading the compression");
     facts.compression = text.str();
 
     const auto bands = dataset.query<IRasterBandCollection>();
-    require(bands->get_Count(&facts.bands), "counting the bands");
+    check(bands->get_Count(&facts.bands), "counting the bands");
     const auto properties = dataset.query<IRasterKeyProperties>();
     for (int32_t i = 0; i < facts.bands; ++i) {
         Ref<IRasterBand> band;
         VARIANT noData;
-        require(bands->Item(i, band.out()), "reading a band");
+        check(bands->Item(i, band.out()), "reading a band");
         const auto shape = band.query<IRasterProps>();
         if (i == 0) {
             Ref<IPnt> cell;
-            require(shape->get_Width(&facts.columns), "reading the size");
-            require(shape->get_Height(&facts.rows), "reading the size");
-            require(shape->get_PixelType(&facts.type), "reading the pixel type");
-            require(shape->MeanCellSize(cell.out()), "reading the cell size");
+            check(shape->get_Width(&facts.columns), "reading the size");
+            check(shape->get_Height(&facts.rows), "reading the size");
+            check(shape->get_PixelType(&facts.type), "reading the pixel type");
+            check(shape->MeanCellSize(cell.out()), "reading the cell size");
             cell->get_X(&facts.cell[0]);
             cell->get_Y(&facts.cell[1]);
-            require(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
+            check(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
         }
-        require(shape->get_NoDataValue(&noData), "reading the NoData value");
+        check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
         std::vector<double> numbers;
         for (const char* name : {"STATISTICS_MINIMUM", "STATISTICS_MAXIMUM", "STATISTICS_MEAN", "STATISTICS_STDDEV"}) {
@@ -131,10 +131,10 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
     const auto place = dataset.query<IGeoDataset>();
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
-    require(place->get_Extent(extent.out()), "reading the extent");
-    require(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]),
-            "reading the extent");
-    require(place->get_SpatialReference(reference.out()), "reading the reference");
+    check(place->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]),
+          "reading the extent");
+    check(place->get_SpatialReference(reference.out()), "reading the reference");
     facts.reference = referenceText(reference.get());
     return facts;
 }
@@ -149,8 +149,8 @@ Ref<ISpatialReference> referenceNamed(const std::string& text) {
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     Ref<ISpatialReference> reference;
     if (std::filesystem::exists(text))
-        require(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
-    else require(factory->CreateFromText(Bstr(text), reference.out()), "reading the reference \"" + text + "\"");
+        check(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
+    else check(factory->CreateFromText(Bstr(text), reference.out()), "reading the reference \"" + text + "\"");
     return reference;
 }
 
@@ -181,28 +181,28 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
     const auto given = [&](const char* key) { return options.count(key) > 0; };
     const auto properties = raster.query<IRasterProps>();
     if (given("pixeltype"))
-        require(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
-                "setting the pixel type");
+        check(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
+              "setting the pixel type");
     if (given("resampling"))
-        require(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
-                "setting the resampling");
+        check(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
+              "setting the resampling");
     if (!given("reference") && !given("extent") && !given("cellsize")) return;
 
     Ref<ISpatialReference> reference;
     if (given("reference")) {
         double x, y;
         Ref<IEnvelope> place;
-        require(properties->get_SpatialReference(reference.out()), "reading the reference");
-        require(properties->get_Extent(place.out()), "reading the extent");
-        require(place->get_XMin(&x), "reading the extent");
-        require(place->get_YMax(&y), "reading the extent");
+        check(properties->get_SpatialReference(reference.out()), "reading the reference");
+        check(properties->get_Extent(place.out()), "reading the extent");
+        check(place->get_XMin(&x), "reading the extent");
+        check(place->get_YMax(&y), "reading the extent");
         // What has no grid in a map counts its cells from the middle of the first.
         if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
             throw std::runtime_error("a raster without a place in a map can't be projected");
         reference = referenceNamed(options.at("reference"));
-        require(properties->put_SpatialReference(reference.get()), "projecting the raster");
+        check(properties->put_SpatialReference(reference.get()), "projecting the raster");
     }
-    require(properties->get_SpatialReference(reference.out()), "reading the reference");
+    check(properties->get_SpatialReference(reference.out()), "reading the reference");
     double cell[2];
     if (given("cellsize")) {
         const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
@@ -210,13 +210,13 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
         if (!(cell[0] > 0 && cell[1] > 0)) throw Usage("cells have a size above 0");
     } else {
         const auto analysis = raster.query<IRasterAnalysisProps>();
-        require(analysis->get_PixelWidth(&cell[0]), "reading the cell size");
-        require(analysis->get_PixelHeight(&cell[1]), "reading the cell size");
+        check(analysis->get_PixelWidth(&cell[0]), "reading the cell size");
+        check(analysis->get_PixelHeight(&cell[1]), "reading the cell size");
     }
     Ref<IEnvelope> extent;
     double box[4];
-    require(properties->get_Extent(extent.out()), "reading the extent");
-    require(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    check(properties->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
     if (given("extent")) {
         const auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
         if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
@@ -228,12 +228,11 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
     if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
     // Whole cells, from the upper left corner on.
-    require(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]),
-            "setting the extent");
-    require(extent->putref_SpatialReference(reference.get()), "setting the extent");
-    require(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
-    require(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");
-    require(properties->put_Extent(extent.get()), "setting the extent");
+    check(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
+    check(extent->putref_SpatialReference(reference.get()), "setting the extent");
+    check(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
+    check(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");
+    check(properties->put_Extent(extent.get()), "setting the extent");
 }
 
 }  // namespace
@@ -299,17 +298,17 @@ void copyRaster(const Arguments& arguments) {
     }
     const std::string& target = arguments.words[1];
     Ref<IRaster> raster;
-    require(open(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
+    check(open(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(raster, options);
     const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
     Ref<IDataset> saved;
-    require(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folder.get(),
-                                            Bstr(options["format"]), saved.out()),
-            "saving " + target);
+    check(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folder.get(),
+                                          Bstr(options["format"]), saved.out()),
+          "saving " + target);
     if (!arguments.json) return;
     Bstr name;  // with the extension that it got
-    require(saved->get_Name(name.out()), "reading the name");
+    check(saved->get_Name(name.out()), "reading the name");
     std::printf("{\"target\": %s}\n",
                 host::quoted(std::filesystem::path(target).replace_filename(name.str()).string()).c_str());
 }

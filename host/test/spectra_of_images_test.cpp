@@ -1,11 +1,9 @@
 // A spectral library and an image, brought together by a host: the library takes on the image's bands, and the image's
 // covariance gives the weights by which a known material stands out.
 #include <vexa/containers.h>
+#include <vexa/host.h>
 #include <vexa/raster_dataset.h>
-#include <vexa/ref.h>
-#include <vexa/runtime.h>
 #include <vexa/spectral.h>
-#include <vexa/text.h>
 #include <vexa/track_cancel.h>
 
 #include <gtest/gtest.h>
@@ -18,11 +16,6 @@
 namespace vexa {
 namespace {
 
-template<class I> Ref<I> create(const Guid& id) {
-    Ref<I> object;
-    EXPECT_EQ(JxCreateInstance(id, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())), S_OK);
-    return object;
-}
 Ref<IDoubleArray> arrayOf(const std::vector<double>& numbers) {
     const auto array = create<IDoubleArray>(classes::DoubleArray);
     for (double number : numbers) array->Add(number);

@@ -1,0 +1,45 @@
+// What a host in C++ needs at every step: `create` makes an object by its class id, `check` turns a failure into an
+// exception that says what went wrong, in the words of the library where it left any.
+//
+//     const auto block = create<IPixelBlock>(classes::PixelBlock);
+//     check(block.query<IPixelBlockImpl>()->Init(3, 512, 512, PT_U8), "making the block");
+//
+// For hosts alone. Their operations that a library calls must let no exception out.
+#pragma once
+
+#include <vexa/ref.h>
+#include <vexa/runtime.h>
+#include <vexa/text.h>
+
+#include <cstdio>
+#include <stdexcept>
+
+namespace vexa {
+inline namespace hosts {  // the libraries have functions of these names, which must not be taken for them
+
+class Error : public std::runtime_error {
+public:
+    Error(HRESULT code, const std::string& text) : std::runtime_error(text), code(code) {}
+    const HRESULT code;
+};
+
+// Passes successes through, also S_FALSE. `doing` is told where the library left no text.
+inline HRESULT check(HRESULT result, std::string_view doing = "a call") {
+    if (succeeded(result)) return result;
+    Ref<IErrorInfo> info;
+    Bstr text;
+    if (GetErrorInfo(0, info.out()) == S_OK) info->GetDescription(text.out());
+    char code[16];
+    std::snprintf(code, sizeof code, " (0x%08X)", static_cast<unsigned>(result));
+    const std::string told = text.str();
+    throw Error(result, (told.empty() ? std::string(doing) + " failed" : told) + code);
+}
+
+template<class I> Ref<I> create(const Guid& classId) {
+    Ref<I> object;
+    check(JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())), "creating an object");
+    return object;
+}
+
+}  // namespace hosts
+}  // namespace vexa
