@@ -141,11 +141,31 @@ TEST(AllClasses, KeepTheLawsOfObjectsAndLetTheLibraryGo) {
     }
 }
 
-// The ids, names and kinds that stored documents and registered hosts rely on.
+// The oldest document that an object can be stored in; -1 when it doesn't say.
+vexaQuorinVersion firstDocumentOf(IUnknown* object) {
+    const auto versions = queryAs<IDocumentVersionSupport>(object);
+    VARIANT_BOOL supported = VARIANT_FALSE;
+    for (vexaQuorinVersion version = 0; versions && version <= currentDocumentVersion; ++version)
+        if (versions->IsSupportedAtVersion(version, &supported) == S_OK && supported) return version;
+    return -1;
+}
+
+// The ids, names, kinds and first document versions that stored documents and registered hosts rely on.
 TEST(AllClasses, AreThoseThatHostsKnow) {
+    struct Known {
+        std::string id, kind;
+        vexaQuorinVersion firstDocument = -1;  // where it is settled
+    };
     std::ifstream table(CLASS_TABLE);
-    std::map<std::string, std::pair<std::string, bool>> known;
-    for (std::string name, id, kind; table >> name >> id >> kind;) known[name] = {id, kind != "new"};
+    std::map<std::string, Known> known;
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream words(line);
+        std::string name;
+        Known one;
+        words >> name >> one.id >> one.kind;
+        if (!(words >> one.firstDocument)) one.firstDocument = -1;
+        known[name] = one;
+    }
     ASSERT_EQ(known.size(), 207u);
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     for (const Class& one : allClasses()) {
@@ -156,14 +176,17 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         const auto& d = one.id.data4;
         std::snprintf(id, sizeof id, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", one.id.data1, one.id.data2,
                       one.id.data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
-        EXPECT_EQ(id, known[one.name].first);
+        EXPECT_EQ(id, known[one.name].id);
         Guid named;
         EXPECT_EQ(CLSIDFromProgID(toUtf16(one.program + "." + one.name + ".1").c_str(), &named), S_OK);
         EXPECT_EQ(named, one.id);
         void *first = nullptr, *second = nullptr;
         JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &first);
         JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, &second);
-        EXPECT_EQ(first == second, known[one.name].second);
+        EXPECT_EQ(first == second, known[one.name].kind != "new");
+        if (known[one.name].firstDocument >= 0) {
+            EXPECT_EQ(firstDocumentOf(static_cast<IUnknown*>(first)), known[one.name].firstDocument);
+        }
         static_cast<IUnknown*>(first)->Release();
         static_cast<IUnknown*>(second)->Release();
     }

@@ -56,6 +56,10 @@ public:
     using State = ProjectiveState;
     State state;
 
+    // Documents of version 4 get its old form where they must hold it; they aren't offered for it.
+    HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
+        return give(supported, version >= 5);
+    }
     HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
         if (!from || !to) return E_POINTER;
         return guarded([&] { define(ControlPoints::of(from, to), to); });
