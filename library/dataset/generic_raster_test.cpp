@@ -1,6 +1,7 @@
 // Rasters that are stored as the names of their datasets, and what becomes of names that can't be opened.
 #include "dataset/ramp_folder.h"
 #include "platform/core/containers.h"
+#include "platform/core/pack.h"
 #include "platform/core/persisted_check.h"
 #include "platform/tables/objects.h"
 
@@ -56,6 +57,18 @@ TEST_F(GenericRasterTest, IsStoredAsTheNamesOfItsBands) {
     ASSERT_EQ(planes.size(), 4u);
     for (const auto& [plane, band] : {std::pair(0, 0), {1, 1}, {2, 0}, {3, 2}})
         EXPECT_EQ(planes[static_cast<size_t>(plane)].as<double>().at(7, 3), valueAt(7, 3, band));
+}
+
+// Its class has no stored form; wherever it stands, one of these goes in its place.
+TEST_F(GenericRasterTest, StandsForPlainRastersThatTravel) {
+    const auto plain = create<IRasterBandCollection>(classes::Raster);
+    check(plain->AppendBands(mixed().query<IRasterBandCollection>().get()));
+    const Ref<IPropertySet> argument = newPropertySet();
+    setProperty(argument.get(), "Raster", plain);
+    const auto there = UnpackObject(PackObject(argument.get())).query<IPropertySet>();
+    const auto raster = property(there.get(), "Raster").object<IRaster>();
+    ASSERT_TRUE(raster);
+    EXPECT_EQ(namesOf(raster), "a.tif 0 1, b.tif 0, a.tif 2");
 }
 
 TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {

@@ -4,6 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/depth.h"
+#include "platform/core/stand_in.h"
 #include "platform/core/stream.h"
 
 namespace vexa {
@@ -56,6 +57,10 @@ private:
 
 }  // namespace
 
+constinit static StandIns::Find findStandIn = nullptr;
+StandIns::StandIns(Find find) { findStandIn = find; }
+Ref<IUnknown> standInFor(IUnknown* object) { return findStandIn ? findStandIn(object) : nullptr; }
+
 int& Deeper::depth() {
     static thread_local int here = 0;
     return here;
@@ -74,7 +79,8 @@ void SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
         out.put(uint32_t{0});
         return;
     }
-    const auto stored = queryAs<IPersistStream>(object);
+    auto stored = queryAs<IPersistStream>(object);
+    if (!stored) stored = standInFor(object).query<IPersistStream>();
     if (!stored) fail(E_FAIL, "The object can't be stored.");
     Guid classId;
     check(stored->GetClassID(&classId));

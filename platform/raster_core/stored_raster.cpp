@@ -1,8 +1,17 @@
 #include "platform/raster_core/stored_raster.h"
 
 #include "platform/com/activation.h"
+#include "platform/core/stand_in.h"
 
 namespace vexa {
+namespace {
+
+// In whatever object a raster stands, a property set or a command: it travels with it.
+const StandIns rasters([](IUnknown* object) -> Ref<IUnknown> {
+    return storableRaster(queryAs<IRaster>(object).get());
+});
+
+}  // namespace
 
 Ref<IRaster> storableRaster(IRaster* raster) {
     if (!raster || queryAs<IPersistStream>(raster)) return Ref(raster);
