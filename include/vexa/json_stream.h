@@ -1,0 +1,57 @@
+// JSON texts that are too large to be held whole, written and read element by element.
+//
+//     writer->SetStream(file);                        reader->SetStream(file);
+//     writer->StartObject(nullptr);                   reader->Advance();                           // into the object
+//     writer->StartArray(Bstr("images"));             while (reader->NextMember(name.out()) == S_OK)
+//     writer->WriteObject(nullptr, image);  ...           if (name.str() != "images") reader->ReadValue(&value);
+//     writer->EndArray();                                 else {
+//     writer->EndObject();                                    for (reader->Advance(); !atEnd(reader);) reader->ReadValue(&value);
+//                                                             reader->Advance();                   // out of the array
+//                                                         }
+#pragma once
+
+#include <vexa/text_forms.h>
+
+namespace vexa {
+
+// Values have a name within an object, and null for it elsewhere. What can't stand where it is written is refused with
+// E_INVALIDARG, and the text stays as it was. The stream has all of it when the outermost object or array has ended.
+// Class JSONWriter.
+struct IJSONWriter : IUnknown {
+    static constexpr Guid iid{"408CD30C-B7A6-4793-A07C-4181035C66E7"};
+    virtual HRESULT SetStream(IStream* stream) = 0;
+    virtual HRESULT put_Indented(VARIANT_BOOL indented) = 0;  // a line for each value
+    virtual HRESULT StartObject(BSTR name) = 0;
+    virtual HRESULT EndObject() = 0;
+    virtual HRESULT StartArray(BSTR name) = 0;
+    virtual HRESULT EndArray() = 0;
+    virtual HRESULT WriteString(BSTR name, BSTR value) = 0;
+    virtual HRESULT WriteLong(BSTR name, int32_t value) = 0;
+    virtual HRESULT WriteDouble(BSTR name, double value) = 0;
+    virtual HRESULT WriteObject(BSTR name, IJSONObject* value) = 0;
+    virtual HRESULT WriteArray(BSTR name, IJSONArray* value) = 0;
+    virtual HRESULT WriteStringElement(BSTR value) = 0;
+    virtual HRESULT WriteDoubleElement(double value) = 0;
+};
+
+// Stands at a value, or at the end of an object or array. Class JSONReader.
+struct IJSONReader : IUnknown {
+    static constexpr Guid iid{"48105A80-E0DC-4D69-BB61-3DF74CAFA52C"};
+    virtual HRESULT SetStream(IStream* stream) = 0;
+    virtual HRESULT get_IsObjectStart(VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_IsArrayStart(VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_IsArrayEnd(VARIANT_BOOL* is) = 0;
+    virtual HRESULT Advance() = 0;  // into an object or array, out of one at its end, past any other value
+    // Goes on to the member's value. At the end of the object the name is empty, the answer S_FALSE, and the reader has
+    // left the object.
+    virtual HRESULT NextMember(BSTR* name) = 0;
+    // The whole value, past which the reader goes: an object or array as IJSONObject or IJSONArray.
+    virtual HRESULT ReadValue(VARIANT* value) = 0;
+};
+
+namespace classes {
+inline constexpr Guid JSONWriter{"BEC303DC-37AE-4EB3-92F5-397E5B6E7509"};
+inline constexpr Guid JSONReader{"B4578901-05DE-4BDA-AAEB-849EC52102B1"};
+}  // namespace classes
+
+}  // namespace vexa

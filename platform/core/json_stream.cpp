@@ -1,0 +1,270 @@
+#include <vexa/json_stream.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/json.h"
+#include "platform/core/stream.h"
+
+#include <nlohmann/json.hpp>
+
+#include <array>
+#include <cmath>
+#include <optional>
+
+namespace vexa {
+namespace {
+
+constexpr size_t blockSize = 1 << 16;
+constexpr size_t deepest = 256;  // as for texts that are read whole
+
+class JSONWriter final : public Object<JSONWriter, IJSONWriter> {
+public:
+    static constexpr Guid clsid = classes::JSONWriter;
+    static constexpr auto className = "JSONWriter";
+
+    HRESULT SetStream(IStream* stream) override {
+        if (!stream) return E_POINTER;
+        stream_ = Ref(stream);
+        text_.clear();
+        open_.clear();
+        done_ = false;
+        return S_OK;
+    }
+    HRESULT put_Indented(VARIANT_BOOL indented) override { return indented_ = indented != VARIANT_FALSE, S_OK; }
+
+    HRESULT StartObject(BSTR name) override {
+        return guarded([&] { start(name, '{'); });
+    }
+    HRESULT EndObject() override {
+        return guarded([&] { end('{', '}'); });
+    }
+    HRESULT StartArray(BSTR name) override {
+        return guarded([&] { start(name, '['); });
+    }
+    HRESULT EndArray() override {
+        return guarded([&] { end('[', ']'); });
+    }
+    HRESULT WriteString(BSTR name, BSTR value) override { return write(name, bstrToUtf8(value)); }
+    HRESULT WriteLong(BSTR name, int32_t value) override { return write(name, value); }
+    HRESULT WriteDouble(BSTR name, double value) override {
+        return std::isfinite(value) ? write(name, value) : write(name, numberText(value));
+    }
+    HRESULT WriteObject(BSTR name, IJSONObject* value) override {
+        return value ? guarded([&] { put(name, jsonOf(value)); }) : E_POINTER;
+    }
+    HRESULT WriteArray(BSTR name, IJSONArray* value) override {
+        return value ? guarded([&] { put(name, jsonOf(value)); }) : E_POINTER;
+    }
+    HRESULT WriteStringElement(BSTR value) override { return WriteString(nullptr, value); }
+    HRESULT WriteDoubleElement(double value) override { return WriteDouble(nullptr, value); }
+
+private:
+    struct Level {
+        char kind;  // '{' or '['
+        bool empty = true;
+    };
+
+    template<class T> HRESULT write(BSTR name, const T& value) {
+        return guarded([&] { put(name, Json(value)); });
+    }
+    void put(BSTR name, const Json& value) {
+        begin(name);
+        text_ += value.dump(-1, ' ', false, Json::error_handler_t::replace);
+        written();
+    }
+    void start(BSTR name, char kind) {
+        begin(name);
+        text_ += kind;
+        open_.push_back({kind});
+    }
+    void end(char kind, char mark) {
+        if (open_.empty() || open_.back().kind != kind) fail(E_INVALIDARG, "There is nothing of this kind to end.");
+        const bool empty = open_.back().empty;
+        open_.pop_back();
+        if (!empty) newLine();
+        text_ += mark;
+        written();
+    }
+    // All that stands in front of a value.
+    void begin(BSTR name) {
+        if (!stream_) fail(E_PENDING, "The writer has no stream.");
+        if (done_) fail(E_INVALIDARG, "The text is complete.");
+        const bool member = !open_.empty() && open_.back().kind == '{';
+        if (member != (name != nullptr))
+            fail(E_INVALIDARG, member ? "A member of an object needs a name." : "Only members of objects have names.");
+        if (open_.empty()) return;
+        if (!std::exchange(open_.back().empty, false)) text_ += ',';
+        newLine();
+        if (!member) return;
+        text_ += Json(bstrToUtf8(name)).dump(-1, ' ', false, Json::error_handler_t::replace);
+        text_ += indented_ ? ": " : ":";
+    }
+    void newLine() {
+        if (indented_) text_.append(1, '\n').append(open_.size(), ' ');
+    }
+    void written() {
+        done_ = open_.empty();
+        if (!done_ && text_.size() < blockSize) return;
+        StreamWriter(stream_.get()).bytes(text_.data(), text_.size());
+        text_.clear();
+    }
+
+    Ref<IStream> stream_;
+    std::string text_;  // not yet in the stream
+    std::vector<Level> open_;
+    bool indented_ = false, done_ = false;
+};
+REGISTER_CLASS(JSONWriter);
+
+// Gives a stream to the lexer, a character at a time.
+class Characters {
+public:
+    using char_type = char;
+    explicit Characters(IStream* stream) : stream_(stream), block_(blockSize) {}
+    std::char_traits<char>::int_type get_character() {
+        if (at_ == count_) {
+            at_ = count_ = 0;
+            check(stream_->Read(block_.data(), static_cast<uint32_t>(block_.size()), &count_));
+            if (count_ == 0) return std::char_traits<char>::eof();
+        }
+        return std::char_traits<char>::to_int_type(block_[at_++]);
+    }
+
+private:
+    Ref<IStream> stream_;
+    std::vector<char> block_;
+    uint32_t at_ = 0, count_ = 0;
+};
+
+class JSONReader final : public Object<JSONReader, IJSONReader> {
+public:
+    static constexpr Guid clsid = classes::JSONReader;
+    static constexpr auto className = "JSONReader";
+
+    HRESULT SetStream(IStream* stream) override {
+        if (!stream) return E_POINTER;
+        return guarded([&] {
+            open_.clear();
+            named_ = false;
+            lexer_.emplace(Characters(stream));
+            scan();
+            if (!isValue()) refuse();
+        });
+    }
+    HRESULT get_IsObjectStart(VARIANT_BOOL* is) override { return give(is, token_ == Token::begin_object); }
+    HRESULT get_IsArrayStart(VARIANT_BOOL* is) override { return give(is, token_ == Token::begin_array); }
+    HRESULT get_IsArrayEnd(VARIANT_BOOL* is) override { return give(is, token_ == Token::end_array); }
+    HRESULT Advance() override {
+        return guarded([&] { advance(); });
+    }
+    HRESULT NextMember(BSTR* name) override {
+        if (!name) return E_POINTER;
+        *name = nullptr;
+        return guarded([&] {
+            if (token_ == Token::end_object) return advance(), S_FALSE;
+            return give(name, memberName());
+        });
+    }
+    HRESULT ReadValue(VARIANT* value) override {
+        if (!value) return E_POINTER;
+        return guarded([&] {
+            Json one = Json::array({read()});
+            return newJsonArray(std::move(one))->GetValue(0, value);
+        });
+    }
+
+private:
+    using Lexer = nlohmann::detail::lexer<Json, Characters>;
+    using Token = Lexer::token_type;
+
+    [[noreturn]] void refuse() {
+        token_ = Token::parse_error;
+        fail(E_FAIL, "The text is no JSON: it can't be read at byte " +
+                         std::to_string(lexer_ ? lexer_->get_position().chars_read_total : 0) + ".");
+    }
+    void scan() {
+        token_ = Token::parse_error;  // unless a read succeeds
+        token_ = lexer_->scan();
+        if (token_ == Token::parse_error) refuse();
+    }
+    bool atName() const { return named_ && token_ == Token::value_string; }
+
+    std::string memberName() {
+        if (!atName()) fail(E_INVALIDARG, "The reader doesn't stand in front of a member.");
+        std::string name = std::move(lexer_->get_string());
+        scan();
+        if (token_ != Token::name_separator) refuse();
+        named_ = false;
+        scan();
+        if (!isValue()) refuse();
+        return name;
+    }
+    bool isValue() const { return token_ >= Token::literal_true && token_ <= Token::begin_object; }
+    bool isEnd() const { return token_ == Token::end_array || token_ == Token::end_object; }
+
+    void advance() {
+        if (atName() || !(isValue() || isEnd()))
+            fail(E_INVALIDARG, atName() ? "A member is read by its name first." : "There is nothing more to read.");
+        if (token_ == Token::begin_array || token_ == Token::begin_object) {
+            if (open_.size() >= deepest) fail(E_FAIL, "The JSON text nests too deeply.");
+            open_.push_back(token_ == Token::begin_array ? Token::end_array : Token::end_object);
+            scan();
+            inside();
+            return;
+        }
+        if (isEnd()) open_.pop_back();
+        scan();
+        if (open_.empty()) {
+            if (token_ != Token::end_of_input) refuse();
+        } else if (token_ == Token::value_separator) {
+            scan();
+            if (isEnd()) refuse();
+            inside();
+        } else if (token_ != open_.back()) {
+            refuse();
+        }
+    }
+    // The token is the first of a member or element, or the end.
+    void inside() {
+        named_ = open_.back() == Token::end_object;
+        if (token_ != open_.back() && !(named_ ? token_ == Token::value_string : isValue())) refuse();
+    }
+
+    Json read() {
+        Json value;
+        if (atName()) fail(E_INVALIDARG, "A member is read by its name first.");
+        switch (token_) {
+            case Token::literal_true: value = true; break;
+            case Token::literal_false: value = false; break;
+            case Token::literal_null: break;
+            case Token::value_string: value = std::move(lexer_->get_string()); break;
+            case Token::value_unsigned: value = lexer_->get_number_unsigned(); break;
+            case Token::value_integer: value = lexer_->get_number_integer(); break;
+            case Token::value_float: value = lexer_->get_number_float(); break;
+            case Token::begin_array:
+                value = Json::array();
+                for (advance(); token_ != Token::end_array;) value.push_back(read());
+                break;
+            case Token::begin_object:
+                value = Json::object();
+                for (advance(); token_ != Token::end_object;) {
+                    const std::string name = memberName();
+                    value[name] = read();
+                }
+                break;
+            default: fail(E_INVALIDARG, "The reader doesn't stand at a value.");
+        }
+        advance();
+        return value;
+    }
+
+    std::optional<Lexer> lexer_;
+    Token token_ = Token::uninitialized;
+    std::vector<Token> open_;  // what ends the objects and arrays around
+    bool named_ = false;       // a text here is the name of a member
+};
+REGISTER_CLASS(JSONReader);
+
+}  // namespace
+}  // namespace vexa
