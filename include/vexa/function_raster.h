@@ -241,6 +241,48 @@ struct IGeometricFunctionArguments2 : IUnknown {
     virtual HRESULT put_MaximumZ(double z) = 0;
 };
 
+// Heights between scattered points, on the grid that is described. The geometry's points have heights; those of an outline
+// count like others. A mask keeps the cells whose centres lie in it.
+enum vexaSurfaceMethod : int32_t {
+    SurfaceNearDistance = 0,  // inverse distances of the points within SearchDistance; no height where there are none
+    SurfaceTriangles = 2,
+    SurfaceNaturalNeighbor = 3,
+    SurfaceInverseDistance = 4,  // of all points
+};
+struct IPointSurfaceFunctionArguments : IUnknown {
+    static constexpr Guid iid{"CBC68564-9EE5-4559-80E4-55E9A636B89F"};
+    virtual HRESULT get_Geometry(IUnknown** geometry) = 0;
+    virtual HRESULT putref_Geometry(IUnknown* geometry) = 0;
+    virtual HRESULT get_Method(int32_t* method) = 0;
+    virtual HRESULT put_Method(int32_t method) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
+    virtual HRESULT putref_RasterInfo(IRasterInfo* info) = 0;
+    virtual HRESULT get_SearchDistance(double* distance) = 0;
+    virtual HRESULT put_SearchDistance(double distance) = 0;
+    virtual HRESULT get_Mask(IGeometry** mask) = 0;
+    virtual HRESULT putref_Mask(IGeometry* mask) = 0;
+};
+
+// Fine grey values sharpen coarse colours.
+struct IPansharpeningFunctionArguments : IUnknown {
+    static constexpr Guid iid{"152F5ADD-6A59-4A06-B826-A949E2CEF3DF"};
+    virtual HRESULT get_MultispectralRaster(IUnknown** raster) = 0;
+    virtual HRESULT putref_MultispectralRaster(IUnknown* raster) = 0;
+    virtual HRESULT get_PanchromaticRaster(IUnknown** raster) = 0;
+    virtual HRESULT putref_PanchromaticRaster(IUnknown* raster) = 0;
+};
+
+// The pixels of a raster with another description: its transform, or else its extent and reference.
+struct IRasterDescriptionFunctionArguments : IUnknown {
+    static constexpr Guid iid{"43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_RasterDescription(IRasterInfo** description) = 0;
+    virtual HRESULT putref_RasterDescription(IRasterInfo* description) = 0;
+};
+
 namespace classes {
 inline constexpr Guid FunctionRasterDataset{"D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"};
 inline constexpr Guid FunctionRasterName{"D8E0B7B8-3323-4AAB-A6EB-CB602B7F2340"};
@@ -262,6 +304,15 @@ inline constexpr Guid StretchFunction{"E0C3A6D6-8892-4076-B614-255717A5CFDF"};
 inline constexpr Guid StretchFunctionArguments{"D8261E56-178A-4A52-915B-788F9393951C"};
 inline constexpr Guid GeometricFunction{"1013A267-0E0E-428F-8816-5551F450D711"};
 inline constexpr Guid GeometricFunctionArguments{"562F6FF5-2351-42D1-B464-BA03DE92E7EF"};
+inline constexpr Guid PointSurfaceFunction{"90732E22-9D80-4BCD-9B3C-D7388F40216A"};
+inline constexpr Guid PointSurfaceFunctionArguments{"99E2F45A-41CF-42BF-99E0-205922ED5B7D"};
+inline constexpr Guid PansharpeningFunction{"09BF8DB7-1A82-4AD2-A366-AEE762487F75"};
+inline constexpr Guid PansharpeningFunctionArguments{"2954AA42-7EBE-4C9E-BFE7-F2A70F0BD086"};
+inline constexpr Guid RasterDescriptionFunction{"6727E1FB-3B5D-4CD5-8161-5F6D4DE08EF6"};
+inline constexpr Guid RasterDescriptionFunctionArguments{"0358B9D2-E8F9-4DCC-BDDB-6AA74D718336"};
+// Both take the raster itself for an argument: one band with at most 256 colours out of red, green and blue, and back.
+inline constexpr Guid RGBToColormapFunction{"465187C5-C8D4-462B-AF85-2B375DD7D7E6"};
+inline constexpr Guid ColormapToRGBFunction{"6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"};
 }  // namespace classes
 
 }  // namespace vexa

@@ -79,13 +79,17 @@ private:
             inputs_[0]->read(wanted[i], area, planes.subspan(i, end - i), resampling);
         }
     }
+    Colors colors(int32_t band) const override {
+        return colorsOf(*inputs_[0], bands_.at(static_cast<size_t>(band - 1)));
+    }
     const std::vector<int32_t> bands_;
 };
 
 // Who reads converts anyway; so only the shape is another.
-class ConvertedSource final : public DerivedSource {
+class DescribedSource final : public DerivedSource {
 public:
     using DerivedSource::DerivedSource;
+    Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -109,6 +113,10 @@ Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands) {
     return std::make_shared<SelectedBands>(std::move(shape), source, bands);
 }
 
+Pixels withShape(const Pixels& source, SourceShape shape) {
+    return std::make_shared<DescribedSource>(std::move(shape), std::vector{source});
+}
+
 Pixels inPixelType(const Pixels& source, rstPixelType type) {
     if (type < 0) return source;
     if (!isPixelType(type)) fail(E_INVALID_PIXEL_TYPE, "There is no pixel type " + std::to_string(type) + ".");
@@ -118,7 +126,7 @@ Pixels inPixelType(const Pixels& source, rstPixelType type) {
         same = same && band.type == type;
         if (band.type != type) band = {type, std::nullopt};  // a clamped value might meet that for NoData
     }
-    return same ? source : std::make_shared<ConvertedSource>(std::move(shape), std::vector{source});
+    return same ? source : withShape(source, std::move(shape));
 }
 
 }  // namespace vexa

@@ -3,16 +3,18 @@
 
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/computed_raster.h"
 
 namespace vexa {
 
-class DerivedSource : public PixelSource {
+class DerivedSource : public PixelSource, public ColoredSource {
 public:
     DerivedSource(SourceShape shape, std::vector<Pixels> inputs)
         : inputs_(std::move(inputs)), shape_(std::make_shared<const SourceShape>(std::move(shape))) {}
 
     std::shared_ptr<const SourceShape> shape() const final { return shape_; }
     uint64_t revision() const final;
+    Colors colors(int32_t) const override { return {}; }  // for functions that keep the values
 
 protected:
     const std::vector<Pixels> inputs_;
@@ -49,6 +51,7 @@ private:
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when the two don't meet
 
 Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands);  // from 1
+Pixels withShape(const Pixels& source, SourceShape shape);                    // of as many cells and bands
 Pixels inPixelType(const Pixels& source, rstPixelType type);                  // -1: as it is
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
 #include "platform/function_rasters/function_arguments.h"
 
-#include "platform/geometry/objects.h"
+#include "platform/raster_core/stored_raster.h"
 
 #include <atomic>
 
@@ -12,25 +12,6 @@ auto itemNamed(auto& items, std::string_view name) {
                         [&](const NamedArgument& item) { return equalNoCase(item.name, name); });
 }
 
-// A raster that was given another grid or pixel type than its dataset has would come back as another one.
-bool showsAll(IRaster* raster, const Ref<IRasterDataset>& dataset) {
-    Ref<IRaster> full;
-    const auto whole = dataset.query<IRasterDataset2>();
-    if (!whole || failed(whole->CreateFullRaster(full.out()))) return false;
-    const auto facts = [](IRaster* of) {
-        const auto properties = queryAs<IRasterProps>(of);
-        std::tuple<int32_t, int32_t, rstPixelType, Box2> all;
-        Ref<IEnvelope> extent;
-        check(properties->get_Width(&std::get<0>(all)));
-        check(properties->get_Height(&std::get<1>(all)));
-        check(properties->get_PixelType(&std::get<2>(all)));
-        check(properties->get_Extent(extent.out()));
-        std::get<3>(all) = boxOf(extent.get());
-        return all;
-    };
-    return facts(raster) == facts(full.get());
-}
-
 Variant storedForm(const Variant& value) {
     const Deeper here;  // a list may hold itself
     const Ref<IUnknown> object = value.object();
@@ -40,14 +21,8 @@ Variant storedForm(const Variant& value) {
             check(stored->Add(storedForm(Variant(item)).object().get()));
         return stored;
     }
-    auto dataset = object.query<IDataset>();
-    if (const auto raster = object.query<IRaster2>(); raster && !dataset) {
-        Ref<IRasterDataset> behind;
-        check(raster->get_RasterDataset(behind.out()));
-        if (!behind || !showsAll(object.query<IRaster>().get(), behind))
-            fail(E_FAIL, "A raster that isn't just what its dataset shows can't be stored as an argument.");
-        dataset = behind.query<IDataset>();
-    }
+    const auto dataset = object.query<IDataset>();
+    if (const auto raster = object.query<IRaster>(); raster && !dataset) return storableRaster(raster.get());
     if (!dataset) return value;
     Ref<IName> name;
     check(dataset->get_FullName(name.out()));

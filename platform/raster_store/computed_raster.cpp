@@ -4,6 +4,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <charconv>
 #include <map>
@@ -54,6 +55,7 @@ public:
         : owner_(owner),
           band_(band),
           shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
+          colors_(gdalColorsOf(isMask ? Colors() : colorsOf(*owner.source, band))),
           mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
         if (!isMask) poDS = &owner, nBand = band;
         nRasterXSize = owner.shape->grid.columns;
@@ -87,6 +89,8 @@ public:
         if (found) *found = mask_ && shape_.noData;
         return shape_.noData.value_or(0);
     }
+    GDALColorTable* GetColorTable() override { return mask_ && colors_.GetColorEntryCount() ? &colors_ : nullptr; }
+    GDALColorInterp GetColorInterpretation() override { return GetColorTable() ? GCI_PaletteIndex : GCI_Undefined; }
     GDALRasterBand* GetMaskBand() override { return mask_ ? mask_.get() : GDALRasterBand::GetMaskBand(); }
     int GetMaskFlags() override { return mask_ ? 0 : GMF_ALL_VALID; }
     bool IsMaskBand() const override { return !mask_; }
@@ -95,6 +99,7 @@ private:
     ComputedDataset& owner_;
     const int band_;
     const SourceBand shape_;
+    GDALColorTable colors_;
     const std::unique_ptr<ComputedBand> mask_;
 };
 
@@ -122,6 +127,12 @@ GDALDataset* open(GDALOpenInfo* info) {
 }
 
 }  // namespace
+
+Colors colorsOf(const PixelSource& source, int32_t band) {
+    if (const auto* file = dynamic_cast<const RasterSource*>(&source)) return file->colors(band);
+    const auto* colored = dynamic_cast<const ColoredSource*>(&source);
+    return colored ? colored->colors(band) : Colors();
+}
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     static uint64_t last = 0;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
+#include "platform/raster_store/raster_info.h"
 
 #include <string>
 #include <string_view>
@@ -14,6 +15,16 @@
 class GDALDataset;
 
 namespace vexa {
+
+// Answered by sources whose values stand for colours.
+class ColoredSource {
+public:
+    virtual Colors colors(int32_t band) const = 0;  // none: its values are no such
+
+protected:
+    ~ColoredSource() = default;
+};
+Colors colorsOf(const PixelSource& source, int32_t band);  // also of files
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source);  // another one each time
 bool isComputedRaster(std::string_view path);                          // whether it is such a name

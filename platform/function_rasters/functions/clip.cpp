@@ -33,6 +33,8 @@ public:
           area_(std::move(area)),
           keepsInside_(keepsInside) {}
 
+    Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
+
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {

@@ -1,0 +1,205 @@
+// Colours as values of one band with a palette, and back.
+//
+// An image of at most 256 colours keeps each of them. Of others the palette is found once, when the function is bound: the
+// colours of at most a million pixels are parted where they reach farthest, until there are 256 groups.
+#include "platform/function_rasters/raster_function.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+using Rgb = std::array<uint8_t, 3>;
+uint32_t keyOf(const Rgb& color) { return color[0] | uint32_t{color[1]} << 8 | uint32_t{color[2]} << 16; }
+
+class RgbOfPalette final : public DerivedSource {
+public:
+    RgbOfPalette(SourceShape shape, const Pixels& source, Colors colors)
+        : DerivedSource(std::move(shape), {source}), colors_(std::move(colors)) {}
+
+private:
+    // Values without a colour have no pixel.
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        // Between two values of a palette there is no colour; so mixing them means nothing.
+        const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+        const WorkPlanes indices(planes.first(1), PT_U16);
+        inputs_[0]->read(1, area, indices.planes(), picks ? resampling : Resampling::nearest);
+        const auto from = indices.planes()[0].as<uint16_t>();
+        for (size_t i = 0; i < planes.size(); ++i) {
+            static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};
+            const auto part = parts[static_cast<size_t>(first - 1) + i];
+            const auto to = planes[i].as<uint8_t>();
+            for (size_t at = 0; at < to.size(); ++at) {
+                const bool known = from.valid.isValid(at) && from.pixels[at] < colors_.size();
+                to.valid.put(at, known);
+                to.pixels[at] = known ? colors_[from.pixels[at]].*part : uint8_t{0};
+            }
+        }
+    }
+    const Colors colors_;
+};
+
+class ColormapToRGBFunction final : public RasterFunction<ColormapToRGBFunction> {
+public:
+    static constexpr Guid clsid = classes::ColormapToRGBFunction;
+    static constexpr auto className = "ColormapToRGBFunction";
+
+    static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels source = inputs.raster();
+        Colors colors = colorsOf(*source, 1);
+        if (colors.empty()) fail(E_INVALIDARG, "The raster has no colour map.");
+        SourceShape shape = *source->shape();
+        shape.bands.assign(3, {PT_U8, std::nullopt});
+        return std::make_shared<RgbOfPalette>(std::move(shape), source, std::move(colors));
+    }
+};
+REGISTER_CLASS(ColormapToRGBFunction);
+
+// Groups of colours as ranges of one list.
+std::vector<Rgb> dividedColors(std::vector<std::pair<Rgb, size_t>> all, size_t most) {
+    struct Group {
+        size_t first, last;
+        int reach = 0;  // of the part of the colour that differs most
+        size_t part = 0;
+    };
+    const auto measured = [&](size_t first, size_t last) {
+        Group group{first, last};
+        for (size_t part = 0; part < 3; ++part) {
+            const auto [low, high] = std::minmax_element(
+                all.begin() + static_cast<ptrdiff_t>(first), all.begin() + static_cast<ptrdiff_t>(last),
+                [&](const auto& a, const auto& b) { return a.first[part] < b.first[part]; });
+            if (const int reach = high->first[part] - low->first[part]; reach > group.reach)
+                group.reach = reach, group.part = part;
+        }
+        return group;
+    };
+    std::vector<Group> groups{measured(0, all.size())};
+    while (groups.size() < most) {
+        const auto widest = std::ranges::max_element(groups, {}, &Group::reach);
+        if (widest->reach == 0) break;
+        const Group group = *widest;
+        const auto begin = all.begin() + static_cast<ptrdiff_t>(group.first),
+                   end = all.begin() + static_cast<ptrdiff_t>(group.last);
+        std::sort(begin, end, [&](const auto& a, const auto& b) {
+            return std::pair(a.first[group.part], a.first) < std::pair(b.first[group.part], b.first);
+        });
+        const size_t middle = (group.first + group.last) / 2;
+        *widest = measured(group.first, middle);
+        groups.push_back(measured(middle, group.last));
+    }
+    std::vector<Rgb> palette;
+    for (const Group& group : groups) {
+        std::array<double, 3> sum{};
+        double count = 0;
+        for (size_t i = group.first; i < group.last; ++i) {
+            for (size_t part = 0; part < 3; ++part)
+                sum[part] += static_cast<double>(all[i].first[part]) * static_cast<double>(all[i].second);
+            count += static_cast<double>(all[i].second);
+        }
+        palette.push_back({static_cast<uint8_t>(sum[0] / count + 0.5), static_cast<uint8_t>(sum[1] / count + 0.5),
+                           static_cast<uint8_t>(sum[2] / count + 0.5)});
+    }
+    return palette;
+}
+
+class PaletteOfRgb final : public DerivedSource {
+public:
+    PaletteOfRgb(SourceShape shape, const Pixels& source, std::vector<Rgb> palette)
+        : DerivedSource(std::move(shape), {source}), palette_(std::move(palette)), nearest_(size_t{1} << 18) {
+        for (size_t i = 0; i < palette_.size(); ++i) exact_.emplace(keyOf(palette_[i]), static_cast<uint8_t>(i));
+        for (size_t i = 0; i < nearest_.size(); ++i)
+            nearest_[i] =
+                nearestTo({static_cast<uint8_t>((i & 63) * 4 + 2), static_cast<uint8_t>((i >> 6 & 63) * 4 + 2),
+                           static_cast<uint8_t>((i >> 12) * 4 + 2)});
+    }
+    Colors colors(int32_t) const override {
+        Colors colors;
+        for (const Rgb& color : palette_) colors.push_back({color[0], color[1], color[2]});
+        return colors;
+    }
+
+private:
+    void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const std::array like{planes[0], planes[0], planes[0]};
+        const WorkPlanes colors(like, PT_U8);
+        inputs_[0]->read(1, area, colors.planes(), resampling);
+        const std::span<const Plane> from = colors.planes();
+        const auto to = planes[0].as<uint8_t>();
+        Rgb last = palette_[0];
+        uint8_t index = 0;
+        for (size_t at = 0; at < to.size(); ++at) {
+            const Rgb color{from[0].as<uint8_t>().pixels[at], from[1].as<uint8_t>().pixels[at],
+                            from[2].as<uint8_t>().pixels[at]};
+            if (color != last) index = indexOf(color), last = color;
+            to.pixels[at] = index;
+        }
+        to.valid.copy(0, from[0].valid, 0, to.size());
+        to.valid.keepCommon(from[1].valid);
+        to.valid.keepCommon(from[2].valid);
+    }
+    uint8_t indexOf(const Rgb& color) const {
+        if (const auto found = exact_.find(keyOf(color)); found != exact_.end()) return found->second;
+        return nearest_[size_t{color[0]} >> 2 | size_t{color[1]} >> 2 << 6 | size_t{color[2]} >> 2 << 12];
+    }
+    uint8_t nearestTo(const Rgb& color) const {
+        size_t best = 0;
+        int least = INT_MAX;
+        for (size_t i = 0; i < palette_.size() && least > 0; ++i) {
+            int distance = 0;
+            for (size_t part = 0; part < 3; ++part) {
+                const int apart = color[part] - palette_[i][part];
+                distance += apart * apart;
+            }
+            if (distance < least) least = distance, best = i;
+        }
+        return static_cast<uint8_t>(best);
+    }
+
+    const std::vector<Rgb> palette_;
+    std::unordered_map<uint32_t, uint8_t> exact_;
+    std::vector<uint8_t> nearest_;  // for colours that aren't in the palette, by their upper six bits
+};
+
+class RGBToColormapFunction final : public RasterFunction<RGBToColormapFunction> {
+public:
+    static constexpr Guid clsid = classes::RGBToColormapFunction;
+    static constexpr auto className = "RGBToColormapFunction";
+
+    static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels source = inputs.raster();
+        SourceShape shape = *source->shape();
+        if (shape.bands.size() < 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
+        std::vector<Rgb> palette = paletteOf(*source, shape.grid);
+        shape.bands = {{PT_U8, std::nullopt}};
+        return std::make_shared<PaletteOfRgb>(std::move(shape), source, std::move(palette));
+    }
+
+private:
+    static std::vector<Rgb> paletteOf(const PixelSource& source, const GridGeometry& grid) {
+        const OwnedPlane size(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_U8);
+        const std::array like{size.plane(), size.plane(), size.plane()};
+        const WorkPlanes colors(like, PT_U8);
+        source.read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, colors.planes());
+        const std::span<const Plane> seen = colors.planes();
+        std::unordered_map<uint32_t, size_t> counts;
+        for (size_t i = 0; i < size.plane().size(); ++i)
+            if (seen[0].valid.isValid(i) && seen[1].valid.isValid(i) && seen[2].valid.isValid(i))
+                ++counts[keyOf({seen[0].as<uint8_t>().pixels[i], seen[1].as<uint8_t>().pixels[i],
+                                seen[2].as<uint8_t>().pixels[i]})];
+        if (counts.empty()) return {{0, 0, 0}};
+        std::vector<std::pair<Rgb, size_t>> all;
+        for (const auto& [key, count] : counts)
+            all.push_back(
+                {{static_cast<uint8_t>(key), static_cast<uint8_t>(key >> 8), static_cast<uint8_t>(key >> 16)}, count});
+        std::ranges::sort(all);  // the table above has no order that one could rely on
+        return dividedColors(std::move(all), 256);
+    }
+};
+REGISTER_CLASS(RGBToColormapFunction);
+
+}  // namespace
+}  // namespace vexa
