@@ -12,6 +12,10 @@ uint64_t DerivedSource::revision() const {
     return last;
 }
 
+bool DerivedSource::isSerial() const {
+    return std::ranges::any_of(inputs_, [](const Pixels& input) { return input->isSerial(); });
+}
+
 SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std::move(source)) {
     const auto own = source_->shape();
     if (own->reference.isKnown() && target.reference.isKnown() && !(own->reference == target.reference))

@@ -14,6 +14,8 @@ public:
 
     std::shared_ptr<const SourceShape> shape() const final { return shape_; }
     uint64_t revision() const final;
+    bool isSerial() const final;
+    bool isCostly() const final { return true; }
     Colors colors(int32_t) const override { return {}; }  // for functions that keep the values
 
 protected:

@@ -1,5 +1,6 @@
 // Chains as hosts build them, against plain loops over the pixels that they are made of.
 #include <vexa/function_raster.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -357,6 +358,100 @@ TEST_F(FunctionRasters, VariablesOfATemplateTakeTheValuesOfTheDataset) {
         EXPECT_EQ(differences(*pixelsBehind(Variant(dataset)), 50, 100, 1, [&](int, Coord) { return Value(value); }),
                   0);
     }
+}
+
+// 216 colours fit a palette; of a ramp with many more each pixel gets one that is near.
+TEST_F(FunctionRasters, ColoursBecomeAPaletteAndComeBack) {
+    const Sample blocks{
+        {500000, 4600000, 10, 10, 120, 90}, PT_U8, [](int band, int x, int y) {
+            return x == 7 ? Value() : Value(band == 1 ? x / 20 * 50.f : band == 2 ? y / 15 * 50.f : (x + y) % 6 * 50.f);
+        }};
+    const Sample ramp{{500000, 4600000, 10, 10, 120, 90}, PT_U8, [](int band, int x, int y) {
+                          return Value(band == 1 ? x * 2.f : band == 2 ? y * 2.f : static_cast<float>(x + y));
+                      }};
+    for (const auto& [sample, most] : {std::pair(blocks, 0.f), {ramp, 24.f}}) {
+        const auto palette = datasetOf(classes::RGBToColormapFunction, write("colours.tif", sample, 3));
+        EXPECT_EQ(pixelsBehind(Variant(palette))->shape()->bands.size(), 1u);
+        Ref<IDataset> copy;
+        ASSERT_EQ(palette.query<ISaveAs>()->SaveAs(Bstr(path("palette.tif")), nullptr, Bstr("TIFF"), copy.out()), S_OK);
+        for (const Ref<IUnknown>& one : {Ref<IUnknown>(palette), Ref<IUnknown>(copy)}) {
+            const Pixels back = pixelsBehind(Variant(datasetOf(classes::ColormapToRGBFunction, one)));
+            const OwnedPlane read(120, 90, PT_F32);
+            float farthest = 0;
+            for (int band = 1; band <= 3; ++band) {
+                back->read(band, {0, 0, 120, 90}, read.plane());
+                const auto view = read.plane().as<float>();
+                for (int y = 0; y < 90; ++y)
+                    for (int x = 0; x < 120; ++x) {
+                        const Value value = sample.at(band, x, y);
+                        EXPECT_EQ(view.isValid(x, y), value.has_value());
+                        if (value) farthest = std::max(farthest, std::abs(*value - view.at(x, y)));
+                    }
+            }
+            EXPECT_LE(farthest, most);
+        }
+        copy = nullptr;
+        std::filesystem::remove(path("palette.tif"));
+        std::filesystem::remove(path("colours.tif"));
+    }
+}
+
+TEST_F(FunctionRasters, SurfacesMeetTheirPoints) {
+    const auto heightAt = [](Coord p) { return 0.25 * p.x - 0.5 * p.y + 7; };
+    Shape points{.kind = ShapeKind::multipoint};
+    for (const Coord p : {Coord{0, 0}, {100, 0}, {100, 100}, {0, 100}, {35, 45}, {65, 25}, {55, 75}}) {
+        points.points.push_back(p);
+        points.z.push_back(heightAt(p));
+    }
+    const auto info = create<IRasterInfoEdit>(classes::RasterInfo);
+    check(info->put_CellSize(newPnt(10, 10).get()));
+    check(info->putref_Extent(newEnvelope({0, 0, 100, 100}).get()));
+    for (const int32_t method :
+         {SurfaceNearDistance, SurfaceTriangles, SurfaceNaturalNeighbor, SurfaceInverseDistance}) {
+        SCOPED_TRACE(method);
+        const auto arguments = create<IPointSurfaceFunctionArguments>(classes::PointSurfaceFunctionArguments);
+        check(arguments->putref_Geometry(newGeometry(points).get()));
+        check(arguments->put_Method(method));
+        check(arguments->put_SearchDistance(20));
+        check(arguments->putref_RasterInfo(info.query<IRasterInfo>().get()));
+        const OwnedPlane read(10, 10, PT_F32);
+        pixelsBehind(Variant(datasetOf(classes::PointSurfaceFunction, arguments)))
+            ->read(1, {0, 0, 10, 10}, read.plane());
+        const auto view = read.plane().as<float>();
+        const bool isPlane = method == SurfaceTriangles || method == SurfaceNaturalNeighbor;
+        EXPECT_EQ(view.valid.allValid(), method != SurfaceNearDistance);
+        for (int y = 0; isPlane && y < 10; ++y)
+            for (int x = 0; x < 10; ++x) EXPECT_NEAR(view.at(x, y), heightAt({x * 10 + 5.0, 95.0 - y * 10}), 1e-4);
+        EXPECT_FLOAT_EQ(view.at(3, 5), static_cast<float>(heightAt({35, 45})));  // the place of a point
+    }
+}
+
+// The pixels stay, and the dataset tells where they lie; a raster over it shows them there.
+TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
+    const auto shift = create<IPlanarAffine>(classes::PlanarAffine);
+    check(shift->Move(1000, -500));
+    const auto xform = create<IGeometricXform>(classes::GeometricXform);
+    check(xform->putref_Transformation(shift.get()));
+    const auto place = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
+    check(place->putref_Raster(write("heights.tif", heights, 1).get()));
+    check(place->putref_GeodataXform(xform.get()));
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(datasetOf(classes::GeometricFunction, place).get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
+    const auto dataset = datasetOf(classes::BandExtractionFunction, selection);  // it lies where its raster does
+
+    Ref<IEnvelope> extent;
+    check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
+    EXPECT_EQ(boxOf(extent.get()), (Box2{501000, 4598200, 502500, 4599500}));
+    Ref<IRaster> raster;
+    ASSERT_EQ(dataset->CreateFullRaster(raster.out()), S_OK);
+    const Pixels shown = pixelsOf(raster.get()).source;
+    EXPECT_EQ(shown->shape()->grid.left, 501000);
+    EXPECT_EQ(differences(*shown, 150, 130, 1,
+                          [](int band, Coord p) {
+                              return heights.in(band, {p.x - 1000, p.y + 500});
+                          }),
+              0);
 }
 
 TEST_F(FunctionRasters, RefuseWhatIsNoChain) {

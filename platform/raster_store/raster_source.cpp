@@ -258,6 +258,15 @@ uint64_t RasterSource::revision() const {
     return computed ? std::max(computed->revision(), state_->revision.load()) : state_->revision.load();
 }
 
+bool RasterSource::isSerial() const {
+    const auto computed = state_->computedPixels();
+    return computed && computed->isSerial();
+}
+bool RasterSource::isCostly() const {
+    const auto computed = state_->computedPixels();
+    return computed && computed->isCostly();
+}
+
 void RasterSource::refresh() {
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->renew();

@@ -66,6 +66,8 @@ public:
     // The file was changed behind this object's back: looks at it again.
     void refresh();
     uint64_t revision() const override;  // none that another source has
+    bool isSerial() const override;      // what is computed may be
+    bool isCostly() const override;
 
     // For this folder: work on a handle of its own.
     void use(const std::function<void(GDALDataset&)>& work) const;
