@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/raster_core/vectorized.h"
+#include "xform/control_points.h"
 
 #include <Eigen/QR>
 
@@ -12,7 +13,6 @@
 namespace vexa {
 namespace {
 
-constexpr HRESULT E_TOO_FEW_POINTS = static_cast<HRESULT>(0x80048034);
 constexpr size_t terms = 20;
 
 // The published order; x is the longitude, y the latitude, z the height, all brought to about -1 to 1.
