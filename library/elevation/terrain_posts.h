@@ -9,6 +9,7 @@
 #include "elevation/large_pages.h"
 
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/vector3.h"
 #include "platform/raster_core/grid_geometry.h"
 
 #include <algorithm>
@@ -16,8 +17,6 @@
 #include <vector>
 
 namespace vexa {
-
-using Vector3 = std::array<double, 3>;
 
 // What the posts of a row have in common, and what those of a column have. Numbers are doubles or vectors of floats.
 template<class Number> struct PostRow {

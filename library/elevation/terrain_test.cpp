@@ -65,22 +65,16 @@ TEST(TerrainPosts, heightsAreThoseOfTheTriangles) {
     }
 }
 
-Vector3 difference(const Vector3& a, const Vector3& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
-double product(const Vector3& a, const Vector3& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
-Vector3 normal(const Vector3& a, const Vector3& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-
 // The distance to a triangle, and how far inside the ray goes through it: below 0 it passes by.
 std::pair<double, double> distanceTo(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& origin,
                                      const Vector3& direction) {
-    const Vector3 up = normal(difference(b, a), difference(c, a));
-    const double distance = product(difference(a, origin), up) / product(direction, up);
+    const Vector3 up = cross(minus(b, a), minus(c, a));
+    const double distance = dot(minus(a, origin), up) / dot(direction, up);
     const Vector3 point{origin[0] + distance * direction[0], origin[1] + distance * direction[1],
                         origin[2] + distance * direction[2]};
     double inside = infinity;
     for (const auto& [from, to] : {std::pair{a, b}, {b, c}, {c, a}})
-        inside = std::min(inside, product(normal(difference(to, from), difference(point, from)), up) / product(up, up));
+        inside = std::min(inside, dot(cross(minus(to, from), minus(point, from)), up) / dot(up, up));
     return {distance, inside};
 }
 
@@ -142,8 +136,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
                                       grid.centreOf(0, 0).y - (row + part.y) * grid.cellHeight};
                     const Vector3 above = posts.toLocal(toGeocentric({place.x, place.y, 3000})),
                                   below = posts.toLocal(toGeocentric({place.x, place.y, 2999}));
-                    ASSERT_NEAR(tree.nearest(above, difference(below, above), infinity), 3000 - posts.heightAt(place),
-                                1e-3);
+                    ASSERT_NEAR(tree.nearest(above, minus(below, above), infinity), 3000 - posts.heightAt(place), 1e-3);
                 }
     }
 }
@@ -157,10 +150,10 @@ TEST(TerrainHelper, tellsWhatIsBelowAndWhatIsHidden) {
     EXPECT_TRUE(ground.IsBelowTerrain(above(middle, -1)));
     EXPECT_FALSE(ground.IsBelowTerrain(above(middle, 1)));
     EXPECT_FALSE(ground.IsBelowTerrain(above({20, 46}, -1000)));
-    EXPECT_NEAR(difference(ground.GetSurfacePoint(middle), above(middle, 0))[2], 0, 1e-6);
+    EXPECT_NEAR(minus(ground.GetSurfacePoint(middle), above(middle, 0))[2], 0, 1e-6);
     EXPECT_TRUE(std::isnan(ground.GetSurfacePoint({20, 46})[1]));
 
-    const Geocentric from = above(middle, 500), through = difference(above(middle, -10), from);
+    const Geocentric from = above(middle, 500), through = minus(above(middle, -10), from);
     EXPECT_TRUE(ground.IsOccluded(from, through, 1));
     EXPECT_FALSE(ground.IsOccluded(from, through, 0.9));
     EXPECT_FALSE(ground.IsOccluded(from, through, 0));
@@ -175,11 +168,11 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     const TerrainHelper ground({hills(grid, false, 0), {300, 700}});
     const Coord middle = grid.extent().centre();
     const Geocentric camera = toGeocentric({middle.x, middle.y, 2500}),
-                     down = difference(toGeocentric({middle.x, middle.y, 0}), camera),
-                     east = difference(toGeocentric({middle.x + 0.001, middle.y, 2500}), camera),
-                     up = difference({0, 0, 0}, down), north = normal(up, east);
+                     down = minus(toGeocentric({middle.x, middle.y, 0}), camera),
+                     east = minus(toGeocentric({middle.x + 0.001, middle.y, 2500}), camera),
+                     up = minus({0, 0, 0}, down), north = cross(up, east);
     const auto scaled = [](Geocentric a, double length) {
-        const double by = length / std::sqrt(product(a, a));
+        const double by = length / std::sqrt(dot(a, a));
         return Geocentric{a[0] * by, a[1] * by, a[2] * by};
     };
     const auto sum = [](const Geocentric& a, const Geocentric& b) {
@@ -197,9 +190,9 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     for (size_t i = 0; i < outline.size(); ++i) {
         const Geodetic place = toGeodetic(outline[i]);
         EXPECT_NEAR(place.height, ground.GetHeight({place.longitude, place.latitude}), 0.01);
-        const Vector3 step = difference(outline[(i + 1) % outline.size()], outline[i]);
-        length += std::sqrt(product(step, step));
-        EXPECT_LT(std::sqrt(product(step, step)), 60) << i;
+        const Vector3 step = minus(outline[(i + 1) % outline.size()], outline[i]);
+        length += std::sqrt(dot(step, step));
+        EXPECT_LT(std::sqrt(dot(step, step)), 60) << i;
     }
     EXPECT_NEAR(length, 3600 * 1.0, 200);
 

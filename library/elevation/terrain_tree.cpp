@@ -262,12 +262,6 @@ template<size_t bytes, size_t axis> INLINE Meeting scan(const Ground& ground, co
     }
 }
 
-Vector3 minus(const Vector3& a, const Vector3& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
-double dot(const Vector3& a, const Vector3& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
-Vector3 cross(const Vector3& a, const Vector3& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-
 // Where the ray goes through the plane of the triangle that it met.
 double exactly(const Meeting& met, const TerrainPosts& posts, const Vector3& origin, const Vector3& direction) {
     const auto post = [&](int32_t down, int32_t right) {

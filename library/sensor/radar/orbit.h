@@ -4,19 +4,12 @@
 #pragma once
 
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/vector3.h"
 
 #include <span>
 #include <vector>
 
 namespace vexa {
-
-inline double dot(const Geocentric& a, const Geocentric& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
-inline Geocentric minus(const Geocentric& a, const Geocentric& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
-inline Geocentric cross(const Geocentric& a, const Geocentric& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-inline Geocentric scaled(const Geocentric& a, double by) { return {a[0] * by, a[1] * by, a[2] * by}; }
-inline double lengthOf(const Geocentric& a) { return std::sqrt(dot(a, a)); }
 
 class Orbit {
 public:

@@ -1,6 +1,8 @@
 // SPOT-5 scenes of level 1A, by the orbit, attitude and look angles that their metadata tell.
 #include "sensor/satellite/scanner_part.h"
 
+#include "platform/geometry/vector3.h"
+
 namespace vexa {
 namespace {
 
@@ -114,15 +116,6 @@ struct Spot5State : ScannerState {
             return c[0] + c[1] * p + c[2] * l + c[3] * p * l + c[4] * p * p + c[5] * l * l;
         };
         return {value(rpc) - colOffset, -(value(rlc) - rowOffset)};
-    }
-
-private:
-    static Geocentric unit(const Geocentric& v) {
-        const double length = std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
-        return {v[0] / length, v[1] / length, v[2] / length};
-    }
-    static Geocentric cross(const Geocentric& a, const Geocentric& b) {
-        return {a[1] * b[2] - b[1] * a[2], a[2] * b[0] - b[2] * a[0], a[0] * b[1] - b[0] * a[1]};
     }
 };
 
