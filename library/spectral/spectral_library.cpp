@@ -102,6 +102,13 @@ public:
         if (found == sets_.end()) fail(E_FAIL, "The sensor of " + spectrum.name + " isn't in the library.");
         return static_cast<size_t>(found - sets_.begin());
     }
+    // Records that were cut off are found here: whoever has thousands of them needs the name.
+    const std::vector<double>& wavelengthsOf(const Spectrum& spectrum, size_t sensor) const {
+        const std::vector<double>& wavelengths = sets_[sensor].wavelengths;
+        if (spectrum.values.size() != wavelengths.size())
+            fail(E_FAIL, spectrum.name + " hasn't as many values as its sensor has bands.");
+        return wavelengths;
+    }
     size_t size() const { return sets_.size(); }
     const BandSet& operator[](size_t i) const { return sets_[i]; }
 
@@ -118,9 +125,9 @@ void resample(Library& library, const BandLimits& limits, int32_t units, const G
     for (Sample& sample : library.samples) {
         Spectrum spectrum = valueOf(sample.object.get());
         const size_t sensor = known.size() == 1 ? 0 : known.indexOf(spectrum);  // a single one serves all
+        const std::vector<double>& wavelengths = known.wavelengthsOf(spectrum, sensor);
         std::optional<BandResampler>& resampler = resamplers[sensor];
-        if (!resampler)
-            resampler.emplace(known[sensor].wavelengths, unitFactor(known[sensor].units, units), limits, method);
+        if (!resampler) resampler.emplace(wavelengths, unitFactor(known[sensor].units, units), limits, method);
         sample.object =
             newSample({{newGuid(), std::move(spectrum.name), {}}, id, resampler->resample(spectrum.values)});
     }
@@ -134,9 +141,8 @@ void removeContinua(Library& library) {
     for (Sample& sample : library.samples) {
         if (sample.withoutContinuum) continue;
         Spectrum spectrum = valueOf(sample.object.get());
-        const std::vector<double>& wavelengths = known[known.indexOf(spectrum)].wavelengths;
-        if (wavelengths.size() < 2 || spectrum.values.size() != wavelengths.size())
-            fail(E_FAIL, spectrum.name + " hasn't as many values as its sensor has bands, or fewer than two.");
+        const std::vector<double>& wavelengths = known.wavelengthsOf(spectrum, known.indexOf(spectrum));
+        if (wavelengths.size() < 2) fail(E_FAIL, spectrum.name + " has fewer than two values.");
         sample = {newSample({{newGuid(), std::move(spectrum.name), {}},
                              spectrum.sensorId,
                              removeContinuum(spectrum.values, wavelengths)}),
