@@ -1,0 +1,238 @@
+#include "mosaic/mosaic_source.h"
+
+#include "mosaic/overlap.h"
+#include "mosaic/seams.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+const SourceBand& bandOf(const SourceBands& image, const SourceShape& shape, int32_t band) {
+    return shape.bands.at(static_cast<size_t>(image.first - 1 + band));
+}
+
+void clear(const Plane& plane) {
+    std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+    plane.valid.clearAll();
+}
+
+class Planes {
+public:
+    Planes(std::span<const Plane> like, int32_t width, int32_t height) {
+        for (const Plane& plane : like) views_.push_back(own_.emplace_back(width, height, plane.type).plane());
+    }
+    std::span<const Plane> all() const { return views_; }
+
+private:
+    std::vector<OwnedPlane> own_;
+    std::vector<Plane> views_;
+};
+
+}  // namespace
+
+// Columns and rows of a plane within which an image lies; its outermost cells may be empty.
+struct MosaicSource::Part {
+    const Image* image;
+    int32_t x, y, width, height;
+
+    bool isFilledIn(const Plane& plane) const {
+        for (int32_t row = y; row < y + height; ++row) {
+            const size_t from = static_cast<size_t>(row) * static_cast<size_t>(plane.width) + static_cast<size_t>(x),
+                         end = from + static_cast<size_t>(width);
+            if (plane.valid.nextInvalid(from, end) < end) return false;
+        }
+        return true;
+    }
+    void read(int32_t first, const CellArea& area, int32_t columns, int32_t rows, std::span<const Plane> planes,
+              Resampling resampling) const {
+        const double stepX = area.columns / columns, stepY = area.rows / rows;
+        image->pixels.source->read(
+            image->pixels.first - 1 + first,
+            {area.column + x * stepX - static_cast<double>(image->place.column),
+             area.row + y * stepY - static_cast<double>(image->place.row), width * stepX, height * stepY},
+            planes, resampling);
+    }
+};
+
+SourceShape shapeOfAll(std::span<const SourceBands> images) {
+    if (images.empty()) fail(E_INVALIDARG, "There is no image to make a mosaic of.");
+    SourceShape all;
+    Box2 extent;
+    for (const SourceBands& image : images) {
+        const std::shared_ptr<const SourceShape> shape = image.source->shape();
+        extent.add(shape->grid.extent());
+        if (&image == &images.front()) {
+            all = {shape->grid, shape->reference, {}, shape->levels};
+            for (int32_t i = 0; i < image.count; ++i) all.bands.push_back(bandOf(image, *shape, i));
+            continue;
+        }
+        if (static_cast<size_t>(image.count) != all.bands.size())
+            fail(E_INVALIDARG, "The images of a mosaic have the same number of bands.");
+        for (int32_t i = 0; i < image.count; ++i) {
+            const SourceBand& band = bandOf(image, *shape, i);
+            SourceBand& whole = all.bands[static_cast<size_t>(i)];
+            whole.type = typeHolding(whole.type, band.type);
+            if (!sameNoData(whole.noData, band.noData)) whole.noData.reset();  // a pixel, elsewhere
+        }
+        std::erase_if(all.levels, [&](double level) {
+            return std::find(shape->levels.begin(), shape->levels.end(), level) == shape->levels.end();
+        });
+    }
+    all.grid = GridGeometry::fitted(extent, all.grid.cellWidth, all.grid.cellHeight);
+    return all;
+}
+
+MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, Overlap overlap, double blendWidth)
+    : shape_(std::make_shared<const SourceShape>(std::move(shape))), overlap_(overlap), blendWidth_(blendWidth) {
+    const GridGeometry& grid = shape_->grid;
+    for (SourceBands& image : images) {
+        const GridGeometry own = image.source->shape()->grid;
+        if (static_cast<size_t>(image.count) != shape_->bands.size())
+            fail(E_INVALIDARG, "An image hasn't as many bands as the mosaic.");
+        if (std::abs(own.cellWidth / grid.cellWidth - 1) * own.columns > 0.1 ||
+            std::abs(own.cellHeight / grid.cellHeight - 1) * own.rows > 0.1)
+            fail(E_INVALIDARG, "An image hasn't the cells of the mosaic.");
+        const Coord corner = grid.cellsAt({own.left, own.top});
+        images_.push_back({std::move(image), {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows}});
+    }
+}
+
+bool MosaicSource::isSerial() const {
+    return std::any_of(images_.begin(), images_.end(),
+                       [](const Image& image) { return image.pixels.source->isSerial(); });
+}
+
+uint64_t MosaicSource::revision() const {
+    uint64_t last = 0;
+    for (const Image& image : images_) last = std::max(last, image.pixels.source->revision());
+    return last;
+}
+
+std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int32_t width, int32_t height) const {
+    const auto across = [](double from, double length, int32_t cells, int64_t start, int64_t size) {
+        const double step = length / cells, first = (static_cast<double>(start) - from) / step,
+                     end = first + static_cast<double>(size) / step;
+        const auto cell = [&](double at) { return static_cast<int32_t>(std::clamp<double>(at, 0, cells)); };
+        return std::pair(cell(std::floor(first + 1e-9)), cell(std::ceil(end - 1e-9)));
+    };
+    std::vector<Part> parts;
+    for (const Image& image : images_) {
+        const auto [left, right] = across(area.column, area.columns, width, image.place.column, image.place.columns);
+        const auto [top, bottom] = across(area.row, area.rows, height, image.place.row, image.place.rows);
+        if (left < right && top < bottom) parts.push_back({&image, left, top, right - left, bottom - top});
+    }
+    return parts;
+}
+
+void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                              Resampling resampling) const {
+    switch (overlap_) {
+        case Overlap::first:
+        case Overlap::last: return readOnTop(first, area, planes, resampling);
+        case Overlap::blend: return readBlended(first, area, planes, resampling);
+        default: return readMerged(first, area, planes, resampling);
+    }
+}
+
+// From the top down: what is hidden isn't even read.
+void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                             Resampling resampling) const {
+    const int32_t width = planes[0].width, height = planes[0].height;
+    std::vector<Part> parts = partsIn(area, width, height);
+    if (overlap_ == Overlap::last) std::reverse(parts.begin(), parts.end());
+    if (!parts.empty() && parts[0].width == width && parts[0].height == height)
+        parts[0].read(first, area, width, height, planes, resampling), parts.erase(parts.begin());
+    else
+        for (const Plane& plane : planes) clear(plane);
+    for (const Part& part : parts) {
+        if (std::all_of(planes.begin(), planes.end(), [&](const Plane& plane) { return part.isFilledIn(plane); }))
+            continue;
+        const Planes own(planes, part.width, part.height);
+        part.read(first, area, width, height, own.all(), resampling);
+        for (size_t i = 0; i < planes.size(); ++i)
+            visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
+                mergePlane(own.all()[i].as<T>(), whole, part.x, part.y, [](size_t, T*, const T*, size_t) {});
+            });
+    }
+}
+
+void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                              Resampling resampling) const {
+    const int32_t width = planes[0].width, height = planes[0].height;
+    for (const Plane& plane : planes) {
+        if (isComplex(plane.type) && overlap_ != Overlap::mean && overlap_ != Overlap::sum)
+            fail(E_NOTIMPL, "Of complex pixels none is the least or the greatest.");
+        clear(plane);
+    }
+    std::vector<std::vector<uint8_t>> counts(planes.size());  // of the pixels in a mean
+    for (const Part& part : partsIn(area, width, height)) {
+        const Planes own(planes, part.width, part.height);
+        part.read(first, area, width, height, own.all(), resampling);
+        for (size_t i = 0; i < planes.size(); ++i)
+            visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
+                const auto merge = [&](auto&& both) { mergePlane(own.all()[i].as<T>(), whole, part.x, part.y, both); };
+                const auto merged = [&](auto&& rule) {
+                    merge([&](size_t, T* old, const T* next, size_t count) {
+                        for (size_t k = 0; k < count; ++k) old[k] = rule(old[k], next[k]);
+                    });
+                };
+                switch (overlap_) {
+                    case Overlap::least: return merged([](T old, T next) { return next < old ? next : old; });
+                    case Overlap::greatest: return merged([](T old, T next) { return next > old ? next : old; });
+                    case Overlap::sum:
+                        return merged(
+                            [range = rangeOf(planes[i].type)](T old, T next) { return summed(old, next, range); });
+                    default: break;
+                }
+                if (counts[i].empty()) counts[i].assign(planes[i].size(), 1);
+                const auto each = static_cast<size_t>(whole.elements);
+                merge([&](size_t at, T* old, const T* next, size_t count) {
+                    uint8_t* counted = counts[i].data() + at;
+                    for (size_t k = 0; k < count; k += each, ++counted) {
+                        for (size_t e = k; e < k + each; ++e) old[e] = meanWith(old[e], next[e], *counted);
+                        if (*counted < mostCounted) ++*counted;
+                    }
+                });
+            });
+    }
+}
+
+// Seams just outside of the window reach into it, so it is read with a margin.
+void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                               Resampling resampling) const {
+    const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height;
+    const double zoneX = std::max(blendWidth_ / stepX, 1e-3), zoneY = std::max(blendWidth_ / stepY, 1e-3);
+    const auto marginX = static_cast<int32_t>(std::ceil(zoneX)) + 1,
+               marginY = static_cast<int32_t>(std::ceil(zoneY)) + 1;
+    const int32_t width = planes[0].width + 2 * marginX, height = planes[0].height + 2 * marginY;
+    const CellArea around{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX, height * stepY};
+    const std::vector<Part> parts = partsIn(around, width, height);
+    if (parts.size() < 2) return readOnTop(first, area, planes, resampling);
+    const Planes all(planes, width, height);
+    for (const Plane& plane : all.all()) clear(plane);
+    for (const Part& part : parts) {
+        const Planes own(planes, part.width, part.height);
+        part.read(first, around, width, height, own.all(), resampling);
+        for (size_t i = 0; i < planes.size(); ++i) {
+            const Plane &image = own.all()[i], &whole = all.all()[i];
+            const std::vector<double> weights = seamWeights(image, whole, part.x, part.y, zoneX, zoneY);
+            visitPlane(whole, [&]<class T>(const PlaneView<T>& target) {
+                const auto each = static_cast<size_t>(target.elements);
+                mergePlane(image.as<T>(), target, part.x, part.y, [&](size_t at, T* old, const T* next, size_t count) {
+                    if (weights.empty()) return static_cast<void>(std::memcpy(old, next, count * sizeof(T)));
+                    const size_t row = at / static_cast<size_t>(width) - static_cast<size_t>(part.y),
+                                 column = at % static_cast<size_t>(width) - static_cast<size_t>(part.x);
+                    const double* weight = weights.data() + row * static_cast<size_t>(part.width) + column;
+                    for (size_t k = 0; k < count; ++k) old[k] = blended(old[k], next[k], weight[k / each]);
+                });
+            });
+        }
+    }
+    for (size_t i = 0; i < planes.size(); ++i)
+        copyPart(all.all()[i], marginX, marginY, planes[i], 0, 0, planes[i].width, planes[i].height);
+}
+
+}  // namespace vexa

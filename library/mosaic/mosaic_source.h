@@ -1,0 +1,63 @@
+// Many rasters read as one. They lie in one grid of cells, each at its place; where several have a pixel, a rule says what
+// becomes of them:
+//
+//     const std::vector<SourceBands> images = ...;
+//     MosaicSource all(shapeOfAll(images), images, Overlap::last);
+//
+// A window reads only the images that it touches, and of these only what may show. It gets the same pixels whatever the
+// window is. Rasters of other grids or references are brought into this one first (RasterView).
+#pragma once
+
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <vector>
+
+namespace vexa {
+
+// Images come one after the other, in the order of the list.
+enum class Overlap {
+    first = 1,
+    last,
+    least,
+    greatest,
+    mean,   // whole numbers lose their fraction with each image
+    blend,  // the next image gains weight from its edges inwards
+    sum,
+};
+
+// The grid around all images, from the first one's cells, with the smallest pixel types that hold all of their values.
+// Raises E_INVALIDARG when they are none or differ in their number of bands.
+SourceShape shapeOfAll(std::span<const SourceBands> images);
+
+class MosaicSource final : public PixelSource {
+public:
+    // `blendWidth`: cells from an image's edge to where it counts alone. Raises E_INVALIDARG for an image that has other
+    // cells or another number of bands than the shape.
+    MosaicSource(SourceShape shape, std::vector<SourceBands> images, Overlap overlap, double blendWidth = 10);
+
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    bool isSerial() const override;
+    bool isCostly() const override { return images_.size() > 1; }  // several files are unpacked at the same time
+    uint64_t revision() const override;
+
+private:
+    struct Image {
+        SourceBands pixels;
+        CellWindow place;  // in the grid
+    };
+    struct Part;  // of a plane that is being filled
+
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override;
+    std::vector<Part> partsIn(const CellArea& area, int32_t width, int32_t height) const;
+    void readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
+    void readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
+    void readMerged(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
+
+    const std::shared_ptr<const SourceShape> shape_;
+    const Overlap overlap_;
+    const double blendWidth_;
+    std::vector<Image> images_;
+};
+
+}  // namespace vexa

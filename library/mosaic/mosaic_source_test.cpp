@@ -1,0 +1,156 @@
+#include "mosaic/mosaic_source.h"
+
+#include "platform/raster_core/memory_source.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+SourceBands imageAt(double left, double top, int32_t columns, int32_t rows, double value, rstPixelType type = PT_U8) {
+    const auto source = std::make_shared<MemorySource>(SourceShape{{left, top, 1, 1, columns, rows}, {}, {{type}}, {}});
+    visitPlane(source->plane(1), [&](auto view) {
+        std::fill_n(view.pixels, view.size(), static_cast<typename decltype(view)::Value>(value));
+    });
+    return {source, 1, 1};
+}
+void makeHole(const SourceBands& image, int32_t column, int32_t row) {
+    const Plane& plane = static_cast<const MemorySource&>(*image.source).plane(1);
+    plane.valid.clear(static_cast<size_t>(row * plane.width + column));
+}
+
+// An image that mustn't be read.
+class Untouchable final : public PixelSource {
+public:
+    explicit Untouchable(const GridGeometry& grid)
+        : shape_(std::make_shared<const SourceShape>(SourceShape{grid, {}, {{PT_U8}}, {}})) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readInside(int32_t, const CellArea&, std::span<const Plane>, Resampling) const override {
+        ADD_FAILURE() << "An image is read that can't be seen.";
+    }
+    const std::shared_ptr<const SourceShape> shape_;
+};
+
+constexpr double none = -1e9;
+
+std::vector<double> valuesIn(const MosaicSource& mosaic, const CellWindow& window) {
+    const auto width = static_cast<int32_t>(window.columns), height = static_cast<int32_t>(window.rows);
+    const OwnedPlane read(width, height, mosaic.shape()->bands[0].type);
+    mosaic.read(1,
+                {static_cast<double>(window.column), static_cast<double>(window.row), static_cast<double>(width),
+                 static_cast<double>(height)},
+                read.plane());
+    std::vector<double> values;
+    visitPlane(read.plane(), [&](auto view) {
+        for (size_t i = 0; i < view.size(); ++i)
+            values.push_back(view.valid.isValid(i) ? static_cast<double>(view.pixels[i]) : none);
+    });
+    return values;
+}
+
+}  // namespace
+
+// Three images in steps, the second with a hole:
+//   column  0 1 | 2 3 | 4 5 | 6 7 | 8 9
+//   first   x x   x x   x x
+//   second        x x   x .   x x
+//   third               x x   x x   x x
+TEST(MosaicSource, MergesByEachRule) {
+    const std::vector images{imageAt(0, 1, 6, 1, 10), imageAt(2, 1, 6, 1, 31), imageAt(4, 1, 6, 1, 20)};
+    makeHole(images[1], 3, 0);
+    const std::pair<Overlap, std::vector<double>> cases[] = {
+        {Overlap::first, {10, 10, 10, 10, 10, 10, 31, 31, 20, 20}},
+        {Overlap::last, {10, 10, 31, 31, 20, 20, 20, 20, 20, 20}},
+        {Overlap::least, {10, 10, 10, 10, 10, 10, 20, 20, 20, 20}},
+        {Overlap::greatest, {10, 10, 31, 31, 31, 20, 31, 31, 20, 20}},
+        {Overlap::mean, {10, 10, 20, 20, 20, 15, 25, 25, 20, 20}},
+        {Overlap::sum, {10, 10, 41, 41, 61, 30, 51, 51, 20, 20}},
+    };
+    for (const auto& [overlap, expected] : cases)
+        EXPECT_EQ(valuesIn({shapeOfAll(images), images, overlap}, {0, 0, 10, 1}), expected)
+            << "rule " << static_cast<int>(overlap);
+}
+
+TEST(MosaicSource, HoldsTheValuesOfAllImages) {
+    const auto typeOf = [](std::vector<rstPixelType> types) {
+        std::vector<SourceBands> images;
+        for (const rstPixelType type : types) images.push_back(imageAt(0, 1, 1, 1, 1, type));
+        return shapeOfAll(images).bands[0].type;
+    };
+    EXPECT_EQ(typeOf({PT_U8, PT_S8}), PT_S16);
+    EXPECT_EQ(typeOf({PT_S16, PT_U16}), PT_S32);
+    EXPECT_EQ(typeOf({PT_U32, PT_S16}), PT_F64);
+
+    const std::vector images{imageAt(0, 1, 2, 1, 4e9, PT_U32), imageAt(1, 1, 2, 1, 4.1e9, PT_U32)};
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::mean}, {0, 0, 3, 1}),
+              (std::vector<double>{4e9, 4.05e9, 4.1e9}));
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::sum}, {0, 0, 3, 1}),
+              (std::vector<double>{4e9, 4294967295, 4.1e9}));
+}
+
+TEST(MosaicSource, ReadsOnlyWhatShows) {
+    const std::vector<SourceBands> images{
+        imageAt(0, 10, 10, 10, 1),
+        {std::make_shared<Untouchable>(GridGeometry{2, 8, 1, 1, 5, 5}), 1, 1},    // hidden
+        {std::make_shared<Untouchable>(GridGeometry{10, 10, 1, 1, 9, 10}), 1, 1}  // beside the window
+    };
+    const MosaicSource mosaic(shapeOfAll(images), images, Overlap::first);
+    EXPECT_EQ(mosaic.shape()->grid, (GridGeometry{0, 10, 1, 1, 19, 10}));
+    EXPECT_EQ(valuesIn(mosaic, {0, 0, 10, 10}), std::vector<double>(100, 1));
+}
+
+// The second image gains weight from its left edge on, where the first one goes on, over four columns.
+TEST(MosaicSource, BlendsAlongSeams) {
+    const std::vector images{imageAt(0, 20, 20, 20, 100), imageAt(10, 20, 20, 20, 200)};
+    std::vector<double> expected(30, 200);
+    std::fill_n(expected.begin(), 11, 100);
+    expected[11] = 125, expected[12] = 150, expected[13] = 175;
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::blend, 4}, {0, 9, 30, 1}), expected);
+
+    const std::vector same{imageAt(0, 20, 20, 20, 201), imageAt(7, 17, 20, 20, 201)};
+    for (const double value : valuesIn({shapeOfAll(same), same, Overlap::blend, 7}, {0, 3, 20, 17}))
+        ASSERT_EQ(value, 201);  // no seam shows in what is equal
+}
+
+// Noise with holes, in all directions: every window shows what the whole does.
+TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
+    std::mt19937 random(5);
+    std::vector<SourceBands> images;
+    for (int i = 0; i < 12; ++i) {
+        images.push_back(imageAt(random() % 60, 90 - static_cast<double>(random() % 50), 20 + random() % 20,
+                                 20 + random() % 20, 0, i % 3 ? PT_U16 : PT_U8));
+        const Plane& plane = static_cast<const MemorySource&>(*images.back().source).plane(1);
+        visitPlane(plane, [&](auto view) {
+            for (size_t k = 0; k < view.size(); ++k) {
+                view.pixels[k] = static_cast<typename decltype(view)::Value>(random() % 250);
+                view.valid.put(k, random() % 9 > 0);
+            }
+        });
+    }
+    const SourceShape shape = shapeOfAll(images);
+    for (int rule = 1; rule <= 7; ++rule) {
+        const MosaicSource mosaic(shape, images, static_cast<Overlap>(rule), 6);
+        const std::vector<double> whole = valuesIn(mosaic, {0, 0, shape.grid.columns, shape.grid.rows});
+        EXPECT_GT(std::count_if(whole.begin(), whole.end(), [](double value) { return value != none; }), 2000);
+        for (int i = 0; i < 60; ++i) {
+            const auto upTo = [&](int64_t most) {
+                return static_cast<int64_t>(random() % static_cast<uint64_t>(most));
+            };
+            const int64_t columns = shape.grid.columns, rows = shape.grid.rows, column = upTo(columns),
+                          row = upTo(rows);
+            const CellWindow window{column, row, 1 + upTo(columns - column), 1 + upTo(rows - row)};
+            std::vector<double> expected;
+            for (int64_t line = row; line < row + window.rows; ++line) {
+                const auto from = whole.begin() + line * columns + column;
+                expected.insert(expected.end(), from, from + window.columns);
+            }
+            ASSERT_EQ(valuesIn(mosaic, window), expected) << "rule " << rule;
+        }
+    }
+}
+
+}  // namespace vexa
