@@ -1,0 +1,350 @@
+#include "dataset/edit_journal.h"
+
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/raster_core/mask_bytes.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+constexpr uint16_t formatVersion = 147;
+constexpr size_t recordsAtOnce = 512;
+
+bool isPacked(rstPixelType type) { return type == PT_U1; }
+
+// The folder may lie where everybody writes: what somebody else put there isn't ours to use.
+std::string ownFolder() {
+    const std::string folder = temporaryPath("vexa-edits-" + std::to_string(::geteuid()));
+    makeFolders(folder, 0700);
+    struct stat facts;
+    if (::lstat(folder.c_str(), &facts) != 0) failWithErrno(folder, "can't be used");
+    if (!S_ISDIR(facts.st_mode) || facts.st_uid != ::geteuid() || (facts.st_mode & 0077) != 0)
+        fail(E_FAIL, folder + " can't be used: others than its owner may write or read there.");
+    return folder;
+}
+
+}  // namespace
+
+std::string journalPath(std::string_view dataset, std::string_view band) {
+    std::string whole(dataset);
+    if (!isWholeName(dataset)) whole = std::filesystem::weakly_canonical(absolutePath(dataset)).string();
+    whole += '\0';
+    whole += band;
+    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
+    for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    return joinInside(ownFolder(), splitPath(stemOf(dataset)).name.substr(0, 64) + "-" + digits + ".edit");
+}
+
+EditJournal::File::File(const std::string& path) : path_(path) {
+    handle_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (handle_ < 0) failed("can't be opened");
+    if (::flock(handle_, LOCK_EX | LOCK_NB) == 0) return;
+    const int error = errno;
+    ::close(handle_);
+    errno = error;
+    if (error == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path + " is in use.");
+    failed("can't be locked");
+}
+EditJournal::File::~File() {
+    if (handle_ >= 0) ::close(handle_);
+}
+void EditJournal::File::failed(const char* what) const {
+    fail(E_FAIL, path_ + " " + what + ": " + std::strerror(errno) + ".");
+}
+void EditJournal::File::read(uint64_t from, void* bytes, size_t count) const {
+    for (auto* to = static_cast<uint8_t*>(bytes); count > 0;) {
+        const ssize_t got = ::pread(handle_, to, count, static_cast<off_t>(from));
+        if (got == 0) fail(E_FAIL, path_ + " ends too early.");
+        if (got < 0 && errno != EINTR) failed("can't be read");
+        if (got > 0) to += got, from += static_cast<uint64_t>(got), count -= static_cast<size_t>(got);
+    }
+}
+void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) const {
+    for (auto* from = static_cast<const uint8_t*>(bytes); count > 0;) {
+        const ssize_t put = ::pwrite(handle_, from, count, static_cast<off_t>(to));
+        if (put < 0 && errno != EINTR) failed("can't be written");
+        if (put > 0) from += put, to += static_cast<uint64_t>(put), count -= static_cast<size_t>(put);
+    }
+}
+void EditJournal::File::resize(uint64_t size) const {
+    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) failed("can't be written");
+}
+uint64_t EditJournal::File::size() const {
+    struct stat facts;
+    if (::fstat(handle_, &facts) != 0) failed("can't be read");
+    return static_cast<uint64_t>(facts.st_size);
+}
+
+EditJournal::EditJournal(const std::string& path, rstPixelType type) : type_(type), pixels_(path), index_(path + "x") {
+    static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
+    static_assert(std::endian::native == std::endian::little);
+    if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
+    if (!resume()) size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear();
+}
+
+size_t EditJournal::bytesOf(size_t pixels) const {
+    return isPacked(type_) ? BitMask::bytesFor(pixels) : pixels * static_cast<size_t>(bytesPerPixel(type_));
+}
+
+template<class Work> void EditJournal::forEachRecord(const Kept& operation, Work&& work) const {
+    const bool isLast = open_ && operation.number == current_;
+    size_t written = static_cast<size_t>(operation.blocks) - (isLast ? unwritten_.size() : 0);
+    std::vector<Record> records(std::min(written, recordsAtOnce));
+    for (uint64_t at = operation.firstRecord; written > 0; at += records.size() * sizeof(Record)) {
+        records.resize(std::min(written, recordsAtOnce));
+        index_.read(at, records.data(), records.size() * sizeof(Record));
+        for (const Record& record : records) work(record);
+        written -= records.size();
+    }
+    if (isLast)
+        for (const Record& record : unwritten_) work(record);
+}
+template<class Work> void EditJournal::forEachInEffect(Work&& work) const {
+    work(settled_);
+    for (int32_t number = first_; number <= current_; ++number) work(operations_[static_cast<size_t>(number - first_)]);
+}
+
+// Everything that the files say is compared with what else they say: the sizes in them decide what is read into where.
+bool EditJournal::resume() {
+    const uint64_t indexSize = index_.size(), dataSize = pixels_.size();
+    Header header;
+    if (indexSize < sizeof header) return false;
+    index_.read(0, &header, sizeof header);
+    const int64_t first = header.first, last = header.last, current = header.current;
+    size_ = header.size;
+    if (header.version != formatVersion || header.type != type_ || size_ < 1 || ringEnd() > indexSize) return false;
+    if (first < 0 || last < first - 1 || last - first >= size_ || current < first - 1 || current > last) return false;
+    first_ = header.first, current_ = header.current;
+    const auto entry = [&](int64_t number) {
+        Operation stored;
+        index_.read(slotOf(static_cast<int32_t>(number)), &stored, sizeof stored);
+        return stored;
+    };
+
+    // Before the first operation lie the records of those that can't be undone any more.
+    settled_ = {{-1, 0, {}, ringEnd()}, 0};
+    if (first > 0) {
+        const Operation next = entry(first);
+        uint64_t end = next.firstRecord;
+        // Of a journal for one operation, the next may have been begun and never ended.
+        if (next.number == first - 1 && last < first && next.blocks >= 0)
+            end += sizeof(Record) * static_cast<uint64_t>(next.blocks);
+        else if (next.number != first) return false;
+        const uint64_t bytes = end - ringEnd();
+        if (end < ringEnd() || end > indexSize || bytes % sizeof(Record) != 0 || bytes / sizeof(Record) > INT32_MAX)
+            return false;
+        settled_.blocks = static_cast<int32_t>(bytes / sizeof(Record));
+        if (!hasSoundRecords(settled_, dataSize)) return false;
+    }
+    recordEnd_ = ringEnd() + sizeof(Record) * static_cast<uint64_t>(settled_.blocks);
+    for (int64_t number = first; number <= last; ++number) {
+        Kept next{entry(number), 0};
+        const EditedArea area = next.area;
+        if (next.number != number || next.blocks < 0 || next.firstRecord != recordEnd_ ||
+            recordEnd_ + sizeof(Record) * static_cast<uint64_t>(next.blocks) > indexSize)
+            return false;
+        if (!hasSoundRecords(next, dataSize) || next.area != area) return false;
+        recordEnd_ += sizeof(Record) * static_cast<uint64_t>(next.blocks);
+        operations_.push_back(next);
+    }
+    return true;
+}
+
+// They tell the operation's area, too. Pixels follow each other as the records do.
+bool EditJournal::hasSoundRecords(Kept& operation, uint64_t dataSize) {
+    operation.area = {};
+    operation.firstByte = byteEnd_;
+    bool isSound = true;
+    forEachRecord(operation, [&](const Record& record) {
+        isSound = isSound && record.width > 0 && record.height > 0 &&
+                  !ExceedsMaxBlockSize(record.width, record.height, type_) &&
+                  int64_t{record.x} + record.width <= INT32_MAX && int64_t{record.y} + record.height <= INT32_MAX &&
+                  record.data >= byteEnd_ && record.data <= dataSize;
+        if (!isSound) return;
+        const size_t pixels = static_cast<size_t>(record.width) * static_cast<size_t>(record.height);
+        if (operation.area.isEmpty()) operation.firstByte = record.data;
+        operation.area = operation.area.with(record.area());
+        byteEnd_ = record.data + bytesOf(pixels) + BitMask::bytesFor(pixels);
+        isSound = byteEnd_ <= dataSize;
+    });
+    return isSound;
+}
+
+EditJournal::Header EditJournal::header() const {
+    return {formatVersion, static_cast<uint16_t>(type_),
+            first_,        first_ + static_cast<int32_t>(operations_.size()) - 1,
+            current_,      size_};
+}
+
+int32_t EditJournal::maxOperations() const {
+    const std::shared_lock lock(mutex_);
+    return size_;
+}
+bool EditJournal::isOpen() const {
+    const std::shared_lock lock(mutex_);
+    return open_;
+}
+int32_t EditJournal::undoable() const {
+    const std::shared_lock lock(mutex_);
+    return current_ - first_ + 1;
+}
+bool EditJournal::hasEdits() const { return !editedAreas().empty(); }
+
+void EditJournal::start(int32_t maxOperations) {
+    if (maxOperations < 0) fail(E_INVALIDARG, "A journal can't keep fewer than no operations.");
+    const std::unique_lock lock(mutex_);
+    // A process that is killed in between leaves no header, and with that no journal.
+    index_.resize(0);
+    operations_.clear(), unwritten_.clear();
+    size_ = 0, first_ = 0, current_ = -1, open_ = false;
+    pixels_.resize(0);
+    Header header = this->header();
+    header.size = maxOperations;
+    index_.resize(sizeof header + sizeof(Operation) * static_cast<uint64_t>(maxOperations));
+    index_.write(0, &header, sizeof header);
+    size_ = maxOperations, recordEnd_ = ringEnd(), byteEnd_ = 0;
+    settled_ = {{-1, 0, {}, recordEnd_}, 0};
+}
+
+void EditJournal::begin() {
+    const std::unique_lock lock(mutex_);
+    if (size_ < 1) fail(E_PENDING, "How many operations can be undone must be set before the first one.");
+    if (open_) fail(E_FAIL, "An operation is open already.");
+    const bool isFull = current_ - first_ + 1 == size_;
+    const size_t kept = static_cast<size_t>(current_ - first_ + 1);
+    uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
+    if (kept < operations_.size()) recordEnd = operations_[kept].firstRecord, byteEnd = operations_[kept].firstByte;
+    // What the new one overwrites must be given up on the disk first.
+    if (isFull || kept < operations_.size()) {
+        Header header = this->header();
+        header.first += isFull, header.last = current_;
+        index_.write(0, &header, sizeof header);
+    }
+    operations_.resize(kept);
+    if (isFull) {
+        settled_.blocks += operations_.front().blocks;
+        settled_.area = settled_.area.with(operations_.front().area);
+        operations_.pop_front(), ++first_;
+    }
+    recordEnd_ = recordEnd, byteEnd_ = byteEnd;
+    operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd});
+    open_ = true;
+}
+
+void EditJournal::writeRecords() {
+    index_.write(recordEnd_, unwritten_.data(), unwritten_.size() * sizeof(Record));
+    recordEnd_ += unwritten_.size() * sizeof(Record);
+    unwritten_.clear();
+}
+
+void EditJournal::end() {
+    const std::unique_lock lock(mutex_);
+    endNow();
+}
+void EditJournal::endNow() {
+    if (!open_) return;
+    writeRecords();
+    index_.write(slotOf(current_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
+    const Header header = this->header();  // last: it makes the others count
+    index_.write(0, &header, sizeof header);
+    open_ = false;
+}
+
+void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
+    if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
+    if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
+        fail(E_INVALIDARG, "There is no such pixel.");
+    const std::unique_lock lock(mutex_);
+    if (!open_) fail(E_FAIL, "No operation is open that could take the pixels.");
+    if (plane.size() == 0) return;
+    if (unwritten_.size() == recordsAtOnce) writeRecords();
+    const Record record{x, y, plane.width, plane.height, byteEnd_};
+    const size_t bytes = bytesOf(plane.size()), maskBytes = BitMask::bytesFor(plane.size());
+    if (isPacked(type_)) {
+        std::vector<uint8_t> packed(bytes);
+        bytesToMask(static_cast<const uint8_t*>(plane.pixels), plane.size(), {packed.data(), plane.size()});
+        pixels_.write(byteEnd_, packed.data(), bytes);
+    } else {
+        pixels_.write(byteEnd_, plane.pixels, bytes);
+    }
+    pixels_.write(byteEnd_ + bytes, plane.valid.data(), maskBytes);
+    unwritten_.push_back(record);
+    byteEnd_ += bytes + maskBytes;
+    Operation& operation = operations_.back();
+    ++operation.blocks;
+    operation.area = operation.area.with(record.area());
+}
+
+void EditJournal::undo(int32_t steps) {
+    const std::unique_lock lock(mutex_);
+    if (steps == 0 || size_ < 1) return;
+    endNow();
+    Header header = this->header();
+    header.current =
+        static_cast<int32_t>(std::clamp<int64_t>(int64_t{current_} - steps, int64_t{first_} - 1, header.last));
+    index_.write(0, &header, sizeof header);
+    current_ = header.current;
+}
+
+std::vector<EditedArea> EditJournal::editedAreas() const {
+    const std::shared_lock lock(mutex_);
+    std::vector<EditedArea> areas;
+    forEachInEffect([&](const Kept& operation) {
+        if (operation.blocks > 0) areas.push_back(operation.area);
+    });
+    return areas;
+}
+
+void EditJournal::apply(int32_t x, int32_t y, const Plane& plane) const {
+    if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
+    if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
+        fail(E_INVALIDARG, "There is no such pixel.");
+    const EditedArea area{x, y, x + plane.width, y + plane.height};
+    const std::shared_lock lock(mutex_);
+    forEachInEffect([&](const Kept& operation) {
+        if (operation.area.common(area).isEmpty()) return;
+        forEachRecord(operation, [&](const Record& record) {
+            if (!record.area().common(area).isEmpty()) copy(record, x, y, plane);
+        });
+    });
+}
+
+// Of a large block only the rows that are wanted are read.
+void EditJournal::copy(const Record& record, int32_t x, int32_t y, const Plane& plane) const {
+    const EditedArea part = record.area().common({x, y, x + plane.width, y + plane.height});
+    const auto place = [](int32_t column, int32_t row, int32_t width) {
+        return static_cast<size_t>(row) * static_cast<size_t>(width) + static_cast<size_t>(column);
+    };
+    const size_t pixels = place(0, record.height, record.width), columns = static_cast<size_t>(part.right - part.left);
+    // From a multiple of eight on, so that both kinds of bits begin with a byte.
+    const size_t begin = place(0, part.top - record.y, record.width) & ~size_t{7};
+    const size_t count = place(0, part.bottom - record.y, record.width) - begin;
+    const size_t bytes = bytesOf(count), each = static_cast<size_t>(bytesPerPixel(type_));
+    const std::unique_ptr<uint8_t[]> memory(new uint8_t[bytes + BitMask::bytesFor(count)]);
+    const BitMask valid{memory.get() + bytes, count};
+    pixels_.read(record.data + bytesOf(begin), memory.get(), bytes);
+    pixels_.read(record.data + bytesOf(pixels) + begin / 8, valid.data(), BitMask::bytesFor(count));
+    for (int32_t row = part.top; row < part.bottom; ++row) {
+        const size_t from = place(part.left - record.x, row - record.y, record.width) - begin;
+        const size_t to = place(part.left - x, row - y, plane.width);
+        uint8_t* const target = static_cast<uint8_t*>(plane.pixels) + to * each;
+        if (isPacked(type_)) maskToBytes({memory.get(), count}, from, columns, target, 1);
+        else std::memcpy(target, memory.get() + from * each, columns * each);
+        plane.valid.copy(to, valid, from, columns);
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,134 @@
+// Edits of a band that aren't in its dataset yet: blocks of pixels, in operations that can be undone and redone, also
+// after the program was closed and opened again.
+//
+//     EditJournal journal(journalPath(dataset, band), PT_U8);    // goes on where it was left
+//     if (journal.maxOperations() == 0) journal.start(20);       // so many can be undone; older ones stay for good
+//     journal.begin(), journal.stash(x, y, plane), journal.end();
+//     journal.apply(x0, y0, pixelsThatWereRead);                 // the edits in effect are laid over them
+//     journal.undo(1), journal.undo(-1);                         // and redone
+//
+// It is two files: the pixels in one ("....edit"), and what they belong to in another ("....editx"). A killed process or a
+// full disk costs the operation that was open, none before it: nothing is overwritten that the header on the disk still
+// names. Only one journal at a time has the files. Any number of threads may read while one edits.
+#pragma once
+
+#include "platform/raster_core/plane_view.h"
+
+#include <cstdint>
+#include <deque>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vexa {
+
+// Where the edits of a dataset's band are kept: for this user alone, and the same tomorrow.
+std::string journalPath(std::string_view dataset, std::string_view band);
+
+// Cells from the left and top to before the right and bottom.
+struct EditedArea {
+    int32_t left = 0, top = 0, right = 0, bottom = 0;
+    bool operator==(const EditedArea&) const = default;
+    bool isEmpty() const { return left >= right || top >= bottom; }
+    EditedArea common(const EditedArea& other) const {
+        return {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
+                std::min(bottom, other.bottom)};
+    }
+    EditedArea with(const EditedArea& other) const {
+        if (isEmpty() || other.isEmpty()) return isEmpty() ? other : *this;
+        return {std::min(left, other.left), std::min(top, other.top), std::max(right, other.right),
+                std::max(bottom, other.bottom)};
+    }
+};
+
+class EditJournal {
+public:
+    // Files that hold no sound journal of this pixel type are left alone until `start`.
+    EditJournal(const std::string& path, rstPixelType type);
+
+    rstPixelType pixelType() const { return type_; }
+    int32_t maxOperations() const;      // 0: it isn't started
+    void start(int32_t maxOperations);  // with no edits: those that it had are gone
+    void clear() { start(maxOperations()); }
+
+    // An operation that was begun takes the place of those that were undone. Where ending it fails, it stays open.
+    void begin();
+    void end();
+    bool isOpen() const;
+    // A plane of the journal's pixel type. Where it fails, the operation is as it was before.
+    void stash(int32_t x, int32_t y, const Plane& plane);
+
+    // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends the open one.
+    void undo(int32_t steps);
+    int32_t undoable() const;
+    bool hasEdits() const;  // in effect
+
+    // What was edited last stands on top. The plane has the journal's pixel type.
+    void apply(int32_t x, int32_t y, const Plane& plane) const;
+    // Of the operations in effect that hold blocks.
+    std::vector<EditedArea> editedAreas() const;
+
+private:
+    // As they stand in the file, little-endian and without gaps.
+    struct Header {
+        uint16_t version, type;
+        int32_t first = 0, last = -1, current = -1, size = 0;
+    };
+    struct Operation {
+        int32_t number = 0, blocks = 0;
+        EditedArea area;
+        uint64_t firstRecord = 0;
+    };
+    struct Record {
+        int32_t x, y, width, height;
+        uint64_t data;
+        EditedArea area() const { return {x, y, x + width, y + height}; }
+    };
+    class File {
+    public:
+        File() = default;
+        explicit File(const std::string& path);
+        File(const File&) = delete;
+        ~File();
+        void read(uint64_t from, void* bytes, size_t count) const;
+        void write(uint64_t to, const void* bytes, size_t count) const;
+        void resize(uint64_t size) const;
+        uint64_t size() const;
+
+    private:
+        [[noreturn]] void failed(const char* what) const;
+        std::string path_;
+        int handle_ = -1;
+    };
+    // An operation, and where its pixels begin.
+    struct Kept : Operation {
+        uint64_t firstByte = 0;
+    };
+
+    Header header() const;
+    bool resume();
+    bool hasSoundRecords(Kept& operation, uint64_t dataSize);
+    void endNow();
+    uint64_t ringEnd() const { return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(size_); }
+    uint64_t slotOf(int32_t number) const {
+        return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(number % size_);
+    }
+    size_t bytesOf(size_t pixels) const;
+    void writeRecords();
+    template<class Work> void forEachRecord(const Kept& operation, Work&& work) const;
+    template<class Work> void forEachInEffect(Work&& work) const;
+    void copy(const Record& record, int32_t x, int32_t y, const Plane& plane) const;
+
+    const rstPixelType type_;
+    File pixels_, index_;
+    mutable std::shared_mutex mutex_;
+    int32_t size_ = 0, first_ = 0, current_ = -1;
+    Kept settled_;                 // the blocks of all operations before `first_`, which can't be undone any more
+    std::deque<Kept> operations_;  // from `first_` on; those behind `current_` were undone
+    bool open_ = false;            // the last one still takes blocks
+    std::vector<Record> unwritten_;
+    uint64_t recordEnd_ = 0, byteEnd_ = 0;  // where the open operation goes on
+};
+
+}  // namespace vexa
