@@ -141,6 +141,39 @@ struct IFormosat2Xform : ScannerOperations {
     static constexpr Guid iid{"3D66C2C5-FF27-40F0-AAF6-FAF18BC07BD5"};
 };
 
+// Any scanner that takes one line after the other, by its orbit, attitude and camera. Times are in one unit of the caller's;
+// places and speeds are three numbers a sample, from the earth's centre; attitudes four, a quaternion with its scalar last that
+// turns the satellite's axes to the earth's. Images lead to longitude and latitude, with heights above the ellipsoid.
+// RPC blocks are ordered as IRPCXform's; in the one that leads to the ground, places and image points have changed roles.
+struct IPushbroomXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"2145493D-C675-470E-8577-1F5D52170F55"};
+    virtual HRESULT PutHeightRange(double minimumZ, double maximumZ) = 0;  // puts ConstantZ in the middle
+    virtual HRESULT PutEphemeris(int32_t count, double startTime, double interval, IDoubleArray* positions,
+                                 IDoubleArray* velocities) = 0;
+    virtual HRESULT PutAttitude(int32_t count, double startTime, double interval, IDoubleArray* quaternions) = 0;
+    virtual HRESULT PutSensorAlignment(const double* offset, const double* quaternion) = 0;
+    virtual HRESULT PutImageTiming(int32_t rows, int32_t columns, double firstLineTime, double lineRate) = 0;
+    virtual HRESULT PutCameraGeometry(double focalLength, double pixelSize, double focalPlaneOffsetX,
+                                      double focalPlaneOffsetY, double detectorRotation) = 0;
+    // Measured times: a line and its time in each pair. Of more than three pairs, the first, a middle and the last one stay.
+    virtual HRESULT PutLineTimes(int32_t count, double lineTimeBase, const double* pairs) = 0;
+    // Fits the RPC blocks. Those who want the points behind them (three and two numbers each; lines count down) take all
+    // three, and release both lists by delete[].
+    virtual HRESULT ComputeModel(int32_t* pointCount, double** groundPoints, double** imagePoints) = 0;
+    virtual HRESULT CreateRPCXform(IGeodataXform** rpcXform) = 0;
+    virtual HRESULT QueryLineTimes(int32_t* count, double* lineTimeBase, double* pairs) = 0;  // room for three pairs
+    virtual HRESULT QueryHeightRange(double* minimumZ, double* maximumZ) = 0;
+    virtual HRESULT QueryEphemeris(int32_t* count, double* startTime, double* interval, IDoubleArray** positions,
+                                   IDoubleArray** velocities) = 0;
+    virtual HRESULT QueryAttitude(int32_t* count, double* startTime, double* interval, IDoubleArray** quaternions) = 0;
+    virtual HRESULT QuerySensorAlignment(double* offset, double* quaternion) = 0;
+    virtual HRESULT QueryImageTiming(int32_t* rows, int32_t* columns, double* firstLineTime, double* lineRate) = 0;
+    virtual HRESULT QueryCameraGeometry(double* focalLength, double* pixelSize, double* focalPlaneOffsetX,
+                                        double* focalPlaneOffsetY, double* detectorRotation) = 0;
+    virtual HRESULT QueryRPC(double* groundToImage, double* imageToGround) = 0;
+};
+
 // Vectors are three doubles, from the earth's centre in metres; longitudes and latitudes are in degrees, turns in radians.
 struct IPushbroomUtilities : IUnknown {
     static constexpr Guid iid{"BFEFEDB3-12CB-42C9-B59B-1092998414BB"};
@@ -161,6 +194,7 @@ struct IPushbroomUtilities : IUnknown {
 };
 
 namespace classes {
+inline constexpr Guid PushbroomXform{"10A9C6EF-1B9C-4F41-9882-6F7291C39AB5"};
 inline constexpr Guid PushbroomUtilities{"7612154F-6EE3-4F71-ADA0-04B070FCBD03"};
 inline constexpr Guid SPOT5Xform{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"};
 inline constexpr Guid Formosat2Xform{"A334516D-DE73-43BD-9CC5-1CC324705EF8"};

@@ -22,7 +22,8 @@ public:
 
     bool operator==(const RpcModel&) const = default;
     bool isSet() const { return values[7] != 0 && values[8] != 0 && values[9] != 0; }
-    double height() const { return values[4]; }  // in the middle of the scene
+    double height() const { return values[4]; }                         // in the middle of the scene
+    Coord imageSize() const { return {2 * values[6], 2 * values[5]}; }  // samples and lines: the scales are half of it
     // Around the ground that the model was made for.
     Box2 mapExtent() const {
         return {values[3] - values[8], values[2] - values[7], values[3] + values[8], values[2] + values[7]};

@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/raster_core/stored_raster.h"
+#include "sensor/satellite/scene_ground.h"
 #include "xform/control_points.h"
 #include "xform/rpc_model.h"
 #include "xform/xform_class.h"
@@ -67,17 +68,8 @@ public:
     }
     HRESULT get_Domains(IGeometryCollection** domains) override {
         return guarded([&] {
-            if (!state.domains && state.model.isSet()) {
-                // The image is twice as large as its scales, and around it there is some ground that the model knows, too.
-                const double samples = 2 * state.model.values[6], lines = 2 * state.model.values[5];
-                const Box2 image{-0.5 - samples / 10, 0.5 - lines * 1.1, samples * 1.1 - 0.5, 0.5 + lines / 10};
-                const Ref<IEnvelope> area = newEnvelope(image, nullptr);
-                if (TransformExtent(TransformForward, area.get()) == S_OK) {
-                    state.domains = create<IGeometryCollection>(classes::GeometryBag);
-                    const Ref<IGeometry> covered = newGeometry(shapeOf(area.get()), state.reference.get());
-                    check(state.domains->AddGeometry(covered.get()));
-                }
-            }
+            if (!state.domains && state.model.isSet())
+                state.domains = groundOfScene(*this, state.model.imageSize(), state.reference.get());
             return give(domains, state.domains);
         });
     }
