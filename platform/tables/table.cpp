@@ -312,6 +312,18 @@ void Table::addIndex(const std::string& field) {
                      quotedName(name_) + " (" + quotedName(name) + ")");
 }
 
+void Table::emptyOnChangeOf(const Table& other, const std::vector<std::string>& columns) {
+    std::string list;
+    for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + quotedName(column);
+    Transaction all(database());
+    for (const auto& [kind, event] : {std::pair<std::string, std::string>{"insert", "INSERT"},
+                                      {"update", "UPDATE OF " + list},
+                                      {"delete", "DELETE"}})
+        connection_->run("CREATE TRIGGER " + quotedName("empty_" + name_ + "_" + kind) + " AFTER " + event + " ON " +
+                         quotedName(other.name_) + " BEGIN DELETE FROM " + quotedName(name_) + "; END");
+    all.commit();
+}
+
 Row Table::newRow() const {
     Row row;
     for (const Field& field : schema_->fields) row.values.push_back(field.defaultValue);

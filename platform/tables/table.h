@@ -131,6 +131,9 @@ public:
 
     void addField(const Field& field);
     void addIndex(const std::string& field);
+    // All rows of this table go when one of the other, in the same database, comes, goes or changes in these columns,
+    // whichever program does that: for what was computed from them.
+    void emptyOnChangeOf(const Table& other, const std::vector<std::string>& columns);
     Box2 extent() const;
     Database database() const;
 

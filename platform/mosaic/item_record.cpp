@@ -1,0 +1,151 @@
+#include "platform/mosaic/item_record.h"
+
+#include "platform/core/fields.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/key_properties.h"
+
+namespace vexa {
+namespace {
+
+constexpr int32_t currentVersion = 1;
+constexpr size_t mostBins = 256;
+
+// One list for both ways: `a` is what a field list meets.
+template<class A, class T, class Each> void passList(A& a, std::vector<T>& items, Each&& each) {
+    auto count = static_cast<int32_t>(items.size());
+    a("Count", count);
+    if constexpr (A::reading) items.assign(a.in.checked(count, 1), T());
+    for (T& item : items) each(item);
+}
+template<class A, class T, class Each> void passOptional(A& a, std::optional<T>& value, Each&& each) {
+    bool isThere = value.has_value();
+    a("IsThere", isThere);
+    if (!isThere) return;
+    if constexpr (A::reading) value.emplace();
+    each(*value);
+}
+
+void passReference(auto& a, SpatialReference& reference) {
+    // A code alone would lose the meaning of the heights.
+    int32_t code = reference.verticalCode() ? 0 : reference.code();
+    std::string text = code ? "" : reference.text();
+    a("Code", code);
+    a("Reference", text);
+    if (a.reading && code) reference = SpatialReference::fromCode(code);
+    else if (a.reading && !text.empty()) reference = SpatialReference::fromText(text);
+}
+
+void passStatistics(auto& a, StoredStatistics& s) {
+    for (double* number : {&s.minimum, &s.maximum, &s.mean, &s.standardDeviation, &s.count}) a("Number", *number);
+    a("IsApproximate", s.isApproximate);
+    a("SkipX", s.skipX);
+    a("SkipY", s.skipY);
+}
+
+void passBand(auto& a, BandInfo& band) {
+    a("PixelType", band.type);
+    if (a.reading && !isPixelType(band.type)) fail(E_FAIL, "A catalog's row tells of pixels of an unknown type.");
+    a("Name", band.name);
+    a("Validity", band.validity);
+    passOptional(a, band.noData, [&](double& value) { a("NoData", value); });
+    a("BlockWidth", band.blockWidth);
+    a("BlockHeight", band.blockHeight);
+    passList(a, band.pyramids, [&](auto& level) {
+        a("Columns", level.first);
+        a("Rows", level.second);
+    });
+    passOptional(a, band.statistics, [&](StoredStatistics& statistics) { passStatistics(a, statistics); });
+    a("ColorRole", band.colorRole);
+    for (bool* fact : {&band.isAlpha, &band.hasColors, &band.hasTable, &band.hasHistogram}) a("Fact", *fact);
+    a("Unit", band.unit);
+}
+
+void passHistogram(auto& a, BandHistogram& histogram) {
+    a("Minimum", histogram.minimum);
+    a("Maximum", histogram.maximum);
+    // Seven bits a byte, the last with the eighth: most counts need two or three.
+    std::vector<uint8_t> bytes;
+    for (uint64_t count : histogram.counts) {
+        for (; count > 127; count >>= 7) bytes.push_back(count & 127);
+        bytes.push_back(static_cast<uint8_t>(count | 128));
+    }
+    a("Counts", bytes);
+    if (!a.reading) return;
+    uint64_t count = 0;
+    int bits = 0;
+    for (const uint8_t byte : bytes) {
+        if (bits > 63) fail(E_FAIL, "A histogram in a catalog's row is damaged.");
+        count |= uint64_t{byte & 127u} << bits;
+        bits += 7;
+        if (byte & 128) histogram.counts.push_back(std::exchange(count, 0)), bits = 0;
+    }
+}
+
+void passRecord(auto& a, ItemRecord& record) {
+    RasterInfo& raster = record.raster;
+    for (std::string* text : {&raster.path, &raster.format, &raster.driver, &raster.compression}) a("Text", *text);
+    a("Columns", raster.columns);
+    a("Rows", raster.rows);
+    passReference(a, raster.reference);
+    passOptional(a, raster.transform, [&](std::array<double, 6>& transform) { a("Transform", transform); });
+    passList(a, raster.groundPoints, [&](GroundPoint& point) {
+        for (double* number : {&point.column, &point.row, &point.x, &point.y, &point.z}) a("Number", *number);
+    });
+    passList(a, raster.bands, [&](BandInfo& band) { passBand(a, band); });
+    passList(a, record.histograms, [&](std::optional<BandHistogram>& one) {
+        passOptional(a, one, [&](BandHistogram& histogram) { passHistogram(a, histogram); });
+    });
+    std::vector<std::pair<std::string, Variant>> properties(record.properties.begin(), record.properties.end());
+    passList(a, properties, [&](auto& property) {
+        a("Name", property.first);
+        a("Value", property.second);
+    });
+    if (a.reading) record.properties.insert(properties.begin(), properties.end());
+}
+
+}  // namespace
+
+ItemRecord ItemRecord::of(const std::string& image) {
+    // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
+    const auto source = RasterSource::open(fileExists(image) ? absolutePath(image) : image);
+    ItemRecord record{*source->info(), {}, {}};
+    for (size_t i = 0; i < record.raster.bands.size(); ++i) {
+        const BandInfo& band = record.raster.bands[i];
+        auto histogram = band.hasHistogram ? source->histogram(static_cast<int32_t>(i) + 1) : std::nullopt;
+        if (histogram && histogram->counts.size() > mostBins) histogram.reset();
+        record.histograms.push_back(std::move(histogram));
+    }
+    for (const auto& [name, value] : keyProperties(*source))
+        if ((value.type() & ~VT_ARRAY) != VT_UNKNOWN && (value.type() & ~VT_ARRAY) != VT_VARIANT)
+            record.properties.emplace(name, value);
+    return record;
+}
+
+std::vector<uint8_t> ItemRecord::pack() const {
+    const Ref<IBlobStream> stream = newMemoryStream();
+    StreamWriter out(stream.get());
+    out.put(currentVersion);
+    StreamSaver saver(out, currentVersion);
+    ItemRecord copy = *this;  // the list takes what it may change
+    passRecord(saver, copy);
+    const uint8_t* bytes = nullptr;
+    uint32_t count = 0;
+    check(stream->GetBuffer(&bytes, &count));
+    return {bytes, bytes + count};
+}
+
+ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
+    const Ref<IBlobStream> stream = newMemoryStream();
+    check(stream->SetBuffer(bytes.data(), static_cast<uint32_t>(bytes.size())));
+    StreamReader in(stream.get());
+    const auto version = in.get<int32_t>();
+    if (version < 1 || version > currentVersion)
+        fail(E_FAIL, "A catalog's row was written by a newer version, or is damaged.");
+    StreamLoader loader(in, version);
+    ItemRecord record;
+    passRecord(loader, record);
+    return record;
+}
+
+}  // namespace vexa

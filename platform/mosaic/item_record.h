@@ -1,0 +1,25 @@
+// What a catalog keeps of each of its images: where the pixels are and all that is said of them, packed into the row. So
+// whoever goes through a catalog of 100,000 images opens no file, and gets the same answers when the images are out of
+// reach.
+#pragma once
+
+#include "platform/com/variant.h"
+#include "platform/raster_store/raster_info.h"
+
+#include <span>
+
+namespace vexa {
+
+struct ItemRecord {
+    RasterInfo raster;  // its path leads to the pixels
+    // A histogram for each band. Those with more than 256 bins would make the rows too long: the file has them.
+    std::vector<std::optional<BandHistogram>> histograms;
+    std::map<std::string, Variant> properties;  // texts, numbers and arrays of them; the file has the others
+
+    static ItemRecord of(const std::string& image);  // opens it
+
+    std::vector<uint8_t> pack() const;
+    static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged
+};
+
+}  // namespace vexa

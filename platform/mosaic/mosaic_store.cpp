@@ -1,0 +1,221 @@
+#include "platform/mosaic/mosaic_store.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/in_order.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/scratch.h"
+#include "platform/geometry/projection.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view prefix = "QMD_", catalogEnding = "_CAT";
+
+TableSchema catalogSchema(const SpatialReference& reference) {
+    return {.fields = {{"Raster", FieldType::raster},
+                       {"Name", FieldType::text},
+                       {"LowPS", FieldType::real},  // the finest and the coarsest cell size that the image has
+                       {"HighPS", FieldType::real},
+                       {"MinPS", FieldType::real},  // the cell sizes at which it shows; a MaxPS of 0: at none
+                       {"MaxPS", FieldType::real},
+                       {"Category", FieldType::integer},
+                       {"AcquisitionDate", FieldType::date},
+                       {"ItemTS", FieldType::real}},  // when its colours were corrected last
+            .shape = ShapeKind::polygon,
+            .reference = reference};
+}
+
+TableSchema stereoSchema(const SpatialReference& reference) {
+    TableSchema schema{.shape = ShapeKind::polygon, .reference = reference};
+    for (const char* name : {"ImageID1", "ImageID2"}) schema.fields.push_back({name, FieldType::integer});
+    for (const char* name : {"StereoID1", "StereoID2"}) schema.fields.push_back({name, FieldType::text, 50});
+    for (const char* name : {"Overlap", "Angle", "DiffGSD", "DiffOP", "AdjustmentQuality", "ObliquenessAngle"})
+        schema.fields.push_back({name, FieldType::real});
+    schema.fields.push_back({"Used", FieldType::integer});
+    return schema;
+}
+
+struct Place {
+    Shape footprint;
+    double finest = 0, coarsest = 0;  // cell sizes
+};
+
+Place placeOf(const RasterInfo& raster, const SpatialReference& catalog) {
+    if (!raster.transform && catalog.isKnown()) fail(E_FAIL, "The image has no place in the map.");
+    const auto t = raster.transform.value_or(std::array<double, 6>{0, 1, 0, 0, 0, -1});
+    const auto at = [&](double column, double row) {
+        return Coord{t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]};
+    };
+    const double columns = raster.columns, rows = raster.rows;
+    const Coord corners[] = {at(0, 0), at(columns, 0), at(columns, rows), at(0, rows)};
+    Place place{.footprint = {.kind = ShapeKind::polygon}};
+    place.footprint.addPart(corners);
+    double width = std::hypot(t[1], t[4]), height = std::hypot(t[2], t[5]);
+
+    // An image that doesn't tell its reference is taken to be in that of the catalog, and the other way round.
+    if (raster.reference.isKnown() && catalog.isKnown()) {
+        const bool isMeasured = ProjectCellSize(width, height, raster.reference, catalog, extentOf(place.footprint));
+        place.footprint =
+            projected(place.footprint, Projection(raster.reference.withVertical(0), catalog.withVertical(0)));
+        if (!isMeasured || place.footprint.isEmpty())
+            fail(E_FAIL, "The image lies where the catalog's reference doesn't reach.");
+    }
+    place.finest = place.coarsest = (width + height) / 2;
+    if (!raster.bands.empty() && !raster.bands.front().pyramids.empty())
+        place.coarsest *= columns / raster.bands.front().pyramids.back().first;
+    return place;
+}
+
+struct Found {  // what opening an image brought
+    Blob record;
+    Place place;
+    std::string refusal;
+};
+
+Found look(const std::string& image, const SpatialReference& reference) {
+    try {
+        const ItemRecord record = ItemRecord::of(image);
+        return {record.pack(), placeOf(record.raster, reference), {}};
+    } catch (const Failure& problem) {
+        if (problem.code() == E_OUTOFMEMORY) throw;
+        return {{}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
+    }
+}
+
+}  // namespace
+
+MosaicStore MosaicStore::create(const std::string& path, const SpatialReference& reference) {
+    const std::string name = stemOf(path);
+    if (!hasExtension(path, ".qmd") || name.empty())
+        fail(E_INVALIDARG, "The file of a mosaic dataset is called like \"City.qmd\", not \"" + path + "\".");
+    // Nobody sees half a dataset: it gets its name when it is whole.
+    const auto taken = [&] { fail(E_FAIL, path + " exists."); };
+    if (fileExists(path)) taken();
+    ScratchFileHelper scratch;
+    const std::string draft = scratch.add(reserveNameBeside(path));
+    {
+        Database base = Database::open(draft, Database::create);
+        Transaction all(base);
+        const Table catalog = base.createTable("QMD_" + name + "_CAT", catalogSchema(reference));
+        base.createTable("QMD_" + name + "_STR", stereoSchema(reference));
+        base.createTable("QMD_" + name + "_DEF", {.fields = {{"Name", FieldType::text, 0, false}, {"Value"}}});
+        Table boundary =
+            base.createTable("QMD_" + name + "_BND", {.shape = ShapeKind::polygon, .reference = reference});
+        boundary.emptyOnChangeOf(catalog, {catalog.schema().shapeName, "Category"});
+        MosaicStore store(base, name, Database::write);
+        store.setValue("Operator", "1");
+        store.setValue("OrderField", "MinPS");
+        store.setValue("Ascending", "1");
+        all.commit();
+    }
+    if (!renameIfFree(draft, path)) taken();
+    scratch.keep(draft);
+    return open(path);
+}
+
+MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
+    if (!fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no mosaic dataset " + path + ".");
+    if (Database::isOne(path)) {
+        Database base = Database::ofThread(path, mode);
+        for (const std::string& table : base.tables())
+            if (table.size() > prefix.size() + catalogEnding.size() &&
+                equalNoCase(std::string_view(table).substr(0, prefix.size()), prefix) &&
+                equalNoCase(std::string_view(table).substr(table.size() - catalogEnding.size()), catalogEnding))
+                return {base, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()), mode};
+    }
+    fail(E_FAIL, path + " is no mosaic dataset.");
+}
+
+MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel) {
+    Table rows = catalog();
+    const SpatialReference reference = rows.schema().reference;
+    const auto place = [&](const char* field) {
+        const int found = rows.schema().find(field);
+        if (found < 0) fail(E_FAIL, rows.name() + " has lost its field " + field + ".");
+        return static_cast<size_t>(found);
+    };
+    const size_t raster = place("Raster"), name = place("Name"), lowest = place("LowPS"), highest = place("HighPS"),
+                 from = place("MinPS"), to = place("MaxPS"), category = place("Category");
+
+    Added added;
+    RasterStatusHelper status(cancel);
+    status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
+    Transaction all(base_);
+    const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
+    inOrder(
+        images.size(), threads, [&](size_t i) { return look(images[i], reference); },
+        [&](size_t i, Found found) {
+            status.FireSteps();
+            if (!found.refusal.empty()) {
+                added.refused.push_back({images[i], std::move(found.refusal)});
+                return;
+            }
+            Row row = rows.newRow();
+            row.shape = std::move(found.place.footprint);
+            row.values[raster] = std::move(found.record);
+            row.values[name] = stemOf(images[i]);
+            row.values[lowest] = found.place.finest;
+            row.values[highest] = found.place.coarsest;
+            row.values[from] = 0.0;
+            row.values[to] = found.place.coarsest * 10;
+            row.values[category] = static_cast<int64_t>(ItemCategory::image);
+            added.ids.push_back(rows.insert(row));
+        });
+    all.commit();
+    return added;
+}
+
+ItemRecord MosaicStore::item(int64_t id) const {
+    Row row;
+    const Table rows = catalog();
+    const int raster = rows.schema().find("Raster");
+    if (raster < 0 || !rows.rows({id}, "Raster").next(row))
+        fail(E_FAIL, "There is no image " + std::to_string(id) + " in " + name_ + ".");
+    const auto* bytes = std::get_if<Blob>(&row.values[static_cast<size_t>(raster)]);
+    if (!bytes) fail(E_FAIL, "Row " + std::to_string(id) + " of " + name_ + " has no image.");
+    return ItemRecord::unpack(*bytes);
+}
+
+std::optional<std::string> MosaicStore::value(std::string_view name) const {
+    Row row;
+    for (Cursor rows = table("DEF").search(); rows.next(row);)
+        if (equalNoCase(textOf(row.values.at(0)), name)) return textOf(row.values.at(1));
+    return {};
+}
+
+void MosaicStore::setValue(const std::string& name, const std::optional<std::string>& value) {
+    Table values = table("DEF");
+    Transaction all(base_);
+    Row row;
+    for (Cursor rows = values.search(); rows.next(row);)
+        if (equalNoCase(textOf(row.values.at(0)), name)) values.remove(row.id);
+    if (value) values.insert({0, {name, *value}, {}});
+    all.commit();
+}
+
+Shape MosaicStore::boundary() const {
+    Table kept = table("BND");
+    // What others change meanwhile must not be missed, so they wait.
+    std::optional<Transaction> all;
+    if (mode_ != Database::read && kept.count() == 0) all.emplace(base_);
+    Row row;
+    if (kept.search().next(row)) return row.shape;
+
+    std::vector<Shape> footprints;
+    const std::string images = "Category = " + std::to_string(static_cast<int32_t>(ItemCategory::image));
+    for (Cursor rows = catalog().search({.fields = catalog().schema().shapeName, .where = images}); rows.next(row);)
+        footprints.push_back(std::move(row.shape));
+    if (footprints.empty()) return {.kind = ShapeKind::polygon};
+    Row whole = kept.newRow();
+    whole.shape = unionOf(footprints);
+    if (all) kept.insert(whole), all->commit();
+    return whole.shape;
+}
+
+}  // namespace vexa

@@ -1,0 +1,61 @@
+// A stored catalog of images, which are read together as one raster: a GeoPackage "City.qmd" that any geographic program
+// opens. Plain values; what hosts see of it stands on this.
+//
+//     MosaicStore city = MosaicStore::create("City.qmd", SpatialReference::fromCode(25832));
+//     for (const auto& [image, reason] : city.add(images, trackCancel).refused) ...
+//     for (Cursor rows = city.catalog().search({.where = "LowPS < 0.5"}); rows.next(row);) ...
+//
+// Its tables are QMD_City_CAT, the catalog, with a row for each image; QMD_City_STR, which images make stereo pairs;
+// QMD_City_DEF, names and values that say how the images are shown together; and QMD_City_BND, the area that they cover.
+// They keep their names when the file gets another. A store belongs to one thread at a time, as all databases do.
+#pragma once
+
+#include <vexa/track_cancel.h>
+
+#include "platform/mosaic/item_record.h"
+#include "platform/tables/table.h"
+
+namespace vexa {
+
+enum class ItemCategory : int32_t { image = 1, setAside = 5 };
+
+class MosaicStore {
+public:
+    // The extension is ".qmd". Raises E_FAIL when there is something of this name.
+    static MosaicStore create(const std::string& path, const SpatialReference& reference);
+    static MosaicStore open(const std::string& path, Database::Mode mode = Database::write);
+
+    struct Refused {
+        std::string image, reason;
+    };
+    struct Added {
+        std::vector<int64_t> ids;  // of the new rows, in the order of the images
+        std::vector<Refused> refused;
+    };
+    // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
+    // the caller cancels, none does.
+    Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
+
+    const std::string& name() const { return name_; }  // "City"
+    Database database() const { return base_; }
+    Table catalog() const { return table("CAT"); }
+    Table stereoPairs() const { return table("STR"); }
+    ItemRecord item(int64_t id) const;  // raises E_FAIL when there is no such row
+
+    std::optional<std::string> value(std::string_view name) const;  // letter case doesn't matter
+    void setValue(const std::string& name, const std::optional<std::string>& value);
+
+    // The area of all images that aren't set aside. It is computed when somebody asks, and kept until the catalog changes.
+    Shape boundary() const;
+
+private:
+    MosaicStore(Database base, std::string name, Database::Mode mode)
+        : base_(std::move(base)), name_(std::move(name)), mode_(mode) {}
+    Table table(const char* kind) const { return base_.table("QMD_" + name_ + "_" + kind); }
+
+    Database base_;
+    std::string name_;
+    Database::Mode mode_;
+};
+
+}  // namespace vexa

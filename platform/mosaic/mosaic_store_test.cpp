@@ -1,0 +1,203 @@
+#include "platform/mosaic/mosaic_store.h"
+
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <ogrsf_frmts.h>
+
+namespace vexa {
+namespace {
+
+const SpatialReference utm33 = SpatialReference::fromCode(32633);
+
+class MosaicStoreTest : public TestFolder {
+protected:
+    // 600 x 400 cells.
+    std::string image(const std::string& name, double left, double top, double cell,
+                      const SpatialReference& reference = utm33) {
+        const RasterShape shape{.columns = 600,
+                                .rows = 400,
+                                .type = PT_U16,
+                                .transform = transformOf({left, top, cell, cell, 600, 400}),
+                                .reference = reference,
+                                .noData = 7};
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        const OwnedPlane pixels(600, 400, PT_U16);
+        const Plane plane = pixels.plane();
+        writer.write(0, 0, {&plane, 1});
+        writer.finish();
+        return path(name);
+    }
+    MosaicStore newCity() { return MosaicStore::create(path("City.qmd"), utm33); }
+};
+
+Value valueIn(const Table& table, const Row& row, const char* field) {
+    return row.values.at(static_cast<size_t>(table.schema().find(field)));
+}
+
+HRESULT codeOf(const std::function<void()>& work) {
+    try {
+        work();
+        return S_OK;
+    } catch (const Failure& problem) {
+        return problem.code();
+    }
+}
+
+}  // namespace
+
+// Rows tell where the images lie and at which cell sizes; other programs read and change them.
+TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
+    const std::string near = image("near.tif", 500000, 5000000, 2), far = image("far.tif", 501000, 5000000, 4),
+                      other = image("other.tif", 15, 45, 0.00001, SpatialReference::fromCode(4326));
+    RasterSource::open(far)->buildPyramids(Resampling::nearest, 2);
+    files::write(path("text.tif"), "no image");
+
+    MosaicStore city = newCity();
+    const auto added = city.add({near, path("text.tif"), far, path("none.tif"), other});
+    ASSERT_EQ(added.ids.size(), 3u);
+    ASSERT_EQ(added.refused.size(), 2u);
+    EXPECT_EQ(added.refused[0].image, path("text.tif"));
+    EXPECT_EQ(added.refused[1].image, path("none.tif"));
+    EXPECT_FALSE(added.refused[0].reason.empty());
+
+    const Table catalog = city.catalog();
+    const Row row = catalog.get(added.ids[1]).value();
+    EXPECT_EQ(extentOf(row.shape), (Box2{501000, 4998400, 503400, 5000000}));
+    EXPECT_EQ(valueIn(catalog, row, "Name"), Value("far"));
+    EXPECT_EQ(valueIn(catalog, row, "LowPS"), Value(4.0));
+    EXPECT_EQ(valueIn(catalog, row, "HighPS"), Value(16.0));
+    EXPECT_EQ(valueIn(catalog, row, "MinPS"), Value(0.0));
+    EXPECT_EQ(valueIn(catalog, row, "MaxPS"), Value(160.0));
+    EXPECT_EQ(valueIn(catalog, row, "Category"), Value(int64_t{1}));
+    // 15 degrees east is the middle of the zone; a hundred-thousandth of a degree is about a metre.
+    const Row moved = catalog.get(added.ids[2]).value();
+    EXPECT_NEAR(extentOf(moved.shape).xMin, 500000, 0.01);
+    EXPECT_NEAR(numberOf(valueIn(catalog, moved, "LowPS")), 0.95, 0.02);
+
+    city.database().flush();
+    const GdalErrors errors(path("City.qmd"));
+    const std::unique_ptr<GDALDataset> seen(
+        GDALDataset::Open(path("City.qmd").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    ASSERT_TRUE(seen);
+    OGRLayer* layer = seen->GetLayerByName("QMD_City_CAT");
+    ASSERT_TRUE(layer);
+    EXPECT_EQ(layer->GetFeatureCount(), 3);
+    EXPECT_EQ(layer->GetGeomType(), wkbMultiPolygon);
+    EXPECT_STREQ(layer->GetFIDColumn(), "OBJECTID");
+    OGREnvelope extent;
+    ASSERT_EQ(layer->GetExtent(&extent), OGRERR_NONE);
+    EXPECT_EQ(extent.MaxX, 503400);
+    for (const char* field : {"Raster", "Name", "LowPS", "HighPS", "MinPS", "MaxPS", "Category", "AcquisitionDate"})
+        EXPECT_GE(layer->GetLayerDefn()->GetFieldIndex(field), 0) << field;
+    seen->ExecuteSQL("UPDATE QMD_City_CAT SET Category = 5 WHERE Name = 'near'", nullptr, nullptr);
+    EXPECT_EQ(catalog.count({.where = "Category = 5"}), 1);
+}
+
+// All that is said of an image stands in its row: it is read without the file.
+TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
+    const std::string name = image("a.tif", 500000, 5000000, 2);
+    const StoredStatistics statistics{1, 900, 33.5, 4, 240000};
+    BandHistogram histogram{0.5, 256.5, {}};
+    for (uint64_t i = 0; i < 256; ++i) histogram.counts.push_back(i * i * i * i * i);
+    {
+        const auto source = RasterSource::open(name);
+        source->buildPyramids(Resampling::nearest, 2);
+        source->setStatistics(1, statistics);
+        source->setHistogram(1, histogram);
+        setKeyProperty(*source, "SunElevation", Variant(41.5));
+        source->flush();
+    }
+    const ItemRecord before = ItemRecord::of(name);
+    MosaicStore city = newCity();
+    const int64_t id = city.add({name}).ids.at(0);
+    files::remove(name);
+
+    const ItemRecord item = city.item(id);
+    EXPECT_EQ(item.raster.path, name);
+    EXPECT_EQ(item.raster.format, "TIFF");
+    EXPECT_EQ(item.raster.grid(), (GridGeometry{500000, 5000000, 2, 2, 600, 400}));
+    EXPECT_EQ(item.raster.reference, utm33);
+    ASSERT_EQ(item.raster.bands.size(), 1u);
+    const BandInfo &band = item.raster.bands[0], &was = before.raster.bands[0];
+    EXPECT_EQ(band.type, PT_U16);
+    EXPECT_EQ(band.noData, 7);
+    EXPECT_EQ(band.name, was.name);
+    EXPECT_EQ(band.pyramids, was.pyramids);
+    EXPECT_FALSE(band.pyramids.empty());
+    EXPECT_EQ(band.statistics, statistics);
+    ASSERT_TRUE(item.histograms.at(0));
+    EXPECT_EQ(item.histograms[0]->minimum, histogram.minimum);
+    EXPECT_EQ(item.histograms[0]->counts, histogram.counts);
+    EXPECT_EQ(item.properties.at("SunElevation"), Variant(41.5));
+    EXPECT_EQ(codeOf([&] { city.item(id + 1); }), E_FAIL);
+
+    // A row that somebody cut or changed is refused, or read as something else; it does no harm.
+    const Blob whole = before.pack();
+    for (size_t length = 0; length < whole.size(); ++length)
+        EXPECT_NE(codeOf([&] { ItemRecord::unpack({whole.data(), length}); }), S_OK) << length;
+    for (size_t i = 0; i < whole.size(); ++i) {
+        Blob changed = whole;
+        changed[i] ^= 0xFF;
+        codeOf([&] { ItemRecord::unpack(changed); });
+    }
+}
+
+// A cancelled run leaves the catalog as it was.
+TEST_F(MosaicStoreTest, AddsAllOrNone) {
+    const std::string one = image("a.tif", 500000, 5000000, 2);
+    MosaicStore city = newCity();
+    city.add({one});
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    cancel->Cancel();
+    EXPECT_EQ(codeOf([&] { city.add({one, one, one}, cancel.get()); }), E_CANCELLED);
+    EXPECT_EQ(city.catalog().count(), 1);
+}
+
+TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
+    {
+        MosaicStore city = newCity();
+        city.setValue("operator", "4");
+        city.setValue("Ascending", std::nullopt);
+    }
+    EXPECT_EQ(listing(), std::set<std::string>{"City.qmd"});
+    EXPECT_EQ(codeOf([&] { newCity(); }), E_FAIL);
+    EXPECT_EQ(codeOf([&] { MosaicStore::create(path("City.gpkg"), utm33); }), E_INVALIDARG);
+    EXPECT_EQ(codeOf([&] { MosaicStore::open(path("Town.qmd")); }), STG_E_FILENOTFOUND);
+
+    std::filesystem::rename(path("City.qmd"), path("Town.qmd"));
+    const MosaicStore town = MosaicStore::open(path("Town.qmd"), Database::read);
+    EXPECT_EQ(town.name(), "City");
+    EXPECT_EQ(town.value("Operator"), "4");
+    EXPECT_EQ(town.value("OrderField"), "MinPS");
+    EXPECT_EQ(town.value("Ascending"), std::nullopt);
+    EXPECT_GE(town.stereoPairs().schema().find("ObliquenessAngle"), 0);
+    files::write(path("other.qmd"), "something else");
+    EXPECT_EQ(codeOf([&] { MosaicStore::open(path("other.qmd")); }), E_FAIL);
+}
+
+// The boundary follows the catalog, whoever changes that.
+TEST_F(MosaicStoreTest, KnowsTheAreaOfItsImages) {
+    MosaicStore city = newCity();
+    EXPECT_TRUE(city.boundary().isEmpty());
+    city.add({image("a.tif", 500000, 5000000, 1), image("b.tif", 500300, 5000000, 1)});
+    EXPECT_EQ(areaOf(city.boundary()), 900 * 400);
+    EXPECT_EQ(city.database().table("QMD_City_BND").count(), 1);
+    city.add({image("c.tif", 500600, 5000000, 1)});
+    EXPECT_EQ(areaOf(city.boundary()), 1200 * 400);
+
+    const GdalErrors errors(path("City.qmd"));
+    const std::unique_ptr<GDALDataset> other(
+        GDALDataset::Open(path("City.qmd").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    ASSERT_TRUE(other);
+    other->ExecuteSQL("UPDATE QMD_City_CAT SET Category = 5 WHERE Name = 'a'", nullptr, nullptr);
+    EXPECT_EQ(areaOf(city.boundary()), 900 * 400);
+}
+
+}  // namespace vexa
