@@ -137,7 +137,18 @@ struct IFrameXform5 : IFrameXform4 {
     virtual HRESULT put_IMUTime(double time) = 0;
 };
 
+// From the pixels of a raw image to those of the one without its lens's distortion. "Model" names the lens,
+// "OpenCV Perspective", "Vexa Perspective" or "Identity"; the other properties are its numbers.
+struct IDistortionXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"FC00417C-220B-4C0A-A128-E0E01C5B44A5"};
+    // When they are refused nothing is moved from then on, and the earlier ones can still be asked for.
+    virtual HRESULT put_DistortionProperties(IPropertySet* parameters) = 0;
+    virtual HRESULT get_DistortionProperties(IPropertySet** parameters) = 0;  // a copy
+};
+
 namespace classes {
+inline constexpr Guid DistortionXform{"C738D503-4340-470F-9D59-F71068A46EB0"};
 inline constexpr Guid FrameXform{"D3E347AC-80E5-4A75-B4A8-1E7AC5D50710"};
 }  // namespace classes
 

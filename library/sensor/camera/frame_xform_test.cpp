@@ -48,6 +48,74 @@ TEST(FrameXform, seesTheGroundBelowIt) {
     EXPECT_EQ(create<IGeodataXform>(classes::FrameXform)->Transform(TransformForward, 1, &any), E_FAIL);
 }
 
+// Oblique views through distorting lenses, with the pixels where OpenCV's projectPoints puts places on the ground.
+TEST(FrameXform, agreesWithOpenCv) {
+    struct View {
+        double omega, phi, kappa, focalLength;
+        WKSPoint principalPoint;
+        double k1, k2, k3, p1, p2;  // as OpenCV counts them
+        std::vector<WKSPointZ> ground;
+        std::vector<WKSPoint> pixels;
+    };
+    const View views[] = {
+        {4,
+         -7,
+         110,
+         35,
+         {0.06, -0.03},
+         -0.12,
+         0.05,
+         -0.01,
+         0.0007,
+         -0.0004,
+         {{499881, 5400383, 410}, {499975, 5399953, 414}, {499950, 5400510, 372}},
+         {{4979.542271, -1300.371612}, {2673.962177, -977.964660}, {5352.795438, -1843.056798}}},
+        {-35,
+         12,
+         -60,
+         24,
+         {-0.09, 0.04},
+         0.08,
+         -0.03,
+         0.004,
+         -0.0005,
+         0.0009,
+         {{499711, 5397273, 486}, {500465, 5398911, 407}, {499536, 5397679, 532}},
+         {{5631.855730, -3091.977498}, {4800.357147, -413.651656}, {5177.051552, -3283.786933}}},
+    };
+    for (const View& view : views) {
+        const Ref<IFrameXform5> camera = vertical();
+        constexpr double pixel = 0.006, columns = 6000, rows = 4000;
+        const double f = view.focalLength;
+        ASSERT_EQ(camera->DefineInteriorOrientation(TransformForward,
+                                                    Variant(std::vector<double>{(1 - columns) / 2 * pixel, pixel, 0,
+                                                                                (rows - 1) / 2 * pixel, 0, pixel})
+                                                        .get()),
+                  S_OK);
+        ASSERT_EQ(camera->put_ImageWidth(6000), S_OK);
+        ASSERT_EQ(camera->put_ImageHeight(4000), S_OK);
+        ASSERT_EQ(camera->put_FocalLength(f), S_OK);
+        ASSERT_EQ(camera->putref_PrincipalPoint(newPoint({view.principalPoint.x, view.principalPoint.y}).get()), S_OK);
+        ASSERT_EQ(camera->PutOrientationAngles(view.omega, view.phi, view.kappa, VARIANT_TRUE), S_OK);
+        ASSERT_EQ(camera->putref_SensorPosition(newPoint({500000, 5400000}, 1500).get()), S_OK);
+        ASSERT_EQ(camera->put_Konrady(VARIANT_TRUE), S_OK);
+        ASSERT_EQ(camera->put_DistortionDirection(1), S_OK);
+        const std::vector<double> lens{
+            0,           view.k1 / (f * f), view.k2 / std::pow(f, 4), view.k3 / std::pow(f, 6),
+            view.p2 / f, -view.p1 / f};  // its y goes down
+        ASSERT_EQ(camera->put_KonradyParameters(Variant(lens).get()), S_OK);
+        for (size_t i = 0; i < view.ground.size(); ++i) {
+            WKSPointZ point = view.ground[i];
+            ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &point), S_OK);
+            EXPECT_NEAR(point.x, view.pixels[i].x, 1e-4);
+            EXPECT_NEAR(point.y, view.pixels[i].y, 1e-4);
+            ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &point), S_OK);
+            EXPECT_NEAR(point.x, view.ground[i].x, 1e-3);
+            EXPECT_NEAR(point.y, view.ground[i].y, 1e-3);
+        }
+    }
+}
+
 TEST(FrameXform, isPlacedByControlPoints) {
     const Ref<IFrameXform5> camera = vertical();
     std::vector<WKSPointZ> image, map;
