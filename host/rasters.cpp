@@ -20,8 +20,9 @@ namespace {
 using namespace vexa;
 
 const std::map<std::string, rstPixelType> pixelTypes = {
-    {"u1", PT_U1},   {"u2", PT_U2},   {"u4", PT_U4},   {"u8", PT_U8},   {"s8", PT_S8},  {"u16", PT_U16},
-    {"s16", PT_S16}, {"u32", PT_U32}, {"s32", PT_S32}, {"f32", PT_F32}, {"f64", PT_F64}};
+    {"u1", PT_U1},   {"u2", PT_U2},     {"u4", PT_U4},     {"u8", PT_U8},     {"s8", PT_S8},
+    {"u16", PT_U16}, {"s16", PT_S16},   {"u32", PT_U32},   {"s32", PT_S32},   {"f32", PT_F32},
+    {"f64", PT_F64}, {"cs16", PT_CS16}, {"cs32", PT_CS32}, {"cf32", PT_CF32}, {"cf64", PT_CF64}};
 const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleNearest},
                                                            {"bilinear", ResampleBilinear},
                                                            {"cubic", ResampleCubic},

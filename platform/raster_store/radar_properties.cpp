@@ -48,14 +48,15 @@ void put(Properties& all, const char* name, const Variant& value) { all[std::str
 
 Properties fromSentinel1(const RasterSource& source) {
     const auto info = source.info();
-    const std::string folder = joinPath(splitPath(source.path()).folder, "annotation");
+    CPLStringList all;  // whichever way the product was named
+    source.use([&](GDALDataset& dataset) { all = CPLStringList(dataset.GetFileList()); });
     // One for each polarisation and swath; those of one size have the same geometry.
-    for (const files::Entry& entry : files::list(folder)) {
-        if (entry.facts.isFolder || lowerCase(extensionOf(entry.name)) != "xml") continue;
-        Properties all = sentinel1Properties(files::read(joinPath(folder, entry.name)));
-        if (all["SAR_Product_Cols"].as<int32_t>() == info->columns &&
-            all["SAR_Product_Rows"].as<int32_t>() == info->rows)
-            return all;
+    for (int i = 0; i < all.size(); ++i) {
+        if (!hasExtension(all[i], ".xml") || splitPath(splitPath(all[i]).folder).name != "annotation") continue;
+        Properties found = sentinel1Properties(files::read(all[i]));
+        if (found["SAR_Product_Cols"].as<int32_t>() == info->columns &&
+            found["SAR_Product_Rows"].as<int32_t>() == info->rows)
+            return found;
     }
     return {};
 }

@@ -1,7 +1,9 @@
 #include "platform/raster_store/radar_properties.h"
 
 #include "platform/com/error.h"
+#include "platform/core/file.h"
 #include "platform/core/json.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
 
 #include <gdal_priv.h>
@@ -39,6 +41,37 @@ TEST(RadarProperties, areReadFromAnAnnotation) {
     std::string part = annotation;
     part.replace(part.find("<slantRangeTime>"), 16, "<other>").replace(part.find("</slantRangeTime>"), 17, "</other>");
     EXPECT_THROW(sentinel1Properties(part), Failure);
+}
+
+// A product's folder as it is delivered, with the least that lets GDAL open it.
+TEST(RadarProperties, areThoseOfAProductsFolder) {
+    setUpGdal();
+    const std::string folder = testing::TempDir() + "some.SAFE";
+    for (const char* part : {"", "/annotation", "/measurement"}) makeFolders(folder + part);
+    std::string part = annotation;
+    part.replace(part.find("<numberOfSamples>25788"), 22,
+                 "<outputPixels>16 bit Unsigned Integer</outputPixels><numberOfSamples>6");
+    part.replace(part.find("<numberOfLines>16685"), 20, "<numberOfLines>4");
+    part.replace(part.find("<productType>"), 13,
+                 "<polarisation>VV</polarisation><mode>IW</mode><swath>IW</swath><productType>");
+    replaceFile(folder + "/annotation/a.xml", part);
+    GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder + "/measurement/a.tiff").c_str(), 6, 4,
+                                                                       1, GDT_UInt16, nullptr));
+    replaceFile(folder + "/annotation/c.xml", "<calibration/>");
+    replaceFile(folder + "/manifest.safe", R"(<xfdu:XFDU><informationPackageMap><xfdu:contentUnit>
+<xfdu:contentUnit unitType="Measurement Data Unit" repID="s1Level1MeasurementSchema" dmdID="description calibration"><dataObjectPointer dataObjectID="image"/></xfdu:contentUnit>
+</xfdu:contentUnit></informationPackageMap><metadataSection>
+<metadataObject ID="calibration"><dataObjectPointer dataObjectID="factors"/></metadataObject>
+<metadataObject ID="description"><dataObjectPointer dataObjectID="text"/></metadataObject></metadataSection><dataObjectSection>
+<dataObject ID="text" repID="s1Level1ProductSchema"><byteStream><fileLocation href="./annotation/a.xml"/></byteStream></dataObject>
+<dataObject ID="factors" repID="s1Level1CalibrationSchema"><byteStream><fileLocation href="./annotation/c.xml"/></byteStream></dataObject>
+<dataObject ID="image" repID="s1Level1MeasurementSchema"><byteStream><fileLocation href="./measurement/a.tiff"/></byteStream></dataObject>
+</dataObjectSection></xfdu:XFDU>)");
+    for (const std::string& name : {folder, folder + "/manifest.safe"}) {
+        const auto found = keyProperty(*RasterSource::open(name), "SAR_Product_MissionId");
+        ASSERT_TRUE(found) << name;
+        EXPECT_EQ(found->text(), "S1A");
+    }
 }
 
 // A file with a record as other programs write it: text between binary segments.
