@@ -25,14 +25,6 @@ using Clock = std::chrono::steady_clock;
 constexpr int32_t forever = 0x7FFFFFFF;
 constexpr HRESULT notNow = static_cast<HRESULT>(0x8000000E);  // asked before there is a name or a run
 
-std::vector<Variant> elementsOf(IVariantArray* array) {
-    int32_t count = 0;
-    if (array) check(array->get_Count(&count));
-    std::vector<Variant> elements(static_cast<size_t>(count));
-    for (int32_t i = 0; i < count; ++i) check(array->get_Element(i, elements[static_cast<size_t>(i)].out()));
-    return elements;
-}
-
 // Hands out the subcommands. An object of its own: who runs them holds it, and the batch holds who runs them.
 class Subcommands final : public Object<Subcommands, IRasterCommands> {
 public:

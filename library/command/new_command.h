@@ -8,6 +8,7 @@
 #include "platform/core/record.h"
 
 #include <string>
+#include <vector>
 
 namespace vexa {
 
@@ -26,6 +27,14 @@ inline Ref<IPropertySet> copyOfValues(IPropertySet* from) {
     check(from->GetAllProperties(names.out(), values.out()));
     if (countOf(names) > 0) check(copy->SetProperties(names, values));
     return copy;
+}
+
+inline std::vector<Variant> elementsOf(IVariantArray* array) {
+    int32_t count = 0;
+    if (array) check(array->get_Count(&count));
+    std::vector<Variant> elements(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(array->get_Element(i, elements[static_cast<size_t>(i)].out()));
+    return elements;
 }
 
 }  // namespace vexa

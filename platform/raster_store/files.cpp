@@ -133,7 +133,8 @@ std::vector<Entry> list(const std::string& folder, bool withFolders) {
         const std::string name = entry->pszName;
         if (entry->bModeKnown && (entry->bSizeKnown || VSI_ISDIR(entry->nMode)))
             entries.push_back({name, factsOf(entry->nMode, entry->nSize, entry->bMTimeKnown ? entry->nMTime : 0)});
-        else if (const auto found = facts(joinPath(folder, "") + name)) entries.push_back({name, *found});
+        else  // a link that leads nowhere is an entry, too: whoever wants to read it shall hear of it
+            entries.push_back({name, facts(joinPath(folder, "") + name).value_or(Facts{})});
     }
     return entries;
 }
@@ -194,6 +195,13 @@ void copy(const std::string& from, const std::string& to, const std::function<bo
         if (entry.facts.isFolder) makeFolder(to + "/" + entry.name);
         else copyOne(from + "/" + entry.name, to + "/" + entry.name);
     }
+}
+
+void rename(const std::string& from, const std::string& to) {
+    if (isLocal(from) && isLocal(to)) return renameFile(from, to);
+    const GdalErrors errors(from);
+    VSIErrorReset();
+    if (VSIRename(gdalName(from).c_str(), gdalName(to).c_str()) != 0) raise(from, "can't be renamed", errors);
 }
 
 void remove(const std::string& path) {

@@ -38,6 +38,8 @@ void write(const std::string& path, std::string_view content);
 
 // Folders are copied with all that they hold. The progress runs from 0 to 1; false stops (E_CANCELLED).
 void copy(const std::string& from, const std::string& to, const std::function<bool(double done)>& progress = {});
+void rename(const std::string& from,
+            const std::string& to);    // a file within one store or disk; takes the place of `to`
 void remove(const std::string& path);  // folders with all that they hold; no failure when there is none
 void makeFolder(const std::string& path);
 

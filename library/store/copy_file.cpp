@@ -1,0 +1,69 @@
+#include "store/copy_file.h"
+
+#include <vexa/transfer.h>
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/raster_store/files.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <stdio.h>
+
+namespace vexa {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr uint64_t quick = uint64_t{64} << 20;  // bytes that are copied before anybody wants to cancel
+
+void copyToDraft(const std::string& from, const std::string& draft, const std::function<bool()>& goOn) {
+    const bool local = !isWholeName(from) && !isWholeName(draft);
+    if (local && fs::file_size(from) <= quick) return copyFile(from, draft);
+    files::copy(from, draft, [&](double) { return !goOn || goOn(); });
+    if (local) fs::permissions(draft, fs::status(from).permissions());
+}
+
+}  // namespace
+
+bool isSamePlace(const std::string& a, const std::string& b) {
+    if (isWholeName(a) || isWholeName(b)) return files::gdalName(joinPath(a, "")) == files::gdalName(joinPath(b, ""));
+    std::error_code neither;
+    return fs::equivalent(a, b, neither);
+}
+
+void transferFile(const std::string& from, const std::string& to, bool overwrite, const std::function<bool()>& goOn) {
+    const std::optional<files::Facts> facts = files::facts(from);
+    if (!facts) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    if (facts->isFolder || (!isWholeName(from) && !fs::is_regular_file(from)))  // a pipe would never end
+        fail(E_INVALIDARG, from + " is no file.");
+    if (isSamePlace(from, to)) fail(E_INVALIDARG, from + " can't be copied to itself.");
+    const auto refuse = [&] { fail(E_TARGET_EXISTS, to + " exists already."); };
+    const bool replaces = files::exists(to);
+    if (replaces && !overwrite) refuse();
+
+    const std::string draft = to.substr(0, to.rfind('/') + 1) + GetUniqueName("copy_") + ".part";
+    if (isWholeName(to)) {
+        // In other stores folders come with their files.
+        if (to.starts_with("/vsimem/")) files::makeFolder(to.substr(0, to.rfind('/')));
+        if (!replaces) return copyToDraft(from, to, goOn);  // stores show a file when it is whole
+        try {
+            copyToDraft(from, draft, goOn);
+            files::rename(draft, to);
+        } catch (...) {
+            files::remove(draft);
+            throw;
+        }
+        return;
+    }
+    const ScratchFileHelper scratch(draft);
+    makeFolders(splitPath(to).folder);
+    copyToDraft(from, draft, goOn);
+    // Thousands of files don't wait for the disk one by one, as they would in renameFile.
+    if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0) return;
+    if (overwrite) failWithErrno(to, "can't be written");
+    if (!renameIfFree(draft, to)) refuse();
+}
+
+}  // namespace vexa

@@ -1,0 +1,126 @@
+// Cuts a transfer into commands. Whatever can't be found or read goes out as an item all the same, so that its copy fails and
+// is told of: only files that the filter refuses are left out.
+#include <vexa/transfer.h>
+
+#include "command/new_command.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/files.h"
+#include "store/folder_walk.h"
+
+namespace vexa {
+namespace {
+
+constexpr size_t mostItems = 50;
+constexpr uint64_t mostBytes = 524288;
+
+class TransferFilesCommands final : public Object<TransferFilesCommands, ITransferFilesCommands> {
+public:
+    static constexpr Guid clsid = classes::TransferFilesCommands;
+    static constexpr auto className = "TransferFilesCommands";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Init(BSTR name, IPropertySet* common, IStringArray* inputs, BSTR filter, VARIANT_BOOL pairwise) override {
+        return guarded([&] {
+            name_ = bstrToUtf8(name);
+            common_ = Ref(common);
+            filter_ = bstrToUtf8(filter);
+            if (!inputs || name_.empty()) return E_INVALIDARG;
+            const std::vector<std::string> all = valuesOf(inputs);
+            if (all.empty()) return S_FALSE;
+            sources_.clear();
+            for (size_t i = 0; i < all.size(); ++i)
+                for (const std::string& path : splitList(all[i], ";"))
+                    sources_.push_back({path, pairwise ? static_cast<int32_t>(i) : 0});
+            std::vector<std::string> outputs;
+            for (const Variant& output : elementsOf(property(common, "OutputURIs").object<IVariantArray>().get()))
+                outputs.push_back(output.text());
+            walk_ = FolderWalk(filter_, outputs);
+            batch_.clear();
+            bytes_ = 0;
+            next_ = 0;
+            fillBatch();
+            large_ = bytes_ > mostBytes || batch_.size() >= mostItems;
+            return S_OK;
+        });
+    }
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (name_.empty()) return E_FAIL;
+        return guarded([&] {
+            fillBatch();
+            if (batch_.empty()) return S_FALSE;
+            const auto items = create<IVariantArray>(classes::VariantArray);
+            uint64_t taken = 0;
+            for (size_t count = 0; !batch_.empty() && count < mostItems && taken < mostBytes; ++count) {
+                check(items->Add(Variant(describe(batch_.front()))));
+                taken += batch_.front().size;
+                batch_.pop_front();
+            }
+            bytes_ -= taken;
+            const Ref<IPropertySet> argument = copyOfValues(common_.get());
+            setProperty(argument.get(), "InputURIs", Variant(items));
+            return give(command, newCommand(name_, next_++, Variant(argument)));
+        });
+    }
+
+    HRESULT get_IsLarge(VARIANT_BOOL* large) override { return give(large, large_); }
+    HRESULT put_IsLarge(VARIANT_BOOL large) override { return large_ = large != VARIANT_FALSE, S_OK; }
+
+private:
+    bool isFull() const { return batch_.size() >= mostItems || bytes_ >= mostBytes; }
+    void add(TransferItem item) {
+        bytes_ += item.size;
+        batch_.push_back(std::move(item));
+    }
+
+    void fillBatch() {
+        for (; !isFull() && !sources_.empty(); sources_.pop_front()) {
+            const auto& [path, output] = sources_.front();
+            const std::optional<files::Facts> facts = files::facts(path);
+            TransferItem item = itemOf(path, facts && facts->isFolder);
+            item.output = output;
+            item.size = facts ? facts->size : 0;
+            if (item.isFolder) walk_.add(item);
+            else if (matchesFilter(item.name, filter_)) add(std::move(item));
+        }
+        while (!isFull() && !walk_.atEnd()) {
+            TransferItem folder = walk_.front();
+            try {
+                for (TransferItem& item : walk_.next()) add(std::move(item));
+            } catch (const Failure&) {
+                folder.size = 0;
+                add(std::move(folder));
+            }
+        }
+    }
+
+    Ref<IPropertySet> describe(const TransferItem& item) const {
+        const auto set = newPropertySet();
+        setProperty(set.get(), "OutputElement", item.output);
+        setProperty(set.get(), "BasePath", item.base);
+        setProperty(set.get(), "RelPath", item.name);
+        if (item.isFolder) setProperty(set.get(), "Filter", filter_);
+        return set;
+    }
+
+    struct Source {
+        std::string path;
+        int32_t output;
+    };
+    std::string name_, filter_;
+    Ref<IPropertySet> common_;
+    std::deque<Source> sources_;  // in the order in which they were given
+    FolderWalk walk_;
+    std::deque<TransferItem> batch_;  // found and not handed out yet
+    uint64_t bytes_ = 0;              // of the batch
+    int32_t next_ = 0;
+    bool large_ = false;
+};
+REGISTER_CLASS(TransferFilesCommands);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,165 @@
+// The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
+#include <vexa/job_listeners.h>
+#include <vexa/transfer.h>
+
+#include "command/data_stores.h"
+#include "command/local_results.h"
+#include "command/new_command.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/messages.h"
+#include "platform/core/pack.h"
+#include "platform/core/path.h"
+#include "platform/core/server_site.h"
+#include "platform/raster_store/files.h"
+#include "store/transfer_result.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view connectionFiles = "$ConxnFiles:";  // in place of a filter
+constexpr size_t mostTexts = 20;                              // of errors that are told in full
+
+void makeOutput(const std::string& folder) {
+    const std::optional<files::Facts> facts = files::facts(folder);
+    if (facts && !facts->isFolder) fail(E_INVALIDARG, folder + " is a file, not a folder.");
+    if (facts) return;
+    try {
+        files::makeFolder(folder);
+    } catch (const Failure& failure) {
+        fail(isWholeName(folder) ? failure.code() : E_INVALIDARG, failure.text());
+    }
+}
+
+class TransferFiles final : public Object<TransferFiles, ITransferFiles, IRasterCommandResults> {
+public:
+    static constexpr Guid clsid = classes::TransferFiles;
+    static constexpr auto className = "TransferFiles";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Transfer(IStringArray* inputs, BSTR folder, BSTR filter, ITrackCancel* cancel) override {
+        return guarded([&] { transfer(valuesOf(inputs), {bstrToUtf8(folder)}, bstrToUtf8(filter), false, cancel); });
+    }
+    HRESULT TransferList(BSTR sources, BSTR targets, BSTR filter, ITrackCancel* cancel) override {
+        return guarded([&] {
+            const std::vector<std::string> from = splitList(bstrToUtf8(sources), "|");
+            const std::vector<std::string> to = splitList(bstrToUtf8(targets), "|");
+            if (from.size() != to.size()) fail(E_INVALIDARG, "Each source needs a target of its own.");
+            transfer(from, to, bstrToUtf8(filter), true, cancel);
+        });
+    }
+
+    HRESULT get_NumThreads(int32_t* count) override { return give(count, threads_); }
+    HRESULT put_NumThreads(int32_t count) override { return threads_ = count, S_OK; }
+    HRESULT get_ExecutorOptions(IPropertySet** options) override { return give(options, options_); }
+    HRESULT putref_ExecutorOptions(IPropertySet* options) override { return options_ = Ref(options), S_OK; }
+    HRESULT get_ProcessingWorker(BSTR* name) override { return give(name, worker_); }
+    HRESULT put_ProcessingWorker(BSTR name) override {
+        if (!name) return E_INVALIDARG;
+        return guarded([&] { worker_ = bstrToUtf8(name); });
+    }
+    HRESULT put_Overwrite(VARIANT_BOOL overwrite) override { return overwrite_ = overwrite != VARIANT_FALSE, S_OK; }
+    HRESULT get_Overwrite(VARIANT_BOOL* overwrite) override { return give(overwrite, overwrite_); }
+
+    HRESULT TransferMosaicDatasetItems(IUnknown*, BSTR, IPropertySet*, ITrackCancel*) override {
+        return guarded([] { fail(E_NOTIMPL, "Items of mosaic datasets can't be transferred yet."); });
+    }
+
+    HRESULT Next(IUnknown** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return results_ ? results_->Next(result) : S_FALSE;
+    }
+
+private:
+    void transfer(const std::vector<std::string>& inputs, const std::vector<std::string>& outputs,
+                  const std::string& filter, bool pairwise, ITrackCancel* cancel) {
+        if (equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles))
+            fail(E_NOTIMPL, "Connection files aren't read yet.");
+        const auto folders = create<IVariantArray>(classes::VariantArray);
+        for (const std::string& output : outputs) {
+            if (output.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            makeOutput(output);
+            check(folders->Add(Variant(output)));
+        }
+        const auto common = newPropertySet();
+        setProperty(common.get(), "Overwrite", overwrite_);
+        setProperty(common.get(), "OutputURIs", Variant(folders));
+        if (RunningInServerEnvironment()) setProperty(common.get(), dataStoreInfos, packDataStores());
+
+        const auto commands = create<ITransferFilesCommands>(classes::TransferFilesCommands);
+        check(commands->Init(Bstr("TransferFiles"), common.get(), newStringArray(inputs).get(), Bstr(filter),
+                             pairwise ? VARIANT_TRUE : VARIANT_FALSE));
+        // Whatever runs on this thread tells the thread's status object, and asks it whether to go on.
+        const auto listener = cancel ? create<ICancelListener>(classes::CancelListener) : nullptr;
+        if (listener) check(listener->putref_TrackCancel(cancel));
+        start(commands.get(), cancel);
+        try {
+            await();
+        } catch (const Failure& failure) {
+            results_ = nullptr;
+            if (failure.code() == E_CANCELLED) fail(E_ABORT, "The transfer was cancelled.");
+            throw;
+        }
+        results_ = nullptr;
+    }
+
+    void start(ITransferFilesCommands* commands, ITrackCancel* cancel) {
+        VARIANT_BOOL large = VARIANT_FALSE;
+        check(commands->get_IsLarge(&large));
+        if (threads_ < 1 || !large) {
+            results_ = runHere(commands, cancel);
+            return;
+        }
+        const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
+        check(executor->put_InstanceCount(threads_));
+        if (!options_ && !worker_.empty()) check(executor->put_WorkerType(Bstr(worker_)));
+        check(executor->putref_Options(options_.get()));
+        check(executor->Execute(commands, cancel, results_.out()));
+    }
+
+    void await() {
+        RasterStatusHelper status;
+        status.FireStart(100, messageText(743));
+        TransferResult all;
+        int64_t expected = 100, position = 0;  // how many there are shows only on the way
+        for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
+            const TransferResult one = resultOf(next.query<IRasterCommandResult>().get());
+            all.processed += one.processed;
+            all.errors.insert(all.errors.end(), one.errors.begin(), one.errors.end());
+            while (all.processed >= expected) expected += expected / 4;
+            position = std::max(position, all.processed * 100 / expected);
+            status.FirePosition(position);
+        }
+        if (all.errors.empty()) return;
+        std::string text;
+        for (size_t i = 0; i < std::min(all.errors.size(), mostTexts); ++i) text += all.errors[i].text + "\n";
+        if (all.errors.size() > mostTexts) text += numberText(all.errors.size() - mostTexts) + " more failed.\n";
+        text.pop_back();
+        fail(E_COPY_FAILED, text);
+    }
+
+    static TransferResult resultOf(IRasterCommandResult* result) {
+        if (!result) fail(E_FAIL, "A transfer answered something else than its result.");
+        int32_t status = S_OK;
+        Variant value;
+        check(result->get_Status(&status));
+        check(result->get_Result(value.out()));
+        check(LoadErrorInfoFromBlob(value));
+        check(status);
+        return TransferResult::unpack(value);
+    }
+
+    int32_t threads_ = 0;
+    bool overwrite_ = false;
+    std::string worker_;
+    Ref<IPropertySet> options_;
+    Ref<IRasterCommandResults> results_;  // of the transfer that runs
+};
+REGISTER_CLASS(TransferFiles);
+
+}  // namespace
+}  // namespace vexa

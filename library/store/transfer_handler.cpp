@@ -1,0 +1,88 @@
+// The command "TransferFiles": copies the items of one batch. One that fails stops none of the others; the answer tells how
+// many there were and what went wrong.
+#include <vexa/transfer.h>
+
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/raster_store/files.h"
+#include "store/copy_file.h"
+#include "store/folder_walk.h"
+#include "store/transfer_result.h"
+
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+class Batch {
+public:
+    explicit Batch(const Args& args) : overwrite_(args.required("Overwrite").flag("Overwrite")) {
+        for (const Variant& output : elementsOf(args.required("OutputURIs").object<IVariantArray>("OutputURIs").get()))
+            outputs_.push_back(output.text());
+    }
+
+    void copy(const Args& item) {
+        const auto index = static_cast<size_t>(item.number("OutputElement", 0));
+        if (index >= outputs_.size()) fail(E_INVALIDARG, "An item names an output that isn't there.");
+        const std::string& output = outputs_[index];
+        if (!isWholeName(output) && !std::filesystem::is_directory(output))
+            fail(E_INVALIDARG, "There is no folder " + output + ".");
+
+        const TransferItem whole{item.text("BasePath"), item.text("RelPath")};
+        told(whole, [&] {
+            const std::string path = whole.name.empty() ? whole.base : joinInside(whole.base, whole.name);
+            const std::optional<files::Facts> facts = files::facts(path);
+            if (!facts || !facts->isFolder) return copyTo(output, whole);
+            FolderWalk walk(item.text("Filter"), outputs_);
+            walk.add(whole.name.empty() ? itemOf(whole.base, true) : whole);
+            while (!walk.atEnd())
+                told(walk.front(), [&] {
+                    for (const TransferItem& file : walk.next()) copyTo(output, file);
+                });
+        });
+    }
+
+    TransferResult result;
+
+private:
+    void copyTo(const std::string& output, const TransferItem& file) {
+        if (status_.IsCancelled()) fail(E_ABORT, "The transfer was cancelled.");
+        told(file, [&] {
+            transferFile(pathOf(file), joinInside(output, file.name), overwrite_,
+                         [&] { return !status_.IsCancelled(); });
+        });
+    }
+
+    // What fails is kept for the answer; only a cancelled transfer ends.
+    template<class Work> void told(const TransferItem item, Work&& work) {
+        try {
+            work();
+        } catch (const Failure& failure) {
+            if (failure.code() == E_ABORT || failure.code() == E_CANCELLED) throw;
+            result.add(failure.code() == E_TARGET_EXISTS ? failure.code() : E_COPY_FAILED,
+                       failure.text().empty() ? pathOf(item) + " can't be copied." : failure.text());
+        } catch (const std::filesystem::filesystem_error& error) {
+            result.add(E_COPY_FAILED, error.what());
+        }
+    }
+
+    const bool overwrite_;
+    std::vector<std::string> outputs_;
+    RasterStatusHelper status_;
+};
+
+HRESULT transferFiles(const Args& args, Variant& result) {
+    Batch batch(args);
+    for (const Variant& item : elementsOf(args.required("InputURIs").object<IVariantArray>("InputURIs").get())) {
+        batch.copy(Args(item));
+        ++batch.result.processed;
+    }
+    result = batch.result.pack();
+    return S_OK;
+}
+CommandHandler transferring{"TransferFiles", &transferFiles};
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,209 @@
+// Files go from one place to another whole or not at all, and nothing is left out without a word.
+#include <vexa/transfer.h>
+
+#include "command/new_command.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/test_folder.h"
+#include "store/copy_file.h"
+#include "store/transfer_result.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <csignal>
+#include <sys/resource.h>
+
+namespace vexa {
+namespace {
+
+class Transfers : public TestFolder {
+protected:
+    void TearDown() override {
+        files::remove(memory);
+        TestFolder::TearDown();
+    }
+    void put(const std::string& name, std::string_view content) {
+        makeFolders(splitPath(path(name)).folder);
+        std::ofstream(path(name)) << content;
+    }
+    // What a transfer answers, with the text of its errors.
+    std::string run(const std::vector<std::string>& inputs, const std::string& output, const char* filter = "") {
+        try {
+            check(transfer->Transfer(newStringArray(inputs).get(), Bstr(output), Bstr(filter), cancel.get()));
+            return "done";
+        } catch (const Failure& failure) {
+            return toHex(failure.code()) + " " + failure.text();
+        }
+    }
+    static std::string toHex(HRESULT code) {
+        char text[9];
+        std::snprintf(text, sizeof text, "%08X", static_cast<unsigned>(code));
+        return text;
+    }
+    // All files below a folder with their contents.
+    static std::map<std::string, std::string> contents(const std::string& folder) {
+        std::map<std::string, std::string> all;
+        for (const files::Entry& entry : files::list(folder, true))
+            if (!entry.facts.isFolder) all[entry.name] = files::read(folder + "/" + entry.name);
+        return all;
+    }
+
+    const std::string memory = "/vsimem/transfers";
+    const Ref<ITransferFiles> transfer = create<ITransferFiles>(classes::TransferFiles);
+    Ref<ITrackCancel> cancel;
+};
+
+TEST_F(Transfers, TreeGoesToAStoreAndBack) {
+    for (int i = 0; i < 120; ++i)
+        put("tree/" + std::string(static_cast<size_t>(i % 4), 'd') + "/file " + std::to_string(i) + "\u00e4.bin",
+            std::string(static_cast<size_t>(i) * 997, static_cast<char>(i)));
+    const auto before = contents(path("tree"));
+    ASSERT_EQ(before.size(), 120u);
+    std::filesystem::create_directory_symlink("..", path("tree/dd/up"));
+    std::filesystem::create_symlink("nothing", path("tree/dd/lost"));
+    for (const int threads : {0, 4}) {
+        const std::string store = memory + std::to_string(threads), back = path("back" + std::to_string(threads));
+        check(transfer->put_NumThreads(threads));
+        const std::string told = run({path("tree")}, store);
+        EXPECT_TRUE(told.starts_with("80048005 ") && told.find("lost") != std::string::npos) << told;
+        EXPECT_EQ(std::ranges::count(told, '\n'), 0) << told;
+        EXPECT_EQ(run({store + "/"}, back), "done");  // the errors of the last one don't count
+        EXPECT_TRUE(contents(back) == before);
+        files::remove(store);
+    }
+}
+
+TEST_F(Transfers, ChoosesAndNames) {
+    for (const char* name :
+         {"in/a.TIF", "in/a.tfw", "in/a.txt", "in/sub/b.tif", "in/r.crf/x.tif", "one.tif", "two.tfw"})
+        put(name, name);
+    struct Case {
+        std::vector<std::string> inputs;
+        const char* filter;
+        std::set<std::string> arrives;
+    };
+    for (const auto& [inputs, filter, arrives] : std::vector<Case>{
+             {{path("in")}, "*.tif;*.tfw", {"a.TIF", "a.tfw", "sub/b.tif", "r.crf/x.tif"}},
+             {{path("in/r.crf/")}, "", {"r.crf/x.tif"}},
+             {{path("one.tif") + " ; " + path("in/sub"), "", path("two.tfw")}, "", {"one.tif", "b.tif", "two.tfw"}},
+             {{path("one.tif"), path("two.tfw")}, "*.tfw", {"two.tfw"}}}) {
+        for (const std::string& output : {path("out"), memory}) {
+            EXPECT_EQ(run(inputs, output, filter), "done");
+            std::set<std::string> found;
+            for (const auto& [name, content] : contents(output)) found.insert(name);
+            EXPECT_EQ(found, arrives) << inputs.front();
+            files::remove(output);
+        }
+    }
+    check(transfer->TransferList(Bstr(path("one.tif") + "|" + path("two.tfw")), Bstr(path("p") + "|" + path("q")),
+                                 nullptr, nullptr));
+    EXPECT_TRUE(fileExists(path("p/one.tif")) && fileExists(path("q/two.tfw")));
+    EXPECT_EQ(transfer->TransferList(Bstr("a|b|c"), Bstr(path("r") + "|" + path("s")), nullptr, nullptr), E_INVALIDARG);
+    EXPECT_FALSE(fileExists(path("r")));
+}
+
+TEST_F(Transfers, TellsWhatWasNotCopied) {
+    put("in/a", "new");
+    put("in/b", "b");
+    for (const std::string& output : {path("out"), memory}) {
+        files::makeFolder(output);
+        files::write(output + "/a", "old");
+        EXPECT_EQ(run({path("in"), path("gone")}, output),
+                  "80048005 There is no " + path("gone") + ".\n" + output + "/a exists already.");
+        EXPECT_EQ(contents(output), (std::map<std::string, std::string>{{"a", "old"}, {"b", "b"}}));
+        check(transfer->put_Overwrite(VARIANT_TRUE));
+        EXPECT_EQ(run({path("in")}, output), "done");
+        EXPECT_EQ(files::read(output + "/a"), "new");
+        check(transfer->put_Overwrite(VARIANT_FALSE));
+    }
+    EXPECT_EQ(run({path("in")}, path("in/a")).substr(0, 8), "80070057");  // a file
+    EXPECT_EQ(run({path("in")}, path("in/below")), "done");               // and not below/below/...
+    EXPECT_EQ(contents(path("in")).size(), 4u);
+    check(transfer->put_Overwrite(VARIANT_TRUE));
+    EXPECT_EQ(run({path("in/a")}, path("in")), "80048005 " + path("in/a") + " can't be copied to itself.");
+    EXPECT_EQ(readFile(path("in/a")), "new");
+
+    cancel = create<ITrackCancel>(classes::TrackCancel);
+    check(cancel->Cancel());
+    EXPECT_EQ(run({path("in")}, path("other")).substr(0, 8), toHex(E_ABORT));
+    EXPECT_TRUE(contents(path("other")).empty());
+}
+
+TEST_F(Transfers, BrokenCopyLeavesTheOldFile) {
+    put("large", std::string(20 << 20, 'x'));
+    put("out/large", "old");
+    files::write(memory + "/large", "old");
+    EXPECT_THROW(transferFile(path("large"), memory + "/large", true, [] { return false; }), Failure);
+    EXPECT_EQ(contents(memory), (std::map<std::string, std::string>{{"large", "old"}}));
+
+    check(transfer->put_Overwrite(VARIANT_TRUE));
+    rlimit usual;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{1 << 20, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const std::string told = run({path("large")}, path("out"));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(told.substr(0, 8), "80048005");
+    EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"large", "old"}}));
+}
+
+// Commands can come from others, whose names must not lead out of the folders.
+TEST_F(Transfers, ItemsStayInTheirFolders) {
+    put("in/a", "a");
+    put("secret", "s");
+    const auto items = create<IVariantArray>(classes::VariantArray),
+               outputs = create<IVariantArray>(classes::VariantArray);
+    std::filesystem::create_directory(path("out"));
+    check(outputs->Add(Variant(path("out"))));
+    for (const std::string& name : {std::string("../secret"), path("secret"), std::string("a"), std::string()}) {
+        const auto item = newPropertySet();
+        setProperty(item.get(), "BasePath", path("in"));
+        setProperty(item.get(), "RelPath", name);
+        check(items->Add(Variant(item)));
+    }
+    const auto argument = newPropertySet();
+    setProperty(argument.get(), "Overwrite", true);
+    setProperty(argument.get(), "OutputURIs", Variant(outputs));
+    setProperty(argument.get(), "InputURIs", Variant(items));
+    const auto commander = create<IRasterCommander>(classes::RasterCommander);
+    Variant result;
+    check(commander->Execute(Bstr("TransferFiles"), Variant(argument), result.out()));
+    const TransferResult told = TransferResult::unpack(result);
+    EXPECT_EQ(told.processed, 4);
+    EXPECT_EQ(told.errors.size(), 2u);
+    EXPECT_EQ(listing(), (std::set<std::string>{"in", "out", "secret"}));
+    EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"a", "a"}}));
+}
+
+TEST(Credentials, BelongToAUrlAndAllBelow) {
+    const auto manager = create<ICredentialManager2>(classes::CredentialManager);
+    const auto tokenFor = [&](const char* url) {
+        Bstr token, referer;
+        const HRESULT answer = manager->GetCredential(Bstr(url), token.out(), referer.out());
+        return token.str() + "," + referer.str() + (answer == S_OK ? "" : answer == S_FALSE ? "?" : "!");
+    };
+    check(manager->Add(Variant(R"({"url": "https://host/a", "token": "old", "referer": "r"})")));
+    check(manager->Add(Variant(R"({"url": "https://host/a", "token": "new", "referer": "r"})")));
+    check(manager->Add(Variant(R"({"url": "https://other/", "token": "t"})")));
+    check(manager->Add(Variant(R"({"url": "", "token": "none"})")));
+    for (const char* bad : {"[]", "{\"token\": \"t\"}", "text"}) EXPECT_EQ(manager->Add(Variant(bad)), E_INVALIDARG);
+    EXPECT_EQ(manager->Add(Variant(7)), E_INVALIDARG);
+    for (const auto& [url, wanted] :
+         std::initializer_list<std::pair<const char*, const char*>>{{"HTTPS://Host/A/b.tif", "new,r"},
+                                                                    {"https://host/a?x", "new,r"},
+                                                                    {"https://host/ab", ",?"},
+                                                                    {"https://host/", ",?"},
+                                                                    {"https://other/x", "t,?"},
+                                                                    {"https://other.evil/", ",?"},
+                                                                    {"", ",!"}})
+        EXPECT_EQ(tokenFor(url), wanted) << url;
+    check(manager->Clear());
+    EXPECT_EQ(tokenFor("https://host/a"), ",?");
+}
+
+}  // namespace
+}  // namespace vexa
