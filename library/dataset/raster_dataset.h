@@ -166,6 +166,7 @@ private:
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
     const Ref<IGeodataXform>& xform();  // to the map; null when the file's coordinates are the map's
     Ref<IRasterBand> bandAt(size_t index);
+    Ref<RasterBand> ownBand(int32_t number);  // of the file; null when it was taken out
     void makeBands();
     void dropBands();
     void enterWorkspace();

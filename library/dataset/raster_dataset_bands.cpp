@@ -121,7 +121,9 @@ void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t 
     const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
     for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
         const Plane& plane = planes[static_cast<size_t>(i)];
-        file()->read(first + i + 1, {x * across, y * down, plane.width * across, plane.height * down}, plane);
+        const Ref<RasterBand> own = ownBand(first + i + 1);
+        const SourceBands pixels = own ? own->pixels() : SourceBands{file(), first + i + 1, 1};
+        pixels.read({x * across, y * down, plane.width * across, plane.height * down}, {&plane, 1});
     }
 }
 void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
@@ -129,7 +131,20 @@ void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* 
     const std::vector<Plane> planes = planesOf(block);
     const size_t count = band < 0 ? info->bands.size() : 1;
     if (planes.size() < count) fail(E_INVALIDARG, "The block has fewer planes than the dataset has bands.");
-    writeInside(*file(), std::max(band, 0) + 1, x, y, std::span(planes).first(count));
+    const int32_t first = std::max(band, 0) + 1;
+    std::vector<Ref<RasterBand>> bands;
+    for (size_t i = 0; i < count; ++i) bands.push_back(ownBand(first + static_cast<int32_t>(i)));
+    if (std::none_of(bands.begin(), bands.end(), [](const auto& own) { return own && own->isStashing(); }))
+        return writeInside(*file(), first, x, y, std::span(planes).first(count));
+    for (size_t i = 0; i < count; ++i)
+        if (bands[i]) bands[i]->writePixels(x, y, planes[i]);
+        else writeInside(*file(), first + static_cast<int32_t>(i), x, y, {&planes[i], 1});
+}
+Ref<RasterBand> RasterDataset::ownBand(int32_t number) {
+    for (const Member& member : bands_)
+        if (member.own && member.own->number == number)
+            return RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own);
+    return nullptr;
 }
 
 HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {

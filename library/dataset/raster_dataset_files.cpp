@@ -112,6 +112,9 @@ HRESULT RasterDataset::Delete() {
             fireEvent("DELETE", Variant(path_));
         }
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
+        std::vector<std::string> journals;
+        for (size_t i = 0; source && i < source->info()->bands.size(); ++i)
+            journals.push_back(journalOf(*source, static_cast<int32_t>(i + 1)));
         try {
             if (source) guarded([&] { source->flush(); });  // what is written later would bring companions back
             removeRasterFiles(path_);
@@ -119,6 +122,8 @@ HRESULT RasterDataset::Delete() {
             open_->exchange(source);  // it is as it was
             throw;
         }
+        // What was edited is gone, too, and doesn't turn up in the next raster of this name.
+        for (const std::string& journal : journals) guarded([&] { removeFile(journal), removeFile(journal + "x"); });
         permanent_ = true;
         leaveWorkspace();
         dropBands();

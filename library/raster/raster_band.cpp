@@ -14,7 +14,7 @@ namespace {
 // A file that a band shows at another place.
 class MovedFile final : public PixelSource {
 public:
-    MovedFile(std::shared_ptr<RasterSource> file, const Box2& extent) : file_(std::move(file)) {
+    MovedFile(std::shared_ptr<const PixelSource> file, const Box2& extent) : file_(std::move(file)) {
         SourceShape shape = *file_->shape();
         shape.grid = GridGeometry::divided(extent, shape.grid.columns, shape.grid.rows);
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
@@ -27,7 +27,7 @@ private:
                     Resampling resampling) const override {
         file_->read(first, area, planes, resampling);
     }
-    const std::shared_ptr<RasterSource> file_;
+    const std::shared_ptr<const PixelSource> file_;
     std::shared_ptr<const SourceShape> shape_;
 };
 
@@ -45,6 +45,12 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
 }
 
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {
+    forPartInside(file, column, row, planes, [&](int32_t left, int32_t top, std::span<const Plane> inside) {
+        file.write(first, left, top, inside);
+    });
+}
+void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
+                   const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work) {
     if (planes.empty()) return;
     const auto info = file.info();
     const int32_t width = planes[0].width, height = planes[0].height;
@@ -54,7 +60,7 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
     const CellWindow inside = block.common({0, 0, info->columns, info->rows});
     if (inside.isEmpty()) fail(E_INVALIDARG, "The pixels to write lie outside of " + file.path() + ".");
     const auto left = static_cast<int32_t>(inside.column), top = static_cast<int32_t>(inside.row);
-    if (inside == block) return file.write(first, left, top, planes);
+    if (inside == block) return work(left, top, planes);
     std::vector<OwnedPlane> parts;
     std::vector<Plane> cut;
     for (const Plane& plane : planes) {
@@ -64,7 +70,7 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
                  static_cast<int32_t>(inside.row - block.row), part, 0, 0, columns, rows);
         cut.push_back(part);
     }
-    file.write(first, left, top, cut);
+    work(left, top, cut);
 }
 
 int32_t RasterBand::number() const {
@@ -81,9 +87,9 @@ GridGeometry RasterBand::grid() const {
     return state_->extent ? GridGeometry::divided(*state_->extent, grid.columns, grid.rows) : grid;
 }
 SourceBands RasterBand::pixels() const {
-    const std::shared_ptr<RasterSource> file = this->file();
-    if (!state_->extent) return {file, number(), 1};
-    return {std::make_shared<MovedFile>(file, *state_->extent), number(), 1};
+    const std::shared_ptr<const PixelSource> shown = withEdits(file());
+    if (!state_->extent) return {shown, number(), 1};
+    return {std::make_shared<MovedFile>(shown, *state_->extent), number(), 1};
 }
 std::string RasterBand::name() const { return state_ && !state_->name.empty() ? state_->name : info().name; }
 
@@ -328,7 +334,7 @@ HRESULT RasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&] {
         const auto [column, row] = coordsOf(topLeft);
         const Plane plane = planeOf(block, 0);
-        writeInside(*file(), number(), std::floor(column), std::floor(row), {&plane, 1});
+        writePixels(std::floor(column), std::floor(row), plane);
     });
 }
 HRESULT RasterBand::Flush() {
@@ -352,10 +358,11 @@ HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
     });
 }
 HRESULT RasterBand::Create() {
+    return guarded([&] { file()->buildPyramids(pyramidMethod()); });
+}
+Resampling RasterBand::pyramidMethod() const {
     // Colours are codes: between two of them lies no third.
-    return guarded([&] {
-        file()->buildPyramids(info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear);
-    });
+    return info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear;
 }
 
 HRESULT RasterBand::keepMask(size_t which, IUnknown* area) {

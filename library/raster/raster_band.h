@@ -11,11 +11,16 @@
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
+#include "raster/band_transaction.h"
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 
 namespace vexa {
+
+class EditJournal;
+class EditedBand;
 
 // The file behind a dataset and its bands. Who got it may finish with it on one thread while another closes the
 // dataset.
@@ -43,6 +48,12 @@ private:
 // Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
 // written.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
+// work(column, row, planes) with that part.
+void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
+                   const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
+
+// Where the edits of a file's band wait until they are committed.
+std::string journalOf(const RasterSource& file, int32_t band);
 
 // What reading all pixels of a band found.
 struct BandScan {
@@ -62,12 +73,19 @@ struct BandState {
     Ref<IUnknown> masks[2];
     std::mutex scanMutex;
     std::shared_ptr<const BandScan> scan;  // the last one
+
+    std::shared_ptr<EditJournal> openEdits() const;  // null while nobody edits the band
+    mutable std::mutex editMutex;
+    std::shared_ptr<EditJournal> edits;
+    std::weak_ptr<EditJournal> closedEdits;
+    std::weak_ptr<EditedBand> editedBand;
+    std::atomic<bool> isCommitting = false;
 };
 
 class RasterBand final
     : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
                     IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
-                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, IPixelSource> {
+                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, BandTransaction, IPixelSource> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -87,6 +105,15 @@ public:
     HRESULT GetPixelSource(SourceBands* bands) override {
         return guarded([&] { *bands = pixels(); });
     }
+    // Edits that can be undone, whoever makes them: pixels written while an operation is open there are no part of the file
+    // until they are committed.
+    std::shared_ptr<EditJournal> edits();  // makes or resumes them
+    void closeEdits();
+    void commitEdits();
+    bool isCommitting() const;
+    bool isStashing() const;
+    bool hasEdits() const;  // in effect
+    void writePixels(double column, double row, const Plane& plane);
     // Null when it is a band of another dataset.
     std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {
         return open_ == open ? state_ : nullptr;
@@ -198,11 +225,16 @@ public:
     HRESULT putref_SecondMask(IUnknown* area) override { return keepMask(1, area); }
     HRESULT get_SecondMask(IGeometry** area) override { return giveMask(1, area); }
 
+protected:
+    RasterBand& editedBand() override { return *this; }
+
 private:
+    std::shared_ptr<const PixelSource> withEdits(std::shared_ptr<const PixelSource> file) const;
+    Resampling pyramidMethod() const;
     // The last scan if the pixels are still the same; null when there is none.
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
-    BandScan scan();
+    static BandScan scan(const SourceBands& pixels);
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.

@@ -42,10 +42,10 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
 
 }  // namespace
 
-BandScan RasterBand::scan() {
-    BandScan scan{.revision = file()->revision()};
+BandScan RasterBand::scan(const SourceBands& pixels) {
+    BandScan scan{.revision = pixels.source->revision()};
     try {
-        const BandStatistics found = scanStatistics({file(), number(), 1}).at(0);
+        const BandStatistics found = scanStatistics(pixels).at(0);
         if (!found.isValid()) return scan;
         scan.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                            found.sampleCount};
@@ -58,7 +58,7 @@ BandScan RasterBand::scan() {
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
-    const uint64_t revision = file()->revision();
+    const uint64_t revision = pixels().source->revision();
     number();  // raises when the band was taken out
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan && state_->scan->revision == revision ? state_->scan : nullptr;
@@ -67,7 +67,7 @@ std::shared_ptr<const BandScan> RasterBand::lastScan() const {
 // Nothing is locked during the scan, as it calls hosts, who may ask the band in turn.
 std::shared_ptr<const BandScan> RasterBand::scanned() {
     if (auto last = lastScan()) return last;
-    auto fresh = std::make_shared<const BandScan>(scan());
+    auto fresh = std::make_shared<const BandScan>(scan(pixels()));
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan = std::move(fresh);
 }
@@ -89,7 +89,8 @@ HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
     if (!statistics) return E_POINTER;
     *statistics = nullptr;
     return guarded([&] {
-        std::optional<StoredStatistics> found = info().statistics;
+        std::optional<StoredStatistics> found;
+        if (!hasEdits()) found = info().statistics;
         if (!found) found = scanned()->statistics;
         return found ? give(statistics, statisticsObject(*found, this)) : S_FALSE;
     });
@@ -98,7 +99,8 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
     if (!histogram) return E_POINTER;
     *histogram = nullptr;
     return guarded([&] {
-        std::optional<BandHistogram> found = file()->histogram(number());
+        std::optional<BandHistogram> found;
+        if (!hasEdits()) found = file()->histogram(number());
         if (!found) found = scanned()->histogram;
         if (!found) fail(E_FAIL, "The band has no finite values to count.");
         return give(histogram, histogramObject(*found));
@@ -107,7 +109,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
 
 HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
-        const BandScan fresh = scan();
+        const BandScan fresh = scan({file(), number(), 1});  // they are stored with the file, as its pixels are
         if (!fresh.statistics) fail(E_FAIL, "The band has no valid pixels.");
         file()->setStatistics(number(), *fresh.statistics);
         if (fresh.histogram) file()->setHistogram(number(), *fresh.histogram);

@@ -70,7 +70,9 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
     std::shared_ptr<RasterSource> source;
     for (size_t i = 0; i < bands_.size(); ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
-        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source)) return {};
+        if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source) ||
+            band->hasEdits())
+            return {};
         source = band->file();
     }
     if (!source || filter_ || !noData_.empty()) return {};

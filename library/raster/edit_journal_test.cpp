@@ -1,4 +1,4 @@
-#include "dataset/edit_journal.h"
+#include "raster/edit_journal.h"
 
 #include "platform/core/file.h"
 #include "platform/raster_core/owned_plane.h"
@@ -43,10 +43,10 @@ public:
             case 0: return move(1 + below(3));
             case 1: return move(-1 - below(3));
             case 2: return reopen();
-            case 3:  // the program ends in the middle
+            case 3:  // the program ends in the middle, or the operation is given up
                 begin();
                 stash(below(10) ? below(4) : 600, nullptr);
-                return reopen();
+                return below(2) ? reopen() : journal_->abandon();
             default:
                 begin();
                 states_.push_back(states_[now_]);
@@ -283,12 +283,12 @@ TEST_F(EditJournalTest, BelongsToOneBandOfOneFileAndOneEditor) {
     EXPECT_EQ(name, journalPath(path("b/../a/dem.tif"), ""));
     EXPECT_NE(name, journalPath(path("b/dem.tif"), ""));
     EXPECT_NE(name, journalPath(path("a/dem.tif"), "Band_2"));
-    struct stat folder;
-    ASSERT_EQ(::stat(std::filesystem::path(name).parent_path().c_str(), &folder), 0);
-    EXPECT_EQ(folder.st_mode & 0777, 0700u);
-
     const EditJournal journal(path("a.edit"), PT_U8);
     EXPECT_THROW(EditJournal(path("a.edit"), PT_U8), Failure);
+    { const EditJournal other(path("new/a.edit"), PT_U8); }
+    struct stat folder;
+    ASSERT_EQ(::stat(path("new").c_str(), &folder), 0);
+    EXPECT_EQ(folder.st_mode & 0777, 0700u);
     std::filesystem::create_symlink(path("elsewhere"), path("b.edit"));
     EXPECT_THROW(EditJournal(path("b.edit"), PT_U8), Failure);
 }

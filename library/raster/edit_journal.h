@@ -23,7 +23,7 @@
 
 namespace vexa {
 
-// Where the edits of a dataset's band are kept: for this user alone, and the same tomorrow.
+// Where the edits of a dataset's band are kept: in a folder of this user alone, and the same tomorrow.
 std::string journalPath(std::string_view dataset, std::string_view band);
 
 // Cells from the left and top to before the right and bottom.
@@ -52,17 +52,21 @@ public:
     void start(int32_t maxOperations);  // with no edits: those that it had are gone
     void clear() { start(maxOperations()); }
 
-    // An operation that was begun takes the place of those that were undone. Where ending it fails, it stays open.
+    // An operation that was begun takes the place of those that were undone. What is begun within one belongs to it, and
+    // it ends with the last `end`; where that fails, it stays open.
     void begin();
     void end();
+    void endAll();
+    void abandon();  // the open operation, as if it had never begun
     bool isOpen() const;
     // A plane of the journal's pixel type. Where it fails, the operation is as it was before.
     void stash(int32_t x, int32_t y, const Plane& plane);
 
-    // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends the open one.
+    // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends an open one.
     void undo(int32_t steps);
     int32_t undoable() const;
-    bool hasEdits() const;  // in effect
+    bool hasEdits() const;      // in effect
+    uint64_t revision() const;  // as a PixelSource has one
 
     // What was edited last stands on top. The plane has the journal's pixel type.
     void apply(int32_t x, int32_t y, const Plane& plane) const;
@@ -109,7 +113,7 @@ private:
     Header header() const;
     bool resume();
     bool hasSoundRecords(Kept& operation, uint64_t dataSize);
-    void endNow();
+    void finish();
     uint64_t ringEnd() const { return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(size_); }
     uint64_t slotOf(int32_t number) const {
         return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(number % size_);
@@ -126,7 +130,8 @@ private:
     int32_t size_ = 0, first_ = 0, current_ = -1;
     Kept settled_;                 // the blocks of all operations before `first_`, which can't be undone any more
     std::deque<Kept> operations_;  // from `first_` on; those behind `current_` were undone
-    bool open_ = false;            // the last one still takes blocks
+    int32_t depth_ = 0;            // above 0: the last one still takes blocks
+    uint64_t revision_;
     std::vector<Record> unwritten_;
     uint64_t recordEnd_ = 0, byteEnd_ = 0;  // where the open operation goes on
 };

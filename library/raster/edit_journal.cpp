@@ -1,9 +1,10 @@
-#include "dataset/edit_journal.h"
+#include "raster/edit_journal.h"
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/mask_bytes.h"
+#include "platform/raster_core/pixel_source.h"
 
 #include <cerrno>
 #include <cstring>
@@ -24,14 +25,14 @@ constexpr size_t recordsAtOnce = 512;
 bool isPacked(rstPixelType type) { return type == PT_U1; }
 
 // The folder may lie where everybody writes: what somebody else put there isn't ours to use.
-std::string ownFolder() {
-    const std::string folder = temporaryPath("vexa-edits-" + std::to_string(::geteuid()));
+const std::string& inOwnFolder(const std::string& path) {
+    const std::string folder = splitPath(path).folder;
     makeFolders(folder, 0700);
     struct stat facts;
     if (::lstat(folder.c_str(), &facts) != 0) failWithErrno(folder, "can't be used");
-    if (!S_ISDIR(facts.st_mode) || facts.st_uid != ::geteuid() || (facts.st_mode & 0077) != 0)
-        fail(E_FAIL, folder + " can't be used: others than its owner may write or read there.");
-    return folder;
+    if (!S_ISDIR(facts.st_mode) || facts.st_uid != ::geteuid())
+        fail(E_FAIL, folder + " can't be used: it belongs to somebody else.");
+    return path;
 }
 
 }  // namespace
@@ -45,7 +46,8 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
     for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
     char digits[17];
     std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
-    return joinInside(ownFolder(), splitPath(stemOf(dataset)).name.substr(0, 64) + "-" + digits + ".edit");
+    return joinInside(temporaryPath("vexa-edits-" + std::to_string(::geteuid())),
+                      splitPath(stemOf(dataset)).name.substr(0, 64) + "-" + digits + ".edit");
 }
 
 EditJournal::File::File(const std::string& path) : path_(path) {
@@ -88,7 +90,8 @@ uint64_t EditJournal::File::size() const {
     return static_cast<uint64_t>(facts.st_size);
 }
 
-EditJournal::EditJournal(const std::string& path, rstPixelType type) : type_(type), pixels_(path), index_(path + "x") {
+EditJournal::EditJournal(const std::string& path, rstPixelType type)
+    : type_(type), pixels_(inOwnFolder(path)), index_(path + "x"), revision_(newRevision()) {
     static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
     static_assert(std::endian::native == std::endian::little);
     if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
@@ -100,7 +103,7 @@ size_t EditJournal::bytesOf(size_t pixels) const {
 }
 
 template<class Work> void EditJournal::forEachRecord(const Kept& operation, Work&& work) const {
-    const bool isLast = open_ && operation.number == current_;
+    const bool isLast = depth_ > 0 && operation.number == current_;
     size_t written = static_cast<size_t>(operation.blocks) - (isLast ? unwritten_.size() : 0);
     std::vector<Record> records(std::min(written, recordsAtOnce));
     for (uint64_t at = operation.firstRecord; written > 0; at += records.size() * sizeof(Record)) {
@@ -195,11 +198,15 @@ int32_t EditJournal::maxOperations() const {
 }
 bool EditJournal::isOpen() const {
     const std::shared_lock lock(mutex_);
-    return open_;
+    return depth_ > 0;
 }
 int32_t EditJournal::undoable() const {
     const std::shared_lock lock(mutex_);
     return current_ - first_ + 1;
+}
+uint64_t EditJournal::revision() const {
+    const std::shared_lock lock(mutex_);
+    return revision_;
 }
 bool EditJournal::hasEdits() const { return !editedAreas().empty(); }
 
@@ -209,7 +216,7 @@ void EditJournal::start(int32_t maxOperations) {
     // A process that is killed in between leaves no header, and with that no journal.
     index_.resize(0);
     operations_.clear(), unwritten_.clear();
-    size_ = 0, first_ = 0, current_ = -1, open_ = false;
+    size_ = 0, first_ = 0, current_ = -1, depth_ = 0, revision_ = newRevision();
     pixels_.resize(0);
     Header header = this->header();
     header.size = maxOperations;
@@ -222,7 +229,7 @@ void EditJournal::start(int32_t maxOperations) {
 void EditJournal::begin() {
     const std::unique_lock lock(mutex_);
     if (size_ < 1) fail(E_PENDING, "How many operations can be undone must be set before the first one.");
-    if (open_) fail(E_FAIL, "An operation is open already.");
+    if (depth_ > 0) return void(++depth_);
     const bool isFull = current_ - first_ + 1 == size_;
     const size_t kept = static_cast<size_t>(current_ - first_ + 1);
     uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
@@ -241,7 +248,7 @@ void EditJournal::begin() {
     }
     recordEnd_ = recordEnd, byteEnd_ = byteEnd;
     operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd});
-    open_ = true;
+    depth_ = 1;
 }
 
 void EditJournal::writeRecords() {
@@ -252,15 +259,27 @@ void EditJournal::writeRecords() {
 
 void EditJournal::end() {
     const std::unique_lock lock(mutex_);
-    endNow();
+    if (depth_ > 1) --depth_;
+    else finish();
 }
-void EditJournal::endNow() {
-    if (!open_) return;
+void EditJournal::endAll() {
+    const std::unique_lock lock(mutex_);
+    finish();
+}
+void EditJournal::abandon() {
+    const std::unique_lock lock(mutex_);
+    if (depth_ == 0) return;
+    recordEnd_ = operations_.back().firstRecord, byteEnd_ = operations_.back().firstByte;
+    operations_.pop_back(), unwritten_.clear();
+    --current_, depth_ = 0, revision_ = newRevision();
+}
+void EditJournal::finish() {
+    if (depth_ == 0) return;
     writeRecords();
     index_.write(slotOf(current_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
     const Header header = this->header();  // last: it makes the others count
     index_.write(0, &header, sizeof header);
-    open_ = false;
+    depth_ = 0;
 }
 
 void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
@@ -268,7 +287,7 @@ void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
         fail(E_INVALIDARG, "There is no such pixel.");
     const std::unique_lock lock(mutex_);
-    if (!open_) fail(E_FAIL, "No operation is open that could take the pixels.");
+    if (depth_ == 0) fail(E_FAIL, "No operation is open that could take the pixels.");
     if (plane.size() == 0) return;
     if (unwritten_.size() == recordsAtOnce) writeRecords();
     const Record record{x, y, plane.width, plane.height, byteEnd_};
@@ -286,17 +305,18 @@ void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     Operation& operation = operations_.back();
     ++operation.blocks;
     operation.area = operation.area.with(record.area());
+    revision_ = newRevision();
 }
 
 void EditJournal::undo(int32_t steps) {
     const std::unique_lock lock(mutex_);
     if (steps == 0 || size_ < 1) return;
-    endNow();
+    finish();
     Header header = this->header();
     header.current =
         static_cast<int32_t>(std::clamp<int64_t>(int64_t{current_} - steps, int64_t{first_} - 1, header.last));
     index_.write(0, &header, sizeof header);
-    current_ = header.current;
+    current_ = header.current, revision_ = newRevision();
 }
 
 std::vector<EditedArea> EditJournal::editedAreas() const {

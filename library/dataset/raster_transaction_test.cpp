@@ -1,0 +1,159 @@
+// Editing a dataset's band as a host does, seen through every road to its pixels.
+#include <vexa/raster_edit.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <gdal_priv.h>
+
+namespace vexa {
+namespace {
+
+class RasterTransactionTest : public RampFolder {
+protected:
+    static Ref<IRasterBand> bandOf(const Ref<IRasterDataset>& dataset, int32_t index = 0) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(index, band.out()));
+        return band;
+    }
+    static Ref<IPixelBlock> filled(int32_t width, int32_t height, double value, rstPixelType type = PT_F64) {
+        const Ref<IPixelBlock> block = newPixelBlock({1, width, height, type});
+        visitPlane(planeOf(block.get(), 0), [&](auto view) {
+            view.forEachValid(
+                [&](auto& pixel) { pixel = static_cast<std::remove_reference_t<decltype(pixel)>>(value); });
+        });
+        return block;
+    }
+    static void write(const Ref<IRasterBand>& band, int32_t x, int32_t y, int32_t width, int32_t height, double value) {
+        check(band.query<IRawPixels>()->Write(newPnt(x, y).get(), filled(width, height, value).get()));
+    }
+    static void edit(const Ref<IRasterBand>& band, int32_t x, int32_t y, int32_t width, int32_t height, double value) {
+        const auto transaction = band.query<IRasterTransaction2>();
+        check(transaction->BeginOperation());
+        write(band, x, y, width, height, value);
+        check(transaction->EndOperation());
+    }
+    // One pixel through the band, through a raster, through blocks, and through a raster of half the resolution.
+    static std::vector<double> seen(const Ref<IRasterDataset>& dataset, int32_t x, int32_t y) {
+        std::vector<double> values;
+        const auto add = [&](const Ref<IPixelBlock>& block, int32_t column, int32_t row) {
+            visitPlane(planeOf(block.get(), 0), [&](auto view) {
+                values.push_back(view.isValid(column, row) ? static_cast<double>(view.at(column, row)) : -1);
+            });
+        };
+        const Ref<IPixelBlock> pixel = newPixelBlock({1, 1, 1, PT_F64});
+        check(bandOf(dataset).query<IRawPixels>()->Read(newPnt(x, y).get(), pixel.get()));
+        add(pixel, 0, 0);
+        add(read(full(dataset), x, y, 1, 1), 0, 0);
+        const auto blocks = dataset.query<IRawBlocks>();
+        Ref<IRasterInfo> info;
+        int32_t width = 0, height = 0;
+        check(blocks->get_RasterInfo(info.out()));
+        check(info->get_BlockWidth(&width));
+        check(info->get_BlockHeight(&height));
+        Ref<IPixelBlock> block;
+        check(blocks->CreatePixelBlock(block.out()));
+        check(blocks->ReadBlock(0, x / width, y / height, 0, block.get()));
+        add(block, x % width, y % height);
+        const Ref<IRaster> coarse = full(dataset);
+        check(coarse.query<IRasterProps>()->put_Width(columns / 2));
+        check(coarse.query<IRasterProps>()->put_Height(rows / 2));
+        add(read(coarse, x / 2, y / 2, 1, 1), 0, 0);
+        return values;
+    }
+    static std::vector<double> four(double value) { return std::vector<double>(4, value); }
+    static double inFile(const std::string& path, int32_t x, int32_t y, int32_t band = 1) {
+        GDALAllRegister();
+        GDALDataset* const file = GDALDataset::Open(path.c_str());
+        double value = 0;
+        EXPECT_EQ(file->GetRasterBand(band)->RasterIO(GF_Read, x, y, 1, 1, &value, 1, 1, GDT_Float64, 0, 0), CE_None);
+        GDALClose(file);
+        return value;
+    }
+};
+
+TEST_F(RasterTransactionTest, ShowsEditsEverywhereButInTheFileUntilTheyAreCommitted) {
+    Ref<IRasterDataset> dataset = make("a.tif", 2);
+    {
+        const Ref<IRasterBand> band = bandOf(dataset);
+        const auto transaction = band.query<IRasterTransaction2>();
+        EXPECT_EQ(transaction->BeginOperation(), E_PENDING);
+        check(transaction->put_MaxOperations(3));
+        edit(band, 10, 8, 12, 10, 7);
+        edit(band, 14, 12, 30, 30, 9);  // over the lower edge
+        EXPECT_EQ(seen(dataset, 11, 9), four(7));
+        EXPECT_EQ(seen(dataset, 15, 13), four(9));
+        EXPECT_EQ(seen(dataset, 5, 5)[0], valueAt(5, 5));
+        EXPECT_EQ(inFile(path("a.tif"), 15, 13), valueAt(15, 13));
+
+        int32_t left = 0;
+        check(transaction->Undo(1, &left));
+        EXPECT_EQ(left, 1);
+        EXPECT_EQ(seen(dataset, 15, 13), four(7));
+        check(transaction->Undo(-5, &left));
+        EXPECT_EQ(left, 2);
+
+        VARIANT_BOOL edited = VARIANT_FALSE;
+        EXPECT_EQ(transaction->IsAreaEdited(0, 0, 9, 40, &edited), S_FALSE);
+        EXPECT_EQ(transaction->IsAreaEdited(44, 0, 50, 20, &edited), S_OK);
+        EXPECT_TRUE(edited);
+        Ref<IEnvelope> extent;
+        check(transaction->get_EditedExtent(extent.out()));
+        const Box2 box = boxOf(extent.get());
+        EXPECT_EQ(box.xMin, vexa::left + 10 * cell);
+        EXPECT_EQ(box.yMax, top - 8 * cell);
+        EXPECT_EQ(box.xMax, vexa::left + 44 * cell);
+    }
+    // The next day.
+    dataset = nullptr;
+    dataset = open("a.tif");
+    EXPECT_EQ(seen(dataset, 15, 13)[0], valueAt(15, 13));
+    const Ref<IRasterBand> band = bandOf(dataset);
+    const auto transaction = band.query<IRasterTransaction2>();
+    check(transaction->put_MaxOperations(3));
+    EXPECT_EQ(seen(dataset, 15, 13), four(9));
+
+    const std::set<std::string> before = listing();
+    check(transaction->Commit());
+    EXPECT_EQ(listing(), before);
+    EXPECT_EQ(inFile(path("a.tif"), 15, 13), 9);
+    EXPECT_EQ(inFile(path("a.tif"), 11, 9), 7);
+    EXPECT_EQ(inFile(path("a.tif"), 5, 5), valueAt(5, 5));
+    EXPECT_EQ(inFile(path("a.tif"), 15, 13, 2), valueAt(15, 13, 1));
+    EXPECT_EQ(seen(dataset, 15, 13), four(9));
+    int32_t left = -1;
+    check(transaction->Undo(1, &left));
+    EXPECT_EQ(left, 0);
+    EXPECT_EQ(seen(dataset, 15, 13), four(9));
+}
+
+TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
+    const Ref<IRasterBand> band = bandOf(dataset);
+    const auto stash = create<IStash>(classes::RasterTransaction);
+    const auto transaction = stash.query<IRasterTransaction2>();
+    const Ref<IPnt> place = newPnt(3.9, 2);
+    const Ref<IPixelBlock> block = filled(2, 2, 200, PT_U8);
+    EXPECT_EQ(stash->StashBlock(place.get(), block.get()), E_PENDING);
+    check(stash->Open(band.get(), 0));
+    EXPECT_EQ(stash->ApplyEdits(place.get(), block.get()), E_FAIL);
+    check(transaction->put_MaxOperations(2));
+    EXPECT_EQ(stash->StashBlock(place.get(), block.get()), E_FAIL);
+    check(transaction->BeginOperation());
+    EXPECT_EQ(stash->StashBlock(place.get(), filled(2, 2, 200, PT_U16).get()), E_INVALIDARG);
+    EXPECT_EQ(stash->StashBlock(newPnt(-2e9, 0).get(), block.get()), S_FALSE);
+    EXPECT_EQ(stash->StashBlock(place.get(), block.get()), S_OK);
+    check(transaction->EndOperation());
+    const Ref<IPixelBlock> over = filled(4, 4, 1, PT_U8);
+    check(stash->ApplyEdits(newPnt(2, 0).get(), over.get()));
+    EXPECT_EQ(planeOf(over.get(), 0).as<uint8_t>().at(1, 2), 200);
+    EXPECT_EQ(planeOf(over.get(), 0).as<uint8_t>().at(0, 2), 1);
+    EXPECT_EQ(seen(dataset, 4, 3)[0], 200);
+    check(stash->Close());
+    EXPECT_NE(seen(dataset, 4, 3)[0], 200);
+    check(stash->Open(band.get(), 0));
+    EXPECT_EQ(seen(dataset, 4, 3)[0], 200);
+}
+
+}  // namespace
+}  // namespace vexa

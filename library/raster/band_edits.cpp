@@ -1,0 +1,139 @@
+// A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
+// brought into the file by a commit.
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/raster_writer.h"
+#include "raster/edited_band.h"
+#include "raster/raster_band.h"
+
+namespace vexa {
+
+std::string journalOf(const RasterSource& file, int32_t band) {
+    const auto info = file.info();
+    // Another raster that came by the name must not show what was edited in this one.
+    return journalPath(file.path(),
+                       std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band));
+}
+
+std::shared_ptr<EditJournal> BandState::openEdits() const {
+    const std::lock_guard lock(editMutex);
+    return edits;
+}
+
+std::shared_ptr<EditJournal> RasterBand::edits() {
+    const auto file = this->file();
+    const rstPixelType type = info().type;
+    const std::lock_guard lock(state_->editMutex);
+    // Somebody may still read through those that were closed.
+    if (!state_->edits) state_->edits = state_->closedEdits.lock();
+    if (!state_->edits) state_->edits = std::make_shared<EditJournal>(journalOf(*file, number()), type);
+    return state_->edits;
+}
+void RasterBand::closeEdits() {
+    if (!state_) return;
+    const std::lock_guard lock(state_->editMutex);
+    if (!state_->edits) return;
+    state_->edits->abandon();
+    state_->closedEdits = state_->edits;
+    state_->edits.reset();
+}
+bool RasterBand::isCommitting() const { return state_ && state_->isCommitting; }
+bool RasterBand::isStashing() const {
+    const auto edits = state_ ? state_->openEdits() : nullptr;
+    return edits && edits->isOpen();
+}
+bool RasterBand::hasEdits() const {
+    const auto edits = state_ ? state_->openEdits() : nullptr;
+    return edits && edits->hasEdits();
+}
+
+std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
+    const std::lock_guard lock(state_->editMutex);
+    if (!state_->edits || !state_->edits->hasEdits()) return file;
+    // The same one as long as somebody has it: rasters tell by that whether their view is still true.
+    auto shown = state_->editedBand.lock();
+    if (!shown || shown->source() != file.get())
+        state_->editedBand = shown = std::make_shared<EditedBand>(std::move(file), number(), state_->edits);
+    return shown;
+}
+
+void RasterBand::writePixels(double column, double row, const Plane& plane) {
+    const auto file = this->file();
+    const auto edits = state_->openEdits();
+    if (!edits || !edits->isOpen()) return writeInside(*file, number(), column, row, {&plane, 1});
+    forPartInside(*file, column, row, {&plane, 1}, [&](int32_t left, int32_t top, std::span<const Plane> planes) {
+        if (planes[0].type == edits->pixelType()) return edits->stash(left, top, planes[0]);
+        const OwnedPlane own(planes[0].width, planes[0].height, edits->pixelType());
+        convertPlane(planes[0], own.plane());
+        edits->stash(left, top, own.plane());
+    });
+}
+
+namespace {
+
+constexpr int32_t tileSize = 1024;
+
+void writeEdits(const PixelSource& edited, int32_t band, const std::vector<EditedArea>& areas, RasterSource& target) {
+    const auto info = target.info();
+    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
+    for (const EditedArea& area : apart(areas)) {
+        const EditedArea part = area.common({0, 0, info->columns, info->rows});
+        forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize,
+                    [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                        const OwnedPlane tile(width, height, type);
+                        x += part.left, y += part.top;
+                        edited.read(band,
+                                    {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
+                                     static_cast<double>(height)},
+                                    tile.plane());
+                        target.write(band, x, y, tile.plane());
+                    });
+    }
+    target.flush();
+}
+
+}  // namespace
+
+// Into a copy that takes the dataset's place when it is whole. The journal is emptied last: whatever fails before that,
+// the edits are still there.
+void RasterBand::commitEdits() {
+    const auto edits = this->edits();
+    edits->endAll();
+    const std::vector<EditedArea> areas = edits->editedAreas();
+    if (areas.empty()) return;
+    const auto storage = dataset<IRasterStorage>();
+    if (!storage) fail(E_FAIL, "The band has no dataset that could take its edits.");
+
+    struct Committing {
+        std::atomic<bool>& flag;
+        ~Committing() { flag = false; }
+    } committing{state_->isCommitting};
+    state_->isCommitting = true;
+
+    const auto file = this->file();
+    file->flush();
+    const auto info = file->info();
+    const BandInfo band = this->info();
+    const std::string path = file->path();
+    const std::string copy =
+        joinPath(splitPath(path).folder, GetUniqueName(stemOf(splitPath(path).name) + "_commit_") + extensionOf(path));
+    const EditedBand edited(file, number(), edits);
+    try {
+        copyRasterFiles(path, copy);
+        {
+            const auto target = RasterSource::open(copy);
+            writeEdits(edited, number(), areas, *target);
+            if (!band.pyramids.empty()) target->buildPyramids(pyramidMethod());
+        }
+        check(storage->ReplaceBy(Bstr(copy)));
+    } catch (...) {
+        guarded([&] { removeRasterFiles(copy); });
+        throw;
+    }
+    edits->clear();
+}
+
+}  // namespace vexa

@@ -1,0 +1,68 @@
+#include "raster/edited_band.h"
+
+#include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Which pixels of a plane take in cells from `begin` to before `end`.
+std::pair<int32_t, int32_t> pixelsOver(double begin, double end, double start, double step, int32_t size) {
+    return {static_cast<int32_t>(std::clamp<double>(std::floor((begin - start) / step), 0, size)),
+            static_cast<int32_t>(std::clamp<double>(std::ceil((end - start) / step), 0, size))};
+}
+
+}  // namespace
+
+std::vector<EditedArea> apart(const std::vector<EditedArea>& areas) {
+    std::vector<EditedArea> found;
+    for (EditedArea area : areas) {
+        for (size_t i = 0; i < found.size();) {
+            if (area.common(found[i]).isEmpty()) {
+                ++i;
+                continue;
+            }
+            area = area.with(found[i]);
+            found.erase(found.begin() + static_cast<ptrdiff_t>(i));
+            i = 0;  // it may reach into others now
+        }
+        found.push_back(area);
+    }
+    return found;
+}
+
+void EditedBand::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                            Resampling resampling) const {
+    source_->read(first, area, planes, resampling);
+    if (band_ < first || band_ - first >= static_cast<int32_t>(planes.size())) return;
+    const Plane& plane = planes[static_cast<size_t>(band_ - first)];
+    const double stepX = area.columns / plane.width, stepY = area.rows / plane.height;
+    if (stepX == 1 && stepY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row))
+        return edits_->apply(static_cast<int32_t>(area.column), static_cast<int32_t>(area.row), plane);
+
+    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    const double reach = picks ? 0 : std::ceil(2 * std::max({stepX, stepY, 1.0}));  // of the cells that are mixed
+    const GridGeometry grid = shape()->grid;
+    for (const EditedArea& edited : apart(edits_->editedAreas())) {
+        const auto [left, right] =
+            pixelsOver(edited.left - reach, edited.right + reach, area.column, stepX, plane.width);
+        const auto [top, bottom] = pixelsOver(edited.top - reach, edited.bottom + reach, area.row, stepY, plane.height);
+        if (left >= right || top >= bottom) continue;
+        const OwnedPlane part(right - left, bottom - top, plane.type);
+        const CellArea cells{area.column + left * stepX, area.row + top * stepY, (right - left) * stepX,
+                             (bottom - top) * stepY};
+        sampleCells(grid.columns, grid.rows, cells, {&part.plane(), 1}, resampling,
+                    [&](const CellWindow& window, std::span<const Plane> own) {
+                        source_->read(band_,
+                                      {static_cast<double>(window.column), static_cast<double>(window.row),
+                                       static_cast<double>(window.columns), static_cast<double>(window.rows)},
+                                      own);
+                        edits_->apply(static_cast<int32_t>(window.column), static_cast<int32_t>(window.row), own[0]);
+                    });
+        copyPart(part.plane(), 0, 0, plane, left, top, right - left, bottom - top);
+    }
+}
+
+}  // namespace vexa

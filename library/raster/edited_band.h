@@ -1,0 +1,33 @@
+// A raster with the edits of one of its bands laid over it, as everybody reads it before they are in the file. Where
+// nothing was edited it is read as before, pyramids included; only pixels that edited cells take part in are made anew.
+#pragma once
+
+#include "platform/raster_core/pixel_source.h"
+#include "raster/edit_journal.h"
+
+namespace vexa {
+
+class EditedBand final : public PixelSource {
+public:
+    EditedBand(std::shared_ptr<const PixelSource> source, int32_t band, std::shared_ptr<const EditJournal> edits)
+        : source_(std::move(source)), band_(band), edits_(std::move(edits)) {}
+
+    const PixelSource* source() const { return source_.get(); }
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return std::max(source_->revision(), edits_->revision()); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return source_->isCostly(); }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override;
+
+    const std::shared_ptr<const PixelSource> source_;
+    const int32_t band_;
+    const std::shared_ptr<const EditJournal> edits_;
+};
+
+// Areas that lie apart and cover all of these.
+std::vector<EditedArea> apart(const std::vector<EditedArea>& areas);
+
+}  // namespace vexa
