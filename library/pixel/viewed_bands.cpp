@@ -25,6 +25,10 @@ Resampling methodOfSources(rstResamplingTypes method) {
     }
 }
 
+bool mixes(rstResamplingTypes method) {
+    return method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus && method != ResampleMajority;
+}
+
 void clear(const Plane& plane) {
     std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
     plane.valid.clearAll();
@@ -50,11 +54,6 @@ ViewedBands::ViewedBands(SourceBands bands, const View& view)
       shape_(bands_.source->shape()),
       way_(shape_->grid, shape_->reference, view.xform, view.reference) {}
 
-bool ViewedBands::mixes() const {
-    return view_.method >= ResampleBilinear && view_.method <= ResampleBilinearGaussBlurPlus &&
-           view_.method != ResampleMajority;
-}
-
 // Degrees from 0 to 360 are seen from -180 to 180, say.
 bool ViewedBands::seesOtherTurn() const {
     if (way_.turn() <= 0) return false;
@@ -64,9 +63,11 @@ bool ViewedBands::seesOtherTurn() const {
            (right > shape_->grid.columns + 1 && right - way_.turn() > 1);
 }
 
-void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {
     if (planes.empty()) return;
-    if (isStraight()) return readStraight(first, area, planes);
+    const auto method =
+        view_.method == ResampleNearest ? static_cast<rstResamplingTypes>(wanted) : view_.method;  // their codes agree
+    if (isStraight()) return readStraight(first, area, planes, methodOfSources(method));
     for (const Plane& plane : planes) clear(plane);
 
     const int32_t width = planes[0].width, height = planes[0].height;
@@ -85,13 +86,14 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
                 width,
                 height};
     }
-    const Steps steps = stepsFor(scaleX, scaleY);
+    const Steps steps = stepsFor(scaleX, scaleY, method);
     forEachTile(width, height, tile, tile, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         warp(first, grid, {window.column + x, window.row + y, columns, rows}, steps, planes, x, y);
     });
 }
 
-void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                               Resampling how) const {
     // Sums of cell sizes are rarely exact; a thousandth of a cell is none.
     const auto snapped = [](double cells) {
         return std::abs(cells - std::round(cells)) < 1e-3 ? std::round(cells) : cells;
@@ -102,19 +104,19 @@ void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<co
                         {snapped((left - grid.left) / grid.cellWidth), snapped((grid.top - top) / grid.cellHeight),
                          snapped(area.columns * shown.cellWidth / grid.cellWidth),
                          snapped(area.rows * shown.cellHeight / grid.cellHeight)},
-                        planes, methodOfSources(view_.method));
+                        planes, how);
 }
 
 // One step for the whole raster. Where pixels take in many cells, the bands are read coarser, from their pyramids if they
 // have some.
-ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY) const {
+ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const {
     std::call_once(measured_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
     const auto whole = [](double step) { return std::max(1.0, std::floor(step)); };
     Coord step{1, 1};
-    if (mixes()) {
+    if (mixes(method)) {
         step = {whole(cells.x / 3), whole(cells.y / 3)};
-    } else if (view_.method == ResampleMajority) {
+    } else if (method == ResampleMajority) {
         step = {whole(cells.x / 4), whole(cells.y / 4)};
     } else {  // the pixel itself is wanted, unless that takes all of a great file
         const double least = std::min(cells.x, cells.y);
@@ -128,9 +130,9 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY) const {
     step = {grid.columns / std::ceil(grid.columns / step.x), grid.rows / std::ceil(grid.rows / step.y)};
     // What is mixed twice must not become softer than what is mixed once. A cubic kernel doesn't soften.
     const auto left = [&](double all, double read) {
-        return (read > 1 && view_.method != ResampleCubic ? std::sqrt(all * all - read * read) : all) / read;
+        return (read > 1 && method != ResampleCubic ? std::sqrt(all * all - read * read) : all) / read;
     };
-    return {step, {left(cells.x, step.x), left(cells.y, step.y)}};
+    return {step, {left(cells.x, step.x), left(cells.y, step.y)}, method};
 }
 
 void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow& part, const Steps& steps,
@@ -186,23 +188,24 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
         cells.push_back(
             own.emplace_back(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), plane.type)
                 .plane());
-    readAround(first, window, columns, steps.step, cells);
+    readAround(first, window, columns, steps, cells);
     for (Coord& place : places) place.y = -place.y;  // resamplers count from below
-    const bool reduces = mixes() && std::max(steps.spread.x, steps.spread.y) > 1.05;
+    const bool reduces = mixes(steps.method) && std::max(steps.spread.x, steps.spread.y) > 1.05;
     for (size_t i = 0; i < planes.size(); ++i) {
         SamplePlaces samples(&places[0].x, false, width, height, static_cast<double>(window.column),
                              -static_cast<double>(window.row), 1, 1);
         const Region region{planes[i], column, row};
         if (reduces)
-            resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y, view_.method == ResampleCubic);
-        else resample(view_.method, cells[i], region, samples);
+            resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y, steps.method == ResampleCubic);
+        else resample(steps.method, cells[i], region, samples);
     }
 }
 
 // Columns before the first and behind the last are those of the other end, for bands that go all the way round.
-void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t columns, Coord step,
+void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t columns, const Steps& steps,
                              std::span<const Plane> planes) const {
-    const Resampling how = step.x > 1 || step.y > 1 ? methodOfSources(view_.method) : Resampling::nearest;
+    const Coord step = steps.step;
+    const Resampling how = step.x > 1 || step.y > 1 ? methodOfSources(steps.method) : Resampling::nearest;
     const auto read = [&](int64_t from, int64_t count, std::span<const Plane> into) {
         bands_.source->read(bands_.first + first - 1,
                             {static_cast<double>(from) * step.x, static_cast<double>(window.row) * step.y,

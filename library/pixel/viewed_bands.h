@@ -27,25 +27,27 @@ public:
 
     bool isStraight() const { return way_.isStraight() && !seesOtherTurn(); }  // nothing is projected
 
-    // An area of the grid, or beyond it where the bands go on, at the size of the planes; bands count from 1.
-    void read(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
+    // An area of the grid, or beyond it where the bands go on, at the size of the planes; bands count from 1. A view that
+    // takes the nearest pixels leaves it to the reader to have them mixed.
+    void read(int32_t first, const CellArea& area, std::span<const Plane> planes,
+              Resampling wanted = Resampling::nearest) const;
 
 private:
     struct Steps {
         Coord step;    // cells of the bands that are read as one
         Coord spread;  // of those, how many a pixel takes in
+        rstResamplingTypes method;
     };
-    Steps stepsFor(double scaleX, double scaleY) const;
-    bool mixes() const;
+    Steps stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const;
     bool seesOtherTurn() const;
-    void readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
+    void readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling how) const;
     // Part of the grid, into the planes from a column and a row on.
     void warp(int32_t first, const GridGeometry& grid, const CellWindow& part, const Steps& steps,
               std::span<const Plane> planes, int32_t column, int32_t row) const;
     void resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touched, int64_t columns, int64_t rows,
                     const CellWindow& part, const Steps& steps, std::span<const Plane> planes, int32_t column,
                     int32_t row) const;
-    void readAround(int32_t first, const CellWindow& window, int64_t columns, Coord step,
+    void readAround(int32_t first, const CellWindow& window, int64_t columns, const Steps& steps,
                     std::span<const Plane> planes) const;
 
     const SourceBands bands_;

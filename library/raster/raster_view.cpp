@@ -49,14 +49,15 @@ uint64_t RasterView::revision() const {
     return last;
 }
 
-void RasterView::readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
+void RasterView::readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                           Resampling resampling) const {
     int32_t before = 1;  // the first band of the part
     for (const auto& part : parts_) {
         const int32_t from = std::max(first, before),
                       end = std::min(first + static_cast<int32_t>(planes.size()), before + part->count());
         if (from < end)
             part->read(from - before + 1, area,
-                       planes.subspan(static_cast<size_t>(from - first), static_cast<size_t>(end - from)));
+                       planes.subspan(static_cast<size_t>(from - first), static_cast<size_t>(end - from)), resampling);
         before += part->count();
     }
 }
@@ -65,7 +66,7 @@ void RasterView::readInside(int32_t first, const CellArea& area, std::span<const
                             Resampling resampling) const {
     // What was filtered is sampled afterwards.
     if (filter_) CellSource::readInside(first, area, planes, resampling);
-    else readPlain(first, area, planes);
+    else readPlain(first, area, planes, resampling);
 }
 
 void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {

@@ -38,7 +38,8 @@ private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
         readFrom(first, window.column, window.row, planes);
     }
-    void readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
+    void readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                   Resampling resampling = Resampling::nearest) const;
     void readFiltered(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const;
 
     std::vector<std::unique_ptr<const ViewedBands>>

@@ -4,6 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
@@ -252,6 +253,26 @@ TEST(RasterView, ProjectsAsGdalDoes) {
                 EXPECT_LE(sum / share, one.most) << one.name << " " << method;
             }
         }
+    }
+}
+
+// Heights between the pixels of a file are wanted mixed, though its raster shows the nearest ones unless it is told.
+TEST(RasterView, mixesPixelsForWhoeverAsks) {
+    const GridGeometry grid{500000, 5500000, 10, 10, 60, 60};
+    const auto source = rampIn(grid, "EPSG:32633");
+    for (const char* target : {"EPSG:32633", "EPSG:32632"}) {
+        const SpatialReference reference = SpatialReference::fromText(target);
+        const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
+        const auto read = [&](rstResamplingTypes method, Resampling wanted) {
+            const RasterView view({GridGeometry::divided(box, 60, 60), reference, nullptr, method},
+                                  {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+            const OwnedPlane plane(30, 30, PT_F32);
+            view.read(1, {10.3, 12.6, 30, 30}, plane.plane(), wanted);
+            return bytesOf(plane.plane());
+        };
+        const auto mixed = read(ResampleBilinear, Resampling::nearest);
+        EXPECT_EQ(read(ResampleNearest, Resampling::bilinear), mixed) << target;
+        EXPECT_NE(read(ResampleNearest, Resampling::nearest), mixed) << target;
     }
 }
 
