@@ -35,9 +35,9 @@ Affine between(const GridGeometry& from, const GridGeometry& to) {
     return {x, 0, to.left - from.left * x, 0, y, to.top - from.top * y};
 }
 
-// The supplier's model of a satellite image, from a text beside it. An image that lies in the map already was brought there
+// The supplier's model of a satellite image, from a text beside it or its own tags. An image that lies in the map already was brought there
 // without the heights of the ground: the model knows better.
-Ref<IGeodataXform> modelBeside(const RasterInfo& info) {
+Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     const auto coefficients = readCoefficients(info.path);
     if (!coefficients) return nullptr;
     const auto model = create<IRPCXform>(classes::RPCXform);
@@ -50,8 +50,8 @@ Ref<IGeodataXform> modelBeside(const RasterInfo& info) {
     TransformChain chain{{model}, create<IApproximationXform>(classes::ApproximationXform)};
     if (!reference.isKnown()) {
         const std::vector<GroundPoint> ground = readControlPoints(info.path, info.columns, info.rows);
-        if (ground.empty()) return nullptr;
-        double z = 0;
+        double z =
+            ground.empty() ? (*coefficients)[4] : 0;  // else the middle of the heights that the model is made for
         for (const GroundPoint& p : ground) z += p.z / static_cast<double>(ground.size());
         check(model.query<ISensorXform>()->put_ConstantZ(z));
         return chain.whole();
@@ -74,7 +74,7 @@ Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
         // The third order swings too far between few points.
         const size_t count = info.transform ? 0 : info.groundPoints.size();
         if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
-        return modelBeside(info);
+        return suppliersModel(info);
     } catch (const Failure&) {
         return nullptr;  // what settles nothing leaves the image where it is
     }

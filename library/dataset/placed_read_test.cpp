@@ -201,28 +201,48 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
     compare(full(open("points.tif")), file);
 }
 
-// An image that somebody laid into the map without the ground's heights, and the model that its supplier gives.
+// The model that a supplier gives counts more than where somebody laid the image without the ground's heights. It stands in a
+// text beside the file, or in the file's own tags.
 TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
-    const std::string file = image("scene.tif", [](GDALDataset& made) {
+    Coord middle{501500, 5499000};
+    Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
+    std::vector<std::pair<std::string, std::string>> model{{"LINE_OFF", "100"},
+                                                           {"SAMP_OFF", "150"},
+                                                           {"HEIGHT_OFF", "300"},
+                                                           {"LINE_SCALE", "100"},
+                                                           {"SAMP_SCALE", "150"},
+                                                           {"LAT_SCALE", "0.009"},
+                                                           {"LONG_SCALE", "0.021"},
+                                                           {"HEIGHT_SCALE", "500"},
+                                                           {"LAT_OFF", numberText(middle.y)},
+                                                           {"LONG_OFF", numberText(middle.x)}};
+    const double lists[][6]{{0, 0, -1, 0.05, 0.02}, {1, 0, 0, 0.01}, {0, 1, 0.1, 0.1, 0, 0.01}, {1, 0, 0, 0.01}};
+    const char* const names[]{"LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"};
+    for (int list = 0; list < 4; ++list) {
+        std::string numbers;
+        for (int i = 0; i < 20; ++i) numbers += numberText(i < 6 ? lists[list][i] : 0) + " ";
+        model.emplace_back(names[list], numbers);
+    }
+
+    const std::string scene = image("scene.tif", [](GDALDataset& made) {
         double t[]{500000, 10, 0, 5500000, 0, -10};
         made.SetGeoTransform(t);
         const OGRSpatialReference reference = utm();
         made.SetSpatialRef(&reference);
     });
-    Coord middle{501500, 5499000};
-    Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
     std::ofstream text(path("scene_RPC.TXT"));
-    text.precision(12);
-    text << "LINE_OFF: 100\nSAMP_OFF: 150\nLAT_OFF: " << middle.y << "\nLONG_OFF: " << middle.x
-         << "\nHEIGHT_OFF: 300\nLINE_SCALE: 100\nSAMP_SCALE: 150\nLAT_SCALE: 0.009\nLONG_SCALE: 0.021\n"
-         << "HEIGHT_SCALE: 500\n";
-    const double lists[][6]{{0, 0, -1, 0.05, 0.02}, {1, 0, 0, 0.01}, {0, 1, 0.1, 0.1, 0, 0.01}, {1, 0, 0, 0.01}};
-    const char* const names[]{"LINE_NUM", "LINE_DEN", "SAMP_NUM", "SAMP_DEN"};
-    for (int list = 0; list < 4; ++list)
-        for (int i = 0; i < 20; ++i)
-            text << names[list] << "_COEFF_" << i + 1 << ": " << (i < 6 ? lists[list][i] : 0) << '\n';
+    for (const auto& [name, value] : model) {
+        const std::vector<std::string> numbers = splitList(value, " ");
+        for (size_t i = 0; i < numbers.size(); ++i)
+            text << name << (numbers.size() > 1 ? "_" + std::to_string(i + 1) : "") << ": " << numbers[i] << '\n';
+    }
     text.close();
-    compare(full(open("scene.tif")), file, "-rpc -to RPC_HEIGHT=0 -r");
+    compare(full(open("scene.tif")), scene, "-rpc -to RPC_HEIGHT=0 -r");
+
+    const std::string tagged = image("tagged.tif", [&](GDALDataset& made) {
+        for (const auto& [name, value] : model) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
+    });
+    compare(full(open("tagged.tif")), tagged, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r");
 }
 
 TEST_F(PlacedReadTest, AStoredTransformComesBack) {

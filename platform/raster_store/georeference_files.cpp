@@ -7,6 +7,7 @@
 #include "platform/core/path.h"
 #include "platform/core/xml.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <pugixml.hpp>
 
@@ -82,9 +83,11 @@ Ref<IUnknown> storedXform(const std::string& raster) {
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {
-    const auto text = textBeside(raster, {"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"});
-    if (!text) return std::nullopt;
-    const auto found = namedNumbers(*text);
+    std::string text = textBeside(raster, {"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"}).value_or("");
+    if (text.empty())
+        for (const auto& [name, value] : RasterSource::open(raster)->metadata("RPC")) text += name + ":" + value + "\n";
+    if (text.empty()) return std::nullopt;
+    const auto found = namedNumbers(text);
     std::array<double, 90> values;
     size_t at = 0;
     const auto take = [&](std::initializer_list<const char*> names, size_t count) {
@@ -93,7 +96,7 @@ std::optional<std::array<double, 90>> readCoefficients(const std::string& raster
                 for (const double number : numbers->second) values[at++] = number;
                 return;
             }
-        fail(E_FAIL, "The coefficients beside " + raster + " lack " + *names.begin() + ".");
+        fail(E_FAIL, "The coefficients of " + raster + " lack " + *names.begin() + ".");
     };
     for (const bool scale : {false, true}) {
         take({scale ? "linescale" : "lineoff"}, 1);

@@ -20,9 +20,9 @@ void writeProjectionFile(const std::string& raster, const SpatialReference& refe
 void storeXform(const std::string& raster, IUnknown* xform);
 Ref<IUnknown> storedXform(const std::string& raster);  // null when there is none
 
-// The coefficients of a rational polynomial model from a_rpc.txt or a.rpb: offsets of line, sample, latitude, longitude and
-// height, their scales, and 20 numbers each above and below the line for line and sample. None without such a file; raises
-// E_FAIL when it lacks one of them.
+// The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,
+// sample, latitude, longitude and height, their scales, and 20 numbers each above and below the line for line and sample. None
+// when there are none; raises E_FAIL when one is missing.
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster);
 
 // Points of the ground from a_gcp.txt: "column row x y" and perhaps a height on each line, or four lines "x y height" for
