@@ -28,6 +28,7 @@ const host::Command commands[] = {
     {"run", "OPERATION KEY=VALUE ...",
      "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif (classes lists them)",
      &host::runOperation},
+    {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with it", &host::computeStatistics},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 

@@ -1,4 +1,5 @@
 // What a raster is, and copies of it in another form.
+#include "host/bands.h"
 #include "host/bar.h"
 #include "host/command.h"
 
@@ -34,27 +35,8 @@ Ref<IWorkspace> workspaceOf(const std::string& folder) {
           "opening " + folder);
     return workspace;
 }
-// A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
-Ref<IRasterDataset> open(const std::string& name) {
-    if (name.empty()) throw Usage("a raster has a name");
-    Ref<IRasterDataset> dataset;
-    check(workspaceOf(std::filesystem::current_path().string())
-              .query<IRasterWorkspace>()
-              ->OpenRasterDataset(Bstr(name), dataset.out()),
-          "opening " + name);
-    return dataset;
-}
 
-std::string number(double value) {
-    char text[40];
-    for (int digits = 15; digits <= 17; ++digits) {
-        std::snprintf(text, sizeof text, "%.*g", digits, value);
-        if (std::strtod(text, nullptr) == value) break;
-    }
-    return text;
-}
-// JSON has no word for what is no finite number.
-std::string json(double value) { return std::isfinite(value) ? number(value) : host::quoted(number(value)); }
+using host::json;
 std::string json(const std::optional<double>& value) { return value ? json(*value) : "null"; }
 template<class Values> std::string list(const Values& values) {
     std::string text = "[";
@@ -87,8 +69,8 @@ struct Facts {
     std::string format, compression, reference;
     double extent[4] = {}, cell[2] = {};
     std::vector<std::optional<double>> noData;  // one for each band
-    std::vector<std::vector<double>>
-        statistics;  // minimum, maximum, mean, standard deviation; empty where none are stored
+    std::vector<std::optional<Statistics>> statistics;
+    std::vector<std::vector<Color>> colors;
 };
 
 Facts factsOf(const Ref<IRasterDataset>& dataset) {
@@ -101,7 +83,6 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
 
     const auto bands = dataset.query<IRasterBandCollection>();
     check(bands->get_Count(&facts.bands), "counting the bands");
-    const auto properties = dataset.query<IRasterKeyProperties>();
     for (int32_t i = 0; i < facts.bands; ++i) {
         Ref<IRasterBand> band;
         VARIANT noData;
@@ -119,14 +100,8 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
         }
         check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
-        std::vector<double> numbers;
-        for (const char* name : {"STATISTICS_MINIMUM", "STATISTICS_MAXIMUM", "STATISTICS_MEAN", "STATISTICS_STDDEV"}) {
-            VARIANT value;
-            if (properties->GetBandProperty(Bstr(name), i, &value) != S_OK) break;
-            numbers.push_back(std::strtod(bstrToUtf8(value.text).c_str(), nullptr));
-            VariantClear(&value);
-        }
-        facts.statistics.push_back(numbers.size() == 4 ? numbers : std::vector<double>());
+        facts.statistics.push_back(statisticsOf(band));
+        facts.colors.push_back(colorsOf(band));
     }
 
     const auto place = dataset.query<IGeoDataset>();
@@ -238,9 +213,19 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
 
 }  // namespace
 
+Ref<IRasterDataset> openRaster(const std::string& name) {
+    if (name.empty()) throw Usage("a raster has a name");
+    Ref<IRasterDataset> dataset;
+    check(workspaceOf(std::filesystem::current_path().string())
+              .query<IRasterWorkspace>()
+              ->OpenRasterDataset(Bstr(name), dataset.out()),
+          "opening " + name);
+    return dataset;
+}
+
 void rasterInfo(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
-    const Facts facts = factsOf(open(arguments.words[0]));
+    const Facts facts = factsOf(openRaster(arguments.words[0]));
     if (arguments.json) {
         const bool noData =
             std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
@@ -257,10 +242,22 @@ void rasterInfo(const Arguments& arguments) {
         for (size_t i = 0; i < facts.statistics.size(); ++i) {
             const auto& s = facts.statistics[i];
             if (i > 0) std::printf(", ");
-            if (s.empty()) std::printf("null");
+            if (!s) std::printf("null");
             else
-                std::printf("{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s}",
-                            json(s[0]).c_str(), json(s[1]).c_str(), json(s[2]).c_str(), json(s[3]).c_str());
+                std::printf(
+                    "{\"minimum\": %s, \"maximum\": %s, \"mean\": %s, \"standardDeviation\": %s, "
+                    "\"median\": %s, \"count\": %s}",
+                    json(s->minimum).c_str(), json(s->maximum).c_str(), json(s->mean).c_str(),
+                    json(s->deviation).c_str(), std::isnan(s->median) ? "null" : json(s->median).c_str(),
+                    s->count > 0 ? json(s->count).c_str() : "null");
+        }
+        std::printf("], \"colors\": [");
+        for (size_t i = 0; i < facts.colors.size(); ++i) {
+            std::printf(i > 0 ? ", " : "");
+            if (facts.colors[i].empty()) std::printf("null");
+            for (size_t c = 0; c < facts.colors[i].size(); ++c)
+                std::printf("%s%s", c > 0 ? ", " : "[", list(facts.colors[i][c]).c_str());
+            if (!facts.colors[i].empty()) std::printf("]");
         }
         std::printf("]}\n");
         return;
@@ -278,10 +275,15 @@ void rasterInfo(const Arguments& arguments) {
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
         if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
-        if (const auto& s = facts.statistics[i]; !s.empty())
-            std::printf(" from %s to %s, mean %s, deviation %s", number(s[0]).c_str(), number(s[1]).c_str(),
-                        number(s[2]).c_str(), number(s[3]).c_str());
+        if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
         std::printf("\n");
+        if (const auto& colors = facts.colors[i]; !colors.empty()) {
+            constexpr size_t shown = 8;
+            std::printf("    %zu colours:", colors.size());
+            for (size_t c = 0; c < std::min(colors.size(), shown); ++c)
+                std::printf(" %d #%02X%02X%02X", colors[c][0], colors[c][1], colors[c][2], colors[c][3]);
+            std::printf(colors.size() > shown ? " ...\n" : "\n");
+        }
     }
 }
 
@@ -299,7 +301,7 @@ void copyRaster(const Arguments& arguments) {
     }
     const std::string& target = arguments.words[1];
     Ref<IRaster> raster;
-    check(open(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
+    check(openRaster(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(raster, options);
     const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
     const Bar bar;

@@ -57,6 +57,25 @@ wanted = {"columns": 40, "rows": 30, "bands": 1, "pixelType": 9, "noData": -9999
           "reference": "EPSG:32633", "pyramids": 0}
 wrong = {key: facts.get(key) for key in wanted if facts.get(key) != wanted[key]}
 if wrong or facts["statistics"][0]["maximum"] != 2939: sys.exit("info --json answers " + str(wrong or facts["statistics"]))' || wrong=1
+python3 - "$folder/classes.vrt" <<'END'
+import array, sys
+open(sys.argv[1][:-3] + "raw", "wb").write(array.array("H", [x % 7 + 100 * (y % 2) for y in range(30) for x in range(41)]).tobytes() + bytes(41 * 30 * 2))
+band = '<VRTRasterBand dataType="UInt16" band="%d" subClass="VRTRawRasterBand">%s<SourceFilename relativeToVRT="1">classes.raw</SourceFilename><ImageOffset>%d</ImageOffset></VRTRasterBand>'
+colors = "<ColorInterp>Palette</ColorInterp><ColorTable><Entry c1='0' c2='0' c3='0' c4='255'/><Entry c1='255' c2='128' c3='0' c4='255'/></ColorTable>"
+open(sys.argv[1], "w").write('<VRTDataset rasterXSize="41" rasterYSize="30">' + band % (1, colors, 0) + band % (2, "", 41 * 30 * 2) + "</VRTDataset>")
+END
+gdal_translate -q -of HFA classes.vrt classes.img
+"$vexa" stats classes.img --json | python3 -c '
+import json, statistics, sys
+values = [x % 7 + 100 * (y % 2) for y in range(30) for x in range(41)]
+wanted = {"min": 0, "max": 106, "mean": statistics.fmean(values), "stddev": statistics.stdev(values), "median": statistics.median_low(values), "count": 1230}
+first, second = json.load(sys.stdin)
+if any(abs(first[key] - wanted[key]) > 1e-9 * 106 for key in wanted) or second["max"] != 0: sys.exit(f"stats --json answers {first}, {second}, not {wanted}")' || wrong=1
+expect "statistics are kept" 0 'from 0 to 106, mean 52.9.*of 1230 pixels' "$vexa" info classes.img
+expect "GDAL finds them" 0 'STATISTICS_MAXIMUM=106' gdalinfo classes.img
+expect "colours" 0 ' 0 #000000 1 #FF8000' "$vexa" info classes.img
+expect "colours for scripts" 0 '"colors": .*\[1, 255, 128, 0, 255\]' "$vexa" info classes.img --json
+expect "statistics of nothing" 1 'There is no' "$vexa" stats nothing.tif
 expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4

@@ -22,6 +22,7 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBa
     check(statistics->put_Mean(found.mean));
     check(statistics->put_StandardDeviation(found.standardDeviation));
     check(statistics->put_Count(found.count));
+    if (found.median) check(statistics->put_Median(*found.median));
     check(statistics->put_SkipFactorX(found.skipX));
     check(statistics->put_SkipFactorY(found.skipY));
     // Of approximate ones the factors must tell how; otherwise they aren't what they look like.
@@ -49,6 +50,7 @@ BandScan RasterBand::scan(const SourceBands& pixels) {
         if (!found.isValid()) return scan;
         scan.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                            found.sampleCount};
+        scan.statistics->median = found.median();
         scan.histogram = withBins(histogramOf(found), usualBins);
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) fail(E_SCAN_STOPPED, "The statistics weren't computed to the end.");
@@ -127,6 +129,9 @@ HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
         check(statistics->get_SkipFactorX(&stored.skipX));
         check(statistics->get_SkipFactorY(&stored.skipY));
         stored.isApproximate = stored.skipX > 1 || stored.skipY > 1;
+        double median = 0;
+        check(statistics->get_Median(&median));
+        if (median == median) stored.median = median;
         if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&stored.count));
         file()->setStatistics(number(), stored);
     });

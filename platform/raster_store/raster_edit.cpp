@@ -109,6 +109,7 @@ void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
                         target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
                     };
                     tell("STATISTICS_COUNT", s.count, 0);
+                    target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
                     tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
                     tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
                     return target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);

@@ -19,6 +19,7 @@ struct StoredStatistics {
     double count = 0;              // of the pixels that they are made of; 0: nobody told
     bool isApproximate = false;    // not all valid pixels were looked at
     int32_t skipX = 1, skipY = 1;  // but one of so many columns and rows, if somebody told
+    std::optional<double> median;
     bool operator==(const StoredStatistics&) const = default;
 };
 
