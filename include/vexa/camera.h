@@ -4,6 +4,7 @@
 
 #include <vexa/containers.h>
 #include <vexa/raster.h>
+#include <vexa/text_forms.h>
 #include <vexa/xform.h>
 
 namespace vexa {
@@ -147,7 +148,67 @@ struct IDistortionXform : IGeodataXform {
     virtual HRESULT get_DistortionProperties(IPropertySet** parameters) = 0;  // a copy
 };
 
+// One image of a collection and the camera that took it.
+struct IFrameInfo : IUnknown {
+    static constexpr Guid iid{"8F9A178D-B255-4B81-A0C4-644ECC172EDD"};
+    virtual HRESULT get_ID(int32_t* id) = 0;
+    virtual HRESULT put_ID(int32_t id) = 0;
+    virtual HRESULT get_URI(BSTR* path) = 0;  // S_FALSE when there is none
+    virtual HRESULT put_URI(BSTR path) = 0;
+    virtual HRESULT get_AcquisitionDate(double* date) = 0;  // days since 1899-12-30
+    virtual HRESULT put_AcquisitionDate(double date) = 0;
+    virtual HRESULT get_Center(IPoint** point) = 0;  // of what the image covers
+    virtual HRESULT putref_Center(IPoint* point) = 0;
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+    // For programs that measure in images. The option "f" chooses what: "c" the camera, "f" the frame, "a" both, "r" all as it
+    // is kept; positions are told in the reference "WGS84" where that is given. E_FAIL when no frame camera took the image.
+    virtual HRESULT WriteJSON(IPropertySet* options, IJSONObject* json) = 0;
+    virtual HRESULT InitFromRaster(int32_t id, IUnknown* raster) = 0;
+};
+
+// As a JSON object it tells its records; with the option "f" the lists "images" and "cameras" instead, as WriteJSON has them:
+// "c" cameras, "f" and "a" images, "g" both with positions in longitude, latitude and height above the ellipsoid.
+struct IFrameInfos : IUnknown {
+    static constexpr Guid iid{"2EC2D7CD-3DD6-4112-B270-42E0A5EA4B37"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Element(int32_t index, IFrameInfo** element) = 0;
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT RemoveAll() = 0;
+    virtual HRESULT Add(IFrameInfo* element) = 0;
+    virtual HRESULT Insert(int32_t index, IFrameInfo* element) = 0;
+};
+
+inline constexpr HRESULT E_NO_SUCH_CAMERA = static_cast<HRESULT>(0x8004807Eu);
+inline constexpr HRESULT E_OTHER_IMAGE_SIZE = static_cast<HRESULT>(0x8004807Fu);  // than cameras of that name have
+inline constexpr HRESULT E_OTHER_FOCAL_LENGTH = static_cast<HRESULT>(0x80048080u);
+
+// The cameras and rigs of the file DigitalCameras.dat beside the library, each as a property set with the members that the file
+// gives it: "make", "model", "focallength" in millimetres, "columns", "rows" and others; a rig has a "name". S_FALSE: none.
+struct ICameraManager : IUnknown {
+    static constexpr Guid iid{"F890A400-4491-4D6D-9887-C54ED64B3038"};
+    virtual HRESULT get_CameraCount(int32_t* count) = 0;  // of different names
+    virtual HRESULT GetCamera(int32_t index, IPropertySet** camera) = 0;
+    virtual HRESULT FindCamera(BSTR make, BSTR model, IPropertySet** camera) = 0;   // of just this name
+    virtual HRESULT MatchCamera(BSTR make, BSTR model, IPropertySet** camera) = 0;  // or else of the most similar one
+    virtual HRESULT GetMakes(IStringArray** makes) = 0;
+    virtual HRESULT GetModels(BSTR makePrefix, IStringArray** models) = 0;
+    virtual HRESULT GetAllModels(IStringArray** models) = 0;
+    // `image` is a path, a dataset, or a property set with what an image tells of its camera.
+    virtual HRESULT FindCameraForImage(VARIANT image, IPropertySet** camera) = 0;
+    virtual HRESULT MatchCameraForImage(VARIANT image, IPropertySet** camera) = 0;
+    virtual HRESULT GetRigNames(IStringArray** names) = 0;
+    virtual HRESULT get_RigCount(int32_t* count) = 0;
+    virtual HRESULT GetRig(int32_t index, IPropertySet** rig) = 0;
+    virtual HRESULT FindRig(BSTR name, IPropertySet** rig) = 0;
+};
+
 namespace classes {
+inline constexpr Guid CameraManager{"A9C358B0-D07A-464D-9A46-5C8FCD568241"};
+inline constexpr Guid FrameInfo{"273C8A80-AE5B-4371-8C1C-F9F13F650449"};
+inline constexpr Guid FrameInfos{"5C8DCDB1-F506-485D-9E36-E0FCC687E8A7"};
 inline constexpr Guid DistortionXform{"C738D503-4340-470F-9D59-F71068A46EB0"};
 inline constexpr Guid FrameXform{"D3E347AC-80E5-4A75-B4A8-1E7AC5D50710"};
 }  // namespace classes

@@ -1,0 +1,205 @@
+// What is known of one image of a collection, and how programs that measure in images want it told: as a camera, as a frame
+// that the camera took, or as both.
+#include <vexa/camera.h>
+#include <vexa/raster_dataset.h>
+
+#include "platform/core/containers.h"
+#include "platform/core/path.h"
+#include "platform/core/persisted.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "sensor/camera/prepared_camera.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+struct FrameRecord {
+    int32_t id = -1;
+    double acquired = 0;  // days since 1899-12-30
+    std::string uri;
+    Ref<IPoint> center;
+    Ref<IGeodataXform> xform;
+    Ref<IPropertySet> properties;
+    std::string make, model;  // of the camera; known of images that were read, not of records that were stored
+
+    // Takes the file's path, its camera and the way to the map; E_FAIL when the raster comes from no file.
+    void readFrom(IUnknown* raster);
+    // `shape` is one of WriteJSON's. E_FAIL, and nothing is written, when no frame camera took the image.
+    void write(Json& out, std::string_view shape, ISpatialReference* gps) const;
+
+    void fields(auto& a) {
+        if (a.json && a.reading) uri.clear(), center = nullptr, xform = nullptr, properties = nullptr;
+        a("id", id);
+        a("acquisitionDate", acquired);
+        a("uri", uri);
+        a("center", center, {.shared = true, .type = "Point"});
+        a("GeodataXform", xform, {.shared = true, .type = "GeodataXform"});
+        a("properties", properties, {.shared = true, .type = "PropertySet"});
+    }
+
+private:
+    void writeFrame(Json& out, IFrameXform& camera, ISpatialReference* gps) const;
+    void writeCamera(Json& out, IFrameXform& camera) const;
+};
+
+double millisecondsSince1970(double days) {
+    const double day = std::trunc(days), time = std::fabs(days - day);  // before the first day it still counts forward
+    return std::round((day - 25569 + time) * 86400000);
+}
+// The file below all functions.
+Ref<IRasterDataset> fileBehind(IUnknown* raster) {
+    struct Search final : ForeachOperator {
+        Ref<IRasterDataset> found;
+        HRESULT BeforeOperate(IUnknown* node) override {
+            if (!functionOf(node).function) found = queryAs<IRasterDataset>(node);
+            return found ? E_ABORT : S_OK;
+        }
+    } search;
+    const HRESULT result = ForeachDataset(raster, search);
+    if (!search.found) check(result);
+    return search.found;
+}
+Ref<IGeodataXform> xformOf(IUnknown* raster) {
+    Ref<IGeodataXform> xform;
+    if (const auto placed = queryAs<IRaster2>(raster)) check(placed->get_GeodataXform(xform.out()));
+    else if (const auto data = queryAs<IGeoDataset2>(raster)) check(data->get_GeodataXform(xform.out()));
+    return xform;
+}
+
+void FrameRecord::readFrom(IUnknown* raster) {
+    if (!raster) fail(E_INVALIDARG, "A frame needs its raster.");
+    xform = xformOf(raster);
+    const Ref<IRasterDataset> file = fileBehind(raster);
+    if (!file) fail(E_FAIL, "The raster comes from no file.");
+    Bstr path;
+    check(file->get_CompleteName(path.out()));
+    uri = bstrToUtf8(path);
+    const auto known = file.query<IRasterKeyProperties>();
+    const auto text = [&](const char* name) {
+        Variant value;
+        return known && known->GetProperty(Bstr(name), value.out()) == S_OK ? value.text() : std::string();
+    };
+    make = text("EXIF_Make"), model = text("EXIF_Model");
+}
+
+void FrameRecord::write(Json& out, std::string_view shape, ISpatialReference* gps) const {
+    const auto camera = xform.query<IFrameXform5>();
+    if (!camera) fail(E_FAIL, "No frame camera took this image.");
+    Bstr id;
+    check(camera->get_CameraID(id.out()));
+    const std::string cameraId = bstrToUtf8(id);
+    JsonElement element(out);
+    if (shape == "c") {
+        element.set("id", cameraId);
+    } else {
+        element.set("id", static_cast<int64_t>(this->id));
+        if (gps) element.set("Name", splitPath(uri).name);
+        else element.set("uri", uri);
+        element.set("acquisitionDate", millisecondsSince1970(acquired));
+        element.set("CameraID", cameraId);
+        if (center) element.set("center", center.get());
+    }
+    if (shape == "r") {
+        element.set("GeodataXform", xform.get());
+        if (properties) element.set("properties", properties.get());
+    }
+    if (shape == "f" || shape == "a") writeFrame(out, *camera, gps);
+    if (shape == "c" || shape == "a") writeCamera(out, *camera);
+}
+
+void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* gps) const {
+    Ref<IPoint> position;
+    check(camera.get_SensorPosition(position.out()));
+    if (position && gps) {
+        WKSPointZ at{};
+        check(position->QueryCoords(&at.x, &at.y));
+        check(position->get_Z(&at.z));
+        Ref<IGeodataXform> frame;  // a local one, which the position counts in
+        check(camera.get_LSR(frame.out()));
+        if (const auto local = frame.query<IGeodataXform3D>()) check(local->Transform3D(TransformForward, 1, &at));
+        Ref<ISpatialReference> reference;
+        check(camera.get_SpatialReference(reference.out()));
+        Projection(systemOf(reference.get()), systemOf(gps)).apply(&at.x, &at.y, &at.z, 1);
+        JsonElement place(out["gps"]);
+        place.set("longitude", at.x), place.set("latitude", at.y), place.set("altitude", at.z);
+    } else if (position) {
+        JsonElement(out).set("PerspectiveCenter", position.get());
+    }
+    double omega = 0, phi = 0, kappa = 0;
+    VARIANT_BOOL clockwise = VARIANT_FALSE;
+    check(camera.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+    JsonElement angles(out["orientation"]);
+    angles.set("omega", omega), angles.set("phi", phi), angles.set("kappa", kappa);
+    angles.set("Clockwise", clockwise != VARIANT_FALSE);
+}
+
+void FrameRecord::writeCamera(Json& out, IFrameXform& camera) const {
+    JsonElement element(out);
+    element.set("make", make);
+    element.set("model", model);
+    double focalLength = 0;
+    check(camera.get_FocalLength(&focalLength));
+    element.set("FocalLength", focalLength / 1000);  // films count in thousandths of a millimetre
+
+    Ref<IGeodataXform> interior;
+    check(camera.get_InteriorOrientation(interior.out()));
+    const PlaneXform film(interior.get());
+    if (!film.forward()) return;
+    const auto& a = *film.forward();
+    const double width = std::hypot(a[1], a[2]), height = std::hypot(a[4], a[5]);
+    const double columns = std::fabs(2 * a[0] / width) + 1.5, rows = std::fabs(2 * a[3] / height) + 1.5;
+    if (!(columns < INT32_MAX && rows < INT32_MAX)) return;
+    element.set("pixelSize", (width + height) / 2000);
+    element.set("rows", static_cast<int64_t>(rows));  // the film's origin is its middle
+    element.set("cols", static_cast<int64_t>(columns));
+}
+
+class FrameInfo final : public Object<FrameInfo, IFrameInfo, PersistedInText<FrameInfo>> {
+public:
+    static constexpr Guid clsid = classes::FrameInfo;
+    static constexpr auto className = "FrameInfo";
+    static constexpr Versions versions = Versions::from(320);
+    using State = FrameRecord;
+    State state;
+
+    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
+    HRESULT put_ID(int32_t id) override { return state.id = id, S_OK; }
+    HRESULT get_URI(BSTR* path) override {
+        if (path) *path = nullptr;
+        return path && state.uri.empty() ? S_FALSE : give(path, state.uri);
+    }
+    HRESULT put_URI(BSTR path) override {
+        return guarded([&] { state.uri = bstrToUtf8(path); });
+    }
+    HRESULT get_AcquisitionDate(double* date) override { return give(date, state.acquired); }
+    HRESULT put_AcquisitionDate(double date) override { return state.acquired = date, S_OK; }
+    HRESULT get_Center(IPoint** point) override { return give(point, state.center); }
+    HRESULT putref_Center(IPoint* point) override { return state.center = Ref(point), S_OK; }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override { return state.xform = Ref(xform), S_OK; }
+    HRESULT get_Properties(IPropertySet** properties) override { return give(properties, state.properties); }
+    HRESULT putref_Properties(IPropertySet* properties) override { return state.properties = Ref(properties), S_OK; }
+    HRESULT WriteJSON(IPropertySet* options, IJSONObject* json) override {
+        if (!json) return E_INVALIDARG;
+        return guarded([&] {
+            const Variant shape = property(options, "f");
+            state.write(jsonOf(json), shape.type() == VT_BSTR ? shape.text() : "r",
+                        property(options, "WGS84").object<ISpatialReference>().get());
+        });
+    }
+    HRESULT InitFromRaster(int32_t id, IUnknown* raster) override {
+        return guarded([&] { state.id = id, state.readFrom(raster); });
+    }
+
+    // Two images are never equal, however much is said of them.
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return IsIdentical(other, equal); }
+};
+REGISTER_CLASS(FrameInfo);
+
+}  // namespace
+}  // namespace vexa
