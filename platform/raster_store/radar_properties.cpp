@@ -46,18 +46,32 @@ double secondsBetween(const std::string& first, const std::string& last) {
 
 void put(Properties& all, const char* name, const Variant& value) { all[std::string("SAR_Product_") + name] = value; }
 
+// The texts of a product that stand in this folder of it, whichever way the product was named.
+std::vector<std::string> textsIn(const RasterSource& source, std::string_view folder) {
+    CPLStringList files;
+    source.use([&](GDALDataset& dataset) { files = CPLStringList(dataset.GetFileList()); });
+    std::vector<std::string> texts;
+    for (int i = 0; i < files.size(); ++i)
+        if (hasExtension(files[i], ".xml") && (folder.empty() || splitPath(splitPath(files[i]).folder).name == folder))
+            texts.push_back(files::read(files[i]));
+    return texts;
+}
+
 Properties fromSentinel1(const RasterSource& source) {
     const auto info = source.info();
-    CPLStringList all;  // whichever way the product was named
-    source.use([&](GDALDataset& dataset) { all = CPLStringList(dataset.GetFileList()); });
     // One for each polarisation and swath; those of one size have the same geometry.
-    for (int i = 0; i < all.size(); ++i) {
-        if (!hasExtension(all[i], ".xml") || splitPath(splitPath(all[i]).folder).name != "annotation") continue;
-        Properties found = sentinel1Properties(files::read(all[i]));
-        if (found["SAR_Product_Cols"].as<int32_t>() == info->columns &&
-            found["SAR_Product_Rows"].as<int32_t>() == info->rows)
-            return found;
+    for (const std::string& text : textsIn(source, "annotation")) {
+        Properties all = sentinel1Properties(text);
+        if (all["SAR_Product_Cols"].as<int32_t>() == info->columns &&
+            all["SAR_Product_Rows"].as<int32_t>() == info->rows)
+            return all;
     }
+    return {};
+}
+
+Properties fromRadarsat2(const RasterSource& source) {
+    for (const std::string& text : textsIn(source, ""))
+        if (text.find("<product") != text.npos) return radarsat2Properties(text);
     return {};
 }
 
@@ -168,7 +182,7 @@ Properties radarProperties(const RasterSource& source) {
     const std::string driver = source.info()->driver;
     try {
         if (driver == "SAFE") return fromSentinel1(source);
-        if (driver == "RS2") return radarsat2Properties(files::read(source.path()));
+        if (driver == "RS2") return fromRadarsat2(source);
         if (driver == "NITF") return fromNitf(source);
     } catch (const Failure& failure) {
         // The pixels can be read all the same.
