@@ -115,11 +115,20 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     ASSERT_EQ(heights->GetZ(newPoint({left + 10.25 * cell, top - 7 * cell}).get(), &z), S_OK);
     EXPECT_NEAR(z, valueAt(9.75, 6.5), 1e-6);
     EXPECT_EQ(heights->GetZ(newPoint({left - 5, top}).get(), &z), E_FAIL);
+    const Coord corner{left + columns * cell, top - rows * cell};
+    EXPECT_EQ(heights->GetZ(newPoint(corner).get(), &z), S_OK) << "where the next tile begins";
+    EXPECT_NEAR(z, valueAt(columns - 1, rows - 1), 1e-6);
     // A value that marks holes is mixed into none of its neighbours.
     check(raster.query<IRasterProps>()->put_NoDataValue(Variant(valueAt(10, 7))));
     check(raster->put_ResampleMethod(ResampleBilinear));
     ASSERT_EQ(heights->GetZ(newPoint({left + 9.9 * cell, top - 7.5 * cell}).get(), &z), S_OK);
     EXPECT_NEAR(z, valueAt(9, 7), 1e-6);
+
+    const Ref<IPixelBlock> unknown = newPixelBlock({3, 1, 1, PT_F64});
+    planesOf(unknown.get())[0].as<double>().at(0, 0) = std::nan("");
+    const Ref<IRaster> file = full(open("a.tif"));
+    check(file.query<IRasterEdit>()->Write(newPnt(20, 20).get(), unknown.get()));
+    EXPECT_EQ(heights->GetZ(newPoint({left + 20.5 * cell, top - 20.5 * cell}).get(), &z), E_FAIL);
 }
 
 // The blocks of one band, and those that reach beyond the edges.

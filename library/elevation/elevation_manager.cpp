@@ -10,6 +10,7 @@
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
 
+#include <numbers>
 #include <vector>
 
 namespace vexa {
@@ -27,6 +28,18 @@ std::pair<double, double> meanCellSize(const Ref<IRasterProps>& raster) {
     Ref<IPnt> size;
     check(raster->MeanCellSize(size.out()));
     return coordsOf(size.get());
+}
+
+// Longitudes go round: an area that reaches beyond the end of their turn holds places that are counted from its begin.
+bool holds(const Box2& area, const Box2& wanted, ISpatialReference* reference) {
+    if (area.holds(wanted)) return true;
+    const SpatialReference system = systemOf(reference);
+    if (!system.isGeographic()) return false;
+    const double turn = 2 * std::numbers::pi / system.unitFactor();
+    const auto holdsMoved = [&](double by) {
+        return area.holds({wanted.xMin + by, wanted.yMin, wanted.xMax + by, wanted.yMax});
+    };
+    return holdsMoved(turn) || holdsMoved(-turn);
 }
 
 class ElevationManager final : public Object<ElevationManager, IElevationManager> {
@@ -131,7 +144,9 @@ private:
         Box2 extent;
         bool covers(IPoint* point) const {
             const Shape place = shapeIn(point, reference.get());
-            return !place.isEmpty() && extent.contains(place.points[0]);
+            if (place.isEmpty()) return false;
+            const Coord at = place.points[0];
+            return holds(extent, {at.x, at.y, at.x, at.y}, reference.get());
         }
     };
 
@@ -147,7 +162,7 @@ private:
             const auto place = source.query<IGeoDataset>();
             if (!place || failed(place->get_Extent(own.out())) || !own) continue;
             const Box2 area = boxIn(own.get(), reference.get());
-            if (!area.holds(wanted)) continue;
+            if (!holds(area, wanted, reference.get())) continue;
             double width = area.width(), height = area.height();
             if (const auto raster = source.query<IRasterProps>()) {
                 std::tie(width, height) = meanCellSize(raster);

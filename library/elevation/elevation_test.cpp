@@ -76,6 +76,12 @@ TEST(ElevationManager, TakesTheFinestSource) {
     check(manager->Add(source({10, 45, 11, 46}, 5, 4326).get()));
     EXPECT_EQ(heightAt(manager, {1168854, 5700000}, 3857), Answer(S_OK, 5)) << "in its own reference";
     check(manager->RemoveAll());
+
+    check(manager->Add(source({-180, -90, 180, 90}, 6, 4326).get()));
+    check(manager->Add(source({179, -17, 181, -15}, 7, 4326).get()));
+    EXPECT_EQ(heightAt(manager, {-179.5, -16}, 4326), Answer(S_OK, 7)) << "the other side of the date line";
+    EXPECT_EQ(heightAt(manager, {-178, -16}, 4326), Answer(S_OK, 6));
+    check(manager->RemoveAll());
 }
 
 struct WorldElevation : TestFolder {};

@@ -136,6 +136,8 @@ TEST(ZoneVolume, knowsSolidsByTheirFormulas) {
         EXPECT_NEAR(volume.differences.cut * cell, at.cut, tolerance);
         EXPECT_NEAR(volume.differences.fill * cell, at.fill, tolerance);
     }
+    const ZoneVolume whole = volumeOf(tilted, polygonOf({0, 0, 400, 400}), {.reference = VolumeBoundarySurface});
+    EXPECT_LT((whole.differences.cut - whole.differences.fill) / 4, 2000) << "heights on all four edges of the surface";
     const ZoneVolume middle = volumeOf(tilted, square, {.reference = VolumeMeanPlane});
     EXPECT_NEAR(middle.lowest, 100 + 10 - 13, 0.05);
     EXPECT_NEAR(middle.highest, 100 + 30 - 5, 0.05);

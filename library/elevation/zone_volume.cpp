@@ -2,6 +2,7 @@
 
 #include "platform/geometry/reference_questions.h"
 #include "platform/geometry/triangulation.h"
+#include "platform/raster_core/border_place.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 
 namespace vexa {
@@ -14,7 +15,7 @@ double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord plac
     float height = 0;
     uint8_t valid = 0;
     const Plane cell{&height, {&valid, 1}, 1, 1, PT_F32};
-    const Coord at = grid.cellsAt(place);
+    const Coord at = grid.cellsAt(ontoCells(grid, place));
     surface.read({at.x - 0.5, at.y - 0.5, 1, 1}, {&cell, 1}, Resampling::bilinear);
     return cell.valid.isValid(0) && !IsUndefinedElevation(height) ? height : none;
 }

@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/border_place.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -62,12 +63,14 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
 std::optional<double> BasicRaster::valueAt(Coord place) const {
     if (bands_.empty()) return std::nullopt;
     const GridGeometry all = grid();
+    place = ontoCells(all, place);
     const OwnedPlane pixel(1, 1, PT_F64);
     const GridGeometry one{
         place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
     RasterView({one, reference_, nullptr, ResampleBilinear}, {bandOf(0)}, PT_F64, nullptr)
         .readFrom(1, 0, 0, {&pixel.plane(), 1});
-    return pixel.plane().valid.isValid(0) ? std::optional(pixel.plane().as<double>().at(0, 0)) : std::nullopt;
+    const double value = pixel.plane().as<double>().at(0, 0);  // files may keep not-a-number for what they don't know
+    return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value) : std::nullopt;
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
