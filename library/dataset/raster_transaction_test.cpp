@@ -6,6 +6,9 @@
 
 #include <gdal_priv.h>
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace vexa {
 namespace {
 
@@ -25,7 +28,10 @@ protected:
         return block;
     }
     static void write(const Ref<IRasterBand>& band, int32_t x, int32_t y, int32_t width, int32_t height, double value) {
-        check(band.query<IRawPixels>()->Write(newPnt(x, y).get(), filled(width, height, value).get()));
+        rstPixelType type = PT_F64;
+        check(band.query<IRasterProps>()->get_PixelType(&type));
+        if (!isComplex(type)) type = PT_F64;  // the band converts it
+        check(band.query<IRawPixels>()->Write(newPnt(x, y).get(), filled(width, height, value, type).get()));
     }
     static void edit(const Ref<IRasterBand>& band, int32_t x, int32_t y, int32_t width, int32_t height, double value) {
         const auto transaction = band.query<IRasterTransaction2>();
@@ -125,6 +131,56 @@ TEST_F(RasterTransactionTest, ShowsEditsEverywhereButInTheFileUntilTheyAreCommit
     check(transaction->Undo(1, &left));
     EXPECT_EQ(left, 0);
     EXPECT_EQ(seen(dataset, 15, 13), four(9));
+}
+
+TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
+    GDALAllRegister();
+    const Ref<IRasterDataset> source = make("source.tif", 1, PT_U8);
+    GDALDataset* const ramp = GDALDataset::Open(path("source.tif").c_str());
+    for (const char* driver : {"PNG", "COG", "HFA", "JPEG"})
+        GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
+            path(driver == std::string("COG") ? "cog.tif" : driver).c_str(), ramp, FALSE, nullptr, nullptr, nullptr));
+    GDALClose(ramp);
+    make("bits.tif", 1, PT_U1), make("complex.tif", 1, PT_CF32), make("short.img", 1, PT_S16, "IMAGINE Image");
+    for (const char* name : {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img"}) {
+        SCOPED_TRACE(name);
+        const Ref<IRasterDataset> dataset = open(name);
+        const Ref<IRasterBand> band = bandOf(dataset);
+        const auto transaction = band.query<IRasterTransaction2>();
+        const double untouched = inFile(path(name), 50, 30);
+        check(transaction->put_MaxOperations(1));
+        edit(band, 8, 8, 16, 16, 0);
+        edit(band, 8, 8, 8, 8, 1);  // the first one can't be undone any more, and stays
+        check(transaction->Commit());
+        EXPECT_NEAR(inFile(path(name), 12, 12), 1, name == std::string("JPEG") ? 3 : 0);
+        EXPECT_NEAR(inFile(path(name), 20, 20), 0, name == std::string("JPEG") ? 3 : 0);
+        EXPECT_NEAR(inFile(path(name), 50, 30), untouched, name == std::string("JPEG") ? 6 : 0);
+    }
+}
+
+TEST_F(RasterTransactionTest, KeepsTheFileAndTheEditsWhereACommitFails) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const Ref<IRasterBand> band = bandOf(dataset);
+    const auto transaction = band.query<IRasterTransaction2>();
+    check(transaction->put_MaxOperations(5));
+    edit(band, 10, 8, 12, 10, 7);
+    const std::set<std::string> before = listing();
+    const auto old = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &limit), 0);
+    for (const rlim_t most : {0, 1000, 15000}) {
+        const rlimit small{most, limit.rlim_max};
+        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+        const HRESULT result = transaction->Commit();
+        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &limit), 0);
+        EXPECT_LT(result, 0);
+        EXPECT_EQ(inFile(path("a.tif"), 11, 9), valueAt(11, 9));
+        EXPECT_EQ(seen(dataset, 11, 9), four(7));
+        EXPECT_EQ(listing(), before);
+    }
+    std::signal(SIGXFSZ, old);
+    check(transaction->Commit());
+    EXPECT_EQ(inFile(path("a.tif"), 11, 9), 7);
 }
 
 TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {

@@ -1,5 +1,6 @@
 // A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
 // brought into the file by a commit.
+#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/convert.h"
@@ -95,6 +96,36 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
     target.flush();
 }
 
+// A copy of a raster with the edits in it. A format that can't be changed once it is written goes by way of one that can.
+void copyWithEdits(const std::shared_ptr<const RasterSource>& file, int32_t band,
+                   const std::shared_ptr<EditJournal>& edits, std::optional<Resampling> pyramids,
+                   const std::string& copy) {
+    const std::vector<EditedArea> areas = edits->editedAreas();
+    const EditedBand edited(file, band, edits);
+    std::shared_ptr<RasterSource> target;
+    try {
+        copyRasterFiles(file->path(), copy);
+        target = RasterSource::open(copy);
+        writeEdits(edited, band, areas, *target);
+    } catch (const Failure& failure) {
+        if (failure.code() == STG_E_MEDIUMFULL || !fileExists(copy)) throw;
+        target.reset();
+        removeRasterFiles(copy);
+        const std::string plain = withExtension(copy, "") + "_plain.tif";
+        const auto removePlain = [&] { guarded([&] { removeRasterFiles(plain); }); };
+        try {
+            const auto between = saveRaster(*file, plain, formatNamed("TIFF"));
+            writeEdits(edited, band, areas, *between);
+            target = saveRaster(*between, copy, formatNamed(file->info()->format));
+        } catch (...) {
+            removePlain();
+            throw;
+        }
+        removePlain();
+    }
+    if (pyramids) target->buildPyramids(*pyramids);
+}
+
 }  // namespace
 
 // Into a copy that takes the dataset's place when it is whole. The journal is emptied last: whatever fails before that,
@@ -102,8 +133,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
 void RasterBand::commitEdits() {
     const auto edits = this->edits();
     edits->endAll();
-    const std::vector<EditedArea> areas = edits->editedAreas();
-    if (areas.empty()) return;
+    if (!edits->hasEdits()) return;
     const auto storage = dataset<IRasterStorage>();
     if (!storage) fail(E_FAIL, "The band has no dataset that could take its edits.");
 
@@ -115,22 +145,14 @@ void RasterBand::commitEdits() {
 
     const auto file = this->file();
     file->flush();
-    const auto info = file->info();
-    const BandInfo band = this->info();
-    const std::string path = file->path();
-    const std::string copy =
-        joinPath(splitPath(path).folder, GetUniqueName(stemOf(splitPath(path).name) + "_commit_") + extensionOf(path));
-    const EditedBand edited(file, number(), edits);
+    const auto [folder, name] = splitPath(file->path());
+    const std::string copy = joinPath(folder, GetUniqueName(stemOf(name) + "_commit_") + extensionOf(name));
     try {
-        copyRasterFiles(path, copy);
-        {
-            const auto target = RasterSource::open(copy);
-            writeEdits(edited, number(), areas, *target);
-            if (!band.pyramids.empty()) target->buildPyramids(pyramidMethod());
-        }
+        copyWithEdits(file, number(), edits, info().pyramids.empty() ? std::nullopt : std::optional(pyramidMethod()),
+                      copy);
         check(storage->ReplaceBy(Bstr(copy)));
     } catch (...) {
-        guarded([&] { removeRasterFiles(copy); });
+        if (fileExists(copy)) guarded([&] { removeRasterFiles(copy); });
         throw;
     }
     edits->clear();
