@@ -95,11 +95,54 @@ struct ISimplePixelReader : IPixelReader {
     virtual HRESULT putref_Raster(IRaster* raster) = 0;
 };
 
-// The levels of a dataset that has its own: cell sizes that aren't halved each time.
-struct IRasterLODInfos2 : IUnknown {
+// The levels of a dataset that has its own: cell sizes that aren't halved each time. Class RasterLODInfos.
+struct IRasterLODInfos : IUnknown {
+    static constexpr Guid iid{"2EE0F992-E4CB-429D-B663-7A12213B0CD1"};
+    virtual HRESULT get_LevelCount(int32_t* count) = 0;
+    virtual HRESULT GetLevel(double cellWidth, double cellHeight, int32_t* level) = 0;  // as with mode 0
+    virtual HRESULT GetResolution(int32_t level, double* cellWidth, double* cellHeight) = 0;
+    // The level for a resolution that lies between two: 0 and 2 take the finer one unless it hardly differs from the
+    // coarser, 1 and 4 the nearer, 3 the coarser unless it hardly differs from the finer.
+    virtual HRESULT GetLevelEx(double cellWidth, double cellHeight, int32_t mode, int32_t* level) = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+    virtual HRESULT Project(ISpatialReference* target, IEnvelope* extent) = 0;  // the resolutions, with their reference
+};
+struct IRasterLODInfos2 : IRasterLODInfos {
+    using Base = IRasterLODInfos;
     static constexpr Guid iid{"85BC9BC4-A306-45CF-A2EF-2C9603D7B13D"};
-    virtual HRESULT GetLevelCellSize(int32_t level, double* cellWidth, double* cellHeight) = 0;
-    virtual HRESULT FindLevelEx(double cellWidth, double cellHeight, int32_t hint, int32_t* level) = 0;
+};
+struct IRasterLODInfos3 : IRasterLODInfos2 {
+    using Base = IRasterLODInfos2;
+    static constexpr Guid iid{"B30FB91C-0F5F-47A5-B5E2-2F2CDBCB5331"};
+};
+// Who knows levels that aren't listed.
+struct ILevelProvider : IUnknown {
+    virtual HRESULT Reserved() = 0;
+    virtual HRESULT GetResolution(int32_t level, double* resolution) = 0;
+    virtual HRESULT Reserved2() = 0;
+    virtual HRESULT GetLevel(double resolution, int32_t mode, int32_t* level) = 0;
+};
+struct IRasterLODInfosImpl : IUnknown {
+    static constexpr Guid iid{"1C89A62D-C2BD-436F-95F5-627DCE972C07"};
+    virtual HRESULT put_FixedLevel(int32_t level) = 0;  // the answer to all requests, unless it is negative
+    virtual HRESULT ClearFixedLevel() = 0;
+    virtual HRESULT put_DPI(double dpi) = 0;  // for which the resolutions hold
+    virtual HRESULT put_RequestDPI(double dpi) = 0;
+    virtual HRESULT put_SingleLevel(VARIANT_BOOL single) = 0;
+    virtual HRESULT putref_LevelProvider(ILevelProvider* provider) = 0;
+    virtual HRESULT put_CellSizeX(double size) = 0;
+    virtual HRESULT put_CellSizeY(double size) = 0;
+    virtual HRESULT put_MaxLevel(int32_t level) = 0;
+    virtual HRESULT put_FirstLevel(int32_t level) = 0;
+    virtual HRESULT put_ResolutionsX(SAFEARRAY* sizes) = 0;  // of the levels from the first on
+    virtual HRESULT put_ResolutionsY(SAFEARRAY* sizes) = 0;
+    virtual HRESULT get_DPI(double* dpi) = 0;
+    virtual HRESULT AddLevel(int32_t level, double resolution) = 0;
+    virtual HRESULT Reset() = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+    virtual HRESULT Project(ISpatialReference* target, IEnvelope* extent) = 0;
 };
 
 struct IPixelConverter : IUnknown {
@@ -164,6 +207,7 @@ inline constexpr Guid PixelBlockCursor{"A0DC85B9-FB40-4839-B4FB-AA0EA4FB4229"};
 inline constexpr Guid TileCursor{"400AF419-0108-44C3-955A-C72E988A791C"};
 inline constexpr Guid RasterObjectCache{"A8805EE5-2694-40D8-8008-01935DF017D9"};
 inline constexpr Guid TinyCache{"B2A440CB-91E9-40FF-A142-CC46824B4647"};
+inline constexpr Guid RasterLODInfos{"94731FD9-83E6-43A6-908F-AD3592A9A9A0"};
 inline constexpr Guid SimplePixelReader{"E7B8A209-1EA3-426E-83F7-77740A000E24"};
 inline constexpr Guid PyramidPixelConverter{"0753BA49-C44A-4821-B2E9-D5082336AC37"};
 inline constexpr Guid RGB32PixelConverter{"E355A292-5B45-4B06-99C2-4E636423541B"};

@@ -80,7 +80,7 @@ public:
 
     HRESULT QueryLevelCellSize(int32_t level, double* cellWidth, double* cellHeight) override {
         if (!cellWidth || !cellHeight) return E_POINTER;
-        if (levels_ && levels_->GetLevelCellSize(level, cellWidth, cellHeight) == S_OK) return S_OK;
+        if (levels_ && levels_->GetResolution(level, cellWidth, cellHeight) == S_OK) return S_OK;
         *cellWidth = std::ldexp(cellWidth_, level);
         *cellHeight = std::ldexp(cellHeight_, level);
         return S_OK;
@@ -108,7 +108,7 @@ public:
     }
     HRESULT SelectLevel(double cellWidth, double cellHeight, int32_t hint, int32_t* level) override {
         if (!level) return E_POINTER;
-        return levels_ && levels_->FindLevelEx(cellWidth, cellHeight, hint, level) == S_OK ? S_OK : E_FAIL;
+        return levels_ && levels_->GetLevelEx(cellWidth, cellHeight, hint, level) == S_OK ? S_OK : E_FAIL;
     }
 
 private:
