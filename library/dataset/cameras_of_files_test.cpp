@@ -34,7 +34,8 @@ TEST_F(CamerasOfFiles, AreKnownByTheirExif) {
 
     const auto cameras = create<ICameraManager>(classes::CameraManager);
     Ref<IPropertySet> found;
-    EXPECT_EQ(cameras->FindCameraForImage(Variant(path("a.tif")).get(), found.out()), E_OTHER_IMAGE_SIZE);
+    for (const std::string& name : {path("a.tif"), "GTIFF_DIR:1:" + path("a.tif")})
+        EXPECT_EQ(cameras->FindCameraForImage(Variant(name).get(), found.out()), E_OTHER_IMAGE_SIZE) << name;
     EXPECT_EQ(cameras->FindCameraForImage(Variant(1).get(), found.out()), S_FALSE);
     ASSERT_EQ(cameras->MatchCameraForImage(Variant(image).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "columns").as<int32_t>(), 5472);

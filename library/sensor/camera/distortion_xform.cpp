@@ -31,8 +31,9 @@ public:
     HRESULT put_DistortionProperties(IPropertySet* parameters) override {
         return guarded([&] {
             state.model = {};
-            state.model = DistortionModel(parameters);
+            const DistortionModel model(parameters);
             state.parameters = copyOf(Ref(parameters));
+            state.model = model;
         });
     }
     HRESULT get_DistortionProperties(IPropertySet** parameters) override {
