@@ -19,6 +19,9 @@ struct ITransferFiles : IUnknown {
     static constexpr Guid iid{"131654F8-F2CD-4E79-9E16-DEBDBDD82470"};
     // An input may list several paths between ';'. What folders hold is copied, with its subfolders, where the names of
     // files match the filter; a folder named *.crf is a raster and stays a folder.
+    // In place of a filter, "$ConxnFiles:" and paths with '|' between them name files that tell of cloud stores and how to
+    // reach them: {"path": "/cloudStores/images", "provider": "Amazon", "info": {"objectStore": "bucket", "options":
+    // {"AWS_ACCESS_KEY_ID": ...}}}.
     virtual HRESULT Transfer(IStringArray* inputs, BSTR folder, BSTR filter, ITrackCancel* cancel) = 0;
     // The same from each source to its own target; both are lists with '|' between their items.
     virtual HRESULT TransferList(BSTR sources, BSTR targets, BSTR filter, ITrackCancel* cancel) = 0;

@@ -2,6 +2,7 @@
 
 #include <vexa/memoizer.h>
 
+#include "command/data_stores.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -69,6 +70,7 @@ public:
 private:
     // What travels with a command from the process that made it.
     static void takeOverSurroundings(const Args& args) {
+        takeOverDataStores(args.value(dataStoreInfos));
         Ref<IPropertySet> site;
         if (!args.set() || !RunningInServerEnvironment(&site)) return;
         for (const char* key : {"OrgAndUserId", "requestProperties"})

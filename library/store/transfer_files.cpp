@@ -1,5 +1,6 @@
 // The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
 #include <vexa/job_listeners.h>
+#include <vexa/stores.h>
 #include <vexa/transfer.h>
 
 #include "command/data_stores.h"
@@ -13,6 +14,7 @@
 #include "platform/core/path.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
+#include "store/store_registry.h"
 #include "store/transfer_result.h"
 
 #include <algorithm>
@@ -32,6 +34,15 @@ void makeOutput(const std::string& folder) {
     } catch (const Failure& failure) {
         fail(isWholeName(folder) ? failure.code() : E_INVALIDARG, failure.text());
     }
+}
+
+// A cloud store as a JSON text: its "path", "provider" and "info", as lists of stores have them. Once it is registered, GDAL
+// knows the keys to it, on all threads.
+void readConnection(const std::string& path) {
+    const Json store = parseJson(files::read(path));
+    check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
+              ->RegisterInfo(Bstr(textIn(store, "path")), Bstr(textIn(store, "provider")), storeCloud,
+                             newJsonObject(objectIn(store, "info")).get()));
 }
 
 class TransferFiles final : public Object<TransferFiles, ITransferFiles, IRasterCommandResults> {
@@ -75,10 +86,14 @@ public:
     }
 
 private:
-    void transfer(const std::vector<std::string>& inputs, const std::vector<std::string>& outputs,
-                  const std::string& filter, bool pairwise, ITrackCancel* cancel) {
-        if (equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles))
-            fail(E_NOTIMPL, "Connection files aren't read yet.");
+    void transfer(const std::vector<std::string>& inputs, const std::vector<std::string>& outputs, std::string filter,
+                  bool pairwise, ITrackCancel* cancel) {
+        std::vector<std::string> connections;
+        if (equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles)) {
+            connections = splitList(std::string_view(filter).substr(connectionFiles.size()), "|");
+            filter.clear();
+        }
+        for (const std::string& path : connections) readConnection(path);
         const auto folders = create<IVariantArray>(classes::VariantArray);
         for (const std::string& output : outputs) {
             if (output.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
@@ -86,6 +101,7 @@ private:
             check(folders->Add(Variant(output)));
         }
         const auto common = newPropertySet();
+        setProperty(common.get(), "ConnectionFiles", Variant(newStringArray(connections)));
         setProperty(common.get(), "Overwrite", overwrite_);
         setProperty(common.get(), "OutputURIs", Variant(folders));
         if (RunningInServerEnvironment()) setProperty(common.get(), dataStoreInfos, packDataStores());

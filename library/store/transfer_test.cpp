@@ -1,4 +1,5 @@
 // Files go from one place to another whole or not at all, and nothing is left out without a word.
+#include <vexa/stores.h>
 #include <vexa/transfer.h>
 
 #include "command/new_command.h"
@@ -12,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cpl_vsi.h>
 #include <csignal>
 #include <sys/resource.h>
 
@@ -102,6 +104,12 @@ TEST_F(Transfers, ChoosesAndNames) {
     EXPECT_TRUE(fileExists(path("p/one.tif")) && fileExists(path("q/two.tfw")));
     EXPECT_EQ(transfer->TransferList(Bstr("a|b|c"), Bstr(path("r") + "|" + path("s")), nullptr, nullptr), E_INVALIDARG);
     EXPECT_FALSE(fileExists(path("r")));
+
+    put("store.json", R"({"path": "/cloudStores/here", "provider": "MinIO", "info": {"objectStore": "here",
+                          "endpoint": "host", "options": {"AWS_ACCESS_KEY_ID": "secret"}}})");
+    EXPECT_EQ(run({path("one.tif")}, path("s"), ("$conxnfiles:" + path("store.json")).c_str()), "done");
+    EXPECT_EQ(create<IRasterStoreHelper>(classes::RasterStoreHelper)->IsRegistered(Bstr("/vsis3/here/a")), S_OK);
+    EXPECT_STREQ(VSIGetPathSpecificOption("/vsis3/here/a", "AWS_ACCESS_KEY_ID", ""), "secret");
 }
 
 TEST_F(Transfers, TellsWhatWasNotCopied) {

@@ -1,0 +1,502 @@
+// What the calling thread knows of stores, for hosts and for the library's own jobs.
+#include <vexa/stores.h>
+
+#include "command/new_command.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/pack.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/core/server_site.h"
+#include "platform/core/trace.h"
+#include "platform/raster_store/files.h"
+#include "store/providers.h"
+#include "store/store_registry.h"
+#include "store/url_prefix.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+
+namespace vexa {
+namespace {
+
+bool startsWith(std::string_view text, std::string_view start) {
+    return equalNoCase(text.substr(0, start.size()), start);
+}
+
+class RasterStoreHelper final : public Object<RasterStoreHelper, IRasterStoreHelper, IDataStoreInfos> {
+public:
+    static constexpr Guid clsid = classes::RasterStoreHelper;
+    static constexpr auto className = "RasterStoreHelper";
+    static constexpr bool raisesErrors = true;
+    static constexpr bool perThread = true;
+
+    HRESULT ResolvePath(BSTR path, BSTR* physicalPath) override {
+        if (!physicalPath) return E_POINTER;
+        *physicalPath = nullptr;
+        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return resolve(bstrToUtf8(path)); });
+    }
+
+    HRESULT GetConnectionProperties(BSTR storePath, IPropertySet* properties) override {
+        const std::string path = bstrToUtf8(storePath);
+        if (path.empty() || !properties) return E_INVALIDARG;
+        if (!RunningInServerEnvironment()) return S_FALSE;
+        return guarded([&] {
+            const Store* store = stores().find(path);
+            if (!store || !store->info.is_object()) fail(E_FAIL, path + " lies in no store.");
+            copyMembers(store->info, properties);
+            const std::string user = textIn(store->info, "adminUserName");
+            const std::string password = textIn(store->info, "adminPassword");
+            if (user.empty() || password.empty()) return;
+            setProperty(properties, "USER", user);
+            setProperty(properties, "PASSWORD", password);
+        });
+    }
+
+    HRESULT get_Info(BSTR path, IJSONObject** info) override {
+        if (info) *info = nullptr;
+        const std::string wanted = bstrToUtf8(path);
+        if (wanted.empty()) return E_INVALIDARG;
+        return guarded([&] {
+            const Store* store = stores().find(wanted);
+            if (!store) fail(E_FAIL, wanted + " lies in no store.");
+            return info ? give(info, newJsonObject(store->info)) : S_OK;
+        });
+    }
+    HRESULT IsRegistered(BSTR path) override {
+        return guarded([&] { return stores().find(bstrToUtf8(path)) ? S_OK : S_FALSE; });
+    }
+
+    // Only a site's own directories and machines tell of folders beside its stores, and nobody asks those yet.
+    HRESULT GetDefaultTempFolder(BSTR* folder) override {
+        if (!folder) return E_POINTER;
+        *folder = nullptr;
+        return RunningInServerEnvironment() ? S_OK : S_FALSE;
+    }
+    HRESULT GetTempFolder(BSTR* folder) override {
+        if (!folder) return E_POINTER;
+        *folder = nullptr;
+        if (!RunningInServerEnvironment()) return S_FALSE;
+        return guarded([&] {
+            const std::vector<Store>& all = stores().all();
+            const auto ofKind = [&](int32_t kind) {
+                std::vector<std::string> names;
+                for (const Store& store : all)
+                    if ((store.kind & kind) == kind) names.push_back(store.name);
+                return names;
+            };
+            std::vector<std::string> candidates = ofKind(storeFileShare | storeTemporary);
+            if (candidates.empty()) candidates = ofKind(storeFileShare);
+            if (candidates.empty()) return GetDefaultTempFolder(folder);
+            const size_t first = randomBelow(candidates.size());
+            for (size_t i = 0; i < candidates.size(); ++i)
+                if (const std::string& one = candidates[(first + i) % candidates.size()]; canWrite(one))
+                    return give(folder, one);
+            fail(E_UNEXPECTED, "No Temp Folder!");
+        });
+    }
+    HRESULT GetLocalTempFolder(BSTR* folder, BSTR* localFolder) override {
+        if (localFolder) *localFolder = nullptr;
+        return GetDefaultTempFolder(folder);
+    }
+
+    HRESULT GetFileShareRasterStore(BSTR* store) override {
+        return answer(store, [&] { return pick(storeFileShare | storeRasters, "No file share raster store"); });
+    }
+    HRESULT GetCloudRasterStore(BSTR* store) override {
+        return answer(store, [&] { return pick(storeCloud | storeRasters, "No cloud raster store"); });
+    }
+    HRESULT GetStorePath(BSTR name, int32_t kind, BSTR* path) override {
+        if (kind != 5 && kind != 10) return ResolvePath(name, path);
+        return answer(path, [&] { return pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
+    }
+    HRESULT GetPublicStores(BSTR* list) override {
+        return answer(list, [&] {
+            std::string names;
+            for (const Store& store : stores().all())
+                if ((store.kind & storeCloud) && !isWholeName(store.name) && fileExists(store.name))
+                    names.insert(0, store.name + ";");
+            return names;
+        });
+    }
+
+    HRESULT ToCloudStorePath(BSTR path, BSTR* cloudStorePath) override {
+        return inForm(path, "/cloudStores/", cloudStorePath);
+    }
+    HRESULT ToVsiPath(BSTR path, BSTR* vsiPath) override { return inForm(path, "/vsi", vsiPath); }
+    HRESULT GetClientPath(BSTR path, BSTR platform, BSTR* clientPath) override {
+        if (!clientPath) return E_POINTER;
+        *clientPath = nullptr;
+        if (!bstrToUtf8(platform).empty()) return S_FALSE;  // the site's machines haven't told theirs
+        return guarded([&] {
+            const std::string wanted = normalPath(bstrToUtf8(path));
+            const Store* store = stores().find(wanted);
+            if (!store) return S_FALSE;
+            const std::string client = textIn(store->info, "clientPath"), own = normalPath(textIn(store->info, "path"));
+            if (client.empty() || !liesBelow(wanted, own)) return S_FALSE;
+            return give(clientPath, continued(client, std::string_view(wanted).substr(own.size())));
+        });
+    }
+
+    // ---- Services
+
+    HRESULT FindProvider(BSTR idOrPath, int32_t* index) override {
+        if (!index) return E_POINTER;
+        *index = -1;
+        const std::string wanted = bstrToUtf8(idOrPath);
+        if (wanted.empty()) return E_INVALIDARG;
+        return guarded([&] {
+            *index = providers().find(wanted);
+            return *index < 0 ? S_FALSE : S_OK;
+        });
+    }
+    HRESULT GetProvider(int32_t index, IJSONObject** provider) override {
+        if (!provider) return E_POINTER;
+        *provider = nullptr;
+        return guarded([&] {
+            const Json* found = providers().at(index);
+            return found ? give(provider, newJsonObject(*found)) : S_FALSE;
+        });
+    }
+    HRESULT GetProviderId(int32_t index, BSTR* id) override {
+        return answer(id, [&]() -> std::optional<std::string> {
+            const Json* found = providers().at(index);
+            return found ? std::optional(textIn(*found, "id")) : std::nullopt;
+        });
+    }
+    HRESULT GetProviderIds(BSTR* ids) override {
+        return answer(ids, [&]() -> std::optional<std::string> {
+            std::string all;
+            for (const Json& one : providers().all())
+                if (const std::string id = textIn(one, "id"); !id.empty()) all += (all.empty() ? "" : ",") + id;
+            for (char& c : all)
+                if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+            return all.empty() ? std::nullopt : std::optional(all);
+        });
+    }
+    HRESULT GetRegionNames(BSTR provider, BSTR* names) override {
+        return answer(names, [&]() -> std::optional<std::string> {
+            std::string all;
+            for (const Json& region : regionsOf(provider))
+                if (const std::string name = textIn(region, "name"); !name.empty())
+                    all += (all.empty() ? "" : ",") + name;
+            return all.empty() ? std::nullopt : std::optional(all);
+        });
+    }
+    HRESULT GetRegionEndpoint(int32_t index, BSTR regionOrUrl, BSTR* endpoint) override {
+        if (!endpoint) return E_POINTER;
+        *endpoint = nullptr;
+        return guarded([&] {
+            const Json* provider = providers().at(index);
+            if (!provider) return E_INVALIDARG;
+            if (const Json* region = providers().region(index, bstrToUtf8(regionOrUrl)))
+                return give(endpoint, textIn(*region, "endpoint"));
+            const auto regions = provider->find("regions");
+            if (regions == provider->end() || !regions->is_array() || regions->empty())
+                fail(E_FAIL, "The service has no regions.");
+            check(give(endpoint, textIn(regions->front(), "endpoint")));
+            return S_FALSE;
+        });
+    }
+    HRESULT GetRegionId(int32_t index, BSTR url, BSTR* id) override {
+        if (id) *id = nullptr;
+        return answer(id, [&]() -> std::optional<std::string> {
+            if (!providers().at(index)) fail(E_INVALIDARG, "There is no such service.");
+            const Json* region = providers().region(index, bstrToUtf8(url));
+            return region ? std::optional(textIn(*region, "id")) : std::nullopt;
+        });
+    }
+    HRESULT GetRegionName(BSTR provider, BSTR regionId, BSTR* name) override {
+        if (!provider || !regionId) return E_POINTER;
+        return answer(name, [&] {
+            for (const Json& region : regionsOf(provider))
+                if (textIn(region, "id") == bstrToUtf8(regionId)) return textIn(region, "name");
+            fail(E_FAIL, "The service has no such region.");
+        });
+    }
+    HRESULT GetProviderOptions(BSTR provider, IPropertySet** options) override {
+        if (!provider) return E_INVALIDARG;
+        if (!options) return E_POINTER;
+        *options = nullptr;
+        return guarded([&] { return give(options, optionsOf(bstrToUtf8(provider))); });
+    }
+    HRESULT GetProviderOptionNames(BSTR provider, BSTR* names) override {
+        if (!provider) return E_INVALIDARG;
+        return answer(names, [&] {
+            Variant all, values;
+            check(optionsOf(bstrToUtf8(provider))->GetAllProperties(all.out(), values.out()));
+            std::string joined;
+            for (size_t i = 0; i < countOf(all); ++i) joined += (i ? "," : "") + elementOf(all, i).text();
+            return joined;
+        });
+    }
+
+    // ---- What is known
+
+    HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) override {
+        if (!name) return E_INVALIDARG;
+        return guarded([&] {
+            stores();
+            enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
+        });
+    }
+    HRESULT RegisterCloudConnection(IUnknown*) override {
+        return guarded([] { fail(E_NOTIMPL, "There are no connection objects; register what describes the store."); });
+    }
+
+    HRESULT Refresh(int32_t maximumAge) override {
+        return guarded([&] {
+            const auto now = std::chrono::steady_clock::now();
+            if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisation().empty()) return;
+            refreshed_ = now;
+            stores_.forget(storeOfSite);
+            ready_ = false;
+        });
+    }
+    HRESULT GetServerConnection(IUnknown** connection) override {
+        if (!connection) return E_POINTER;
+        *connection = nullptr;
+        return guarded([] { fail(E_FAIL, "There is no connection to a site."); });
+    }
+    HRESULT SetServerConnection(IUnknown*) override {
+        return guarded([] { fail(E_NOTIMPL, "Sites can't be asked for their stores yet."); });
+    }
+    HRESULT GetServerPlatform(BSTR* platform) override {
+        if (!platform) return E_POINTER;
+        *platform = nullptr;
+        return S_FALSE;
+    }
+
+    HRESULT SetKeyedValue(BSTR key1, BSTR key2, BSTR value) override {
+        return guarded([&] {
+            const std::string first = bstrToUtf8(key1), second = bstrToUtf8(key2), text = bstrToUtf8(value);
+            if (first.empty() || second.empty() || text.empty()) return E_POINTER;
+            values_[{first, second}] = text.substr(0, text.find('\0'));
+            return S_OK;
+        });
+    }
+    HRESULT GetKeyedValue(BSTR key1, BSTR key2, BSTR* value) override {
+        if (!value) return E_POINTER;
+        *value = nullptr;
+        return guarded([&] {
+            const std::string first = bstrToUtf8(key1), second = bstrToUtf8(key2);
+            if (first.empty() || second.empty()) return E_POINTER;
+            const auto found = values_.find({first, second});
+            return found == values_.end() ? E_FAIL : give(value, found->second);
+        });
+    }
+
+    HRESULT PackDataStoreInfos(VARIANT* infos) override {
+        if (!infos) return E_INVALIDARG;
+        *infos = {};
+        return guarded([&] {
+            const auto all = create<IVariantArray>(classes::VariantArray);
+            for (const Store& store : stores().all()) {
+                const auto one = newPropertySet();
+                setProperty(one.get(), "Name", store.name);
+                setProperty(one.get(), "Info", store.info.is_null() ? "" : store.info.dump());
+                setProperty(one.get(), "Type", store.kind);
+                check(all->Add(Variant(one)));
+            }
+            *infos = PackObject(all.get()).detach();
+        });
+    }
+    HRESULT UnpackDataStoreInfos(VARIANT infos) override {
+        return guarded([&] {
+            const Variant packed(infos);
+            if (!packed.isArray()) fail(E_INVALIDARG, "These are no packed stores.");
+            const auto all = UnpackObject(packed).query<IVariantArray>();
+            if (!all) return E_NOINTERFACE;
+            std::vector<Store> read;  // all of them or none
+            for (const Variant& element : elementsOf(all.get())) {
+                const auto one = element.object<IPropertySet>();
+                if (!one) fail(E_FAIL, "These are no packed stores.");
+                const std::string info = property(one.get(), "Info").text();
+                read.push_back({property(one.get(), "Name").text(), property(one.get(), "Type", 0),
+                                info.empty() ? Json() : parseJson(info)});
+            }
+            stores();
+            for (const Store& store : read) stores_.add(store.name, store.kind, store.info);
+            return S_OK;
+        });
+    }
+
+private:
+    // Hands over a text; S_FALSE and null when there is none.
+    template<class Find> HRESULT answer(BSTR* out, Find&& find) {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        return guarded([&] {
+            const std::optional<std::string> found = find();
+            return found ? give(out, *found) : S_FALSE;
+        });
+    }
+
+    Providers& providers() {
+        stores();
+        return *providers_;
+    }
+    StoreRegistry& stores() {
+        if (std::exchange(ready_, true)) return stores_;
+        if (!providers_) providers_.emplace();
+        // Only who starts the process may name the list: it says where data goes.
+        if (const char* list = std::getenv("LOCAL_DSL_PATH"); list && *list) {
+            try {
+                readList(parseJson(readFile(list)));
+            } catch (const std::exception& error) {
+                if (traces(1)) writeTrace("RasterStoreHelper", std::string(list) + " can't be used: " + error.what());
+            }
+        }
+        return stores_;
+    }
+
+    // Raster stores first: they name the cloud stores that rasters may be written to.
+    void readList(const Json& list) {
+        if (!list.is_array()) fail(E_INVALIDARG, "It should hold an array.");
+        std::vector<std::string> forRasters;
+        for (const bool rasters : {true, false}) {
+            for (const Json& one : list) {
+                const std::string path = textIn(one, "path");
+                const Json& info = objectIn(one, "info");
+                if (startsWith(path, "/rasterStores/") != rasters || !info.is_object()) continue;
+                const bool cloud = path.starts_with("/cloudStores/");
+                const bool chosen =
+                    std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
+                if (rasters) forRasters.push_back(textIn(info, "path"));
+                enter(path, cloud ? textIn(one, "provider") : "",
+                      rasters                                     ? storeCloud
+                      : path.starts_with("/enterpriseDatabases/") ? storeDatabase
+                      : !cloud                                    ? storeFileShare
+                      : chosen                                    ? storeCloud | storeRasters
+                                                                  : storeCloud,
+                      info);
+            }
+        }
+    }
+
+    // A store under all its names. Its options tell GDAL how to reach it, such as its keys.
+    void enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
+        if (traces(100)) writeTrace("RasterStoreHelper", "Register " + name + ", provider: " + provider);
+        if (provider.empty()) return stores_.add(name, kind, info);
+        if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
+        info["provider"] = provider;
+        stores_.add(name, kind & ~storeRasters, info);
+        const StoreUrls urls = urlsOf(info, provider, *providers_);
+        if (!urls.url.empty()) stores_.add(urls.url, kind, info);
+        if (!urls.vsi.empty()) {
+            stores_.add(urls.vsi, kind & ~storeRasters, info);
+            std::map<std::string, std::string> access;
+            for (const auto& [option, value] : objectIn(info, "options").items())
+                if (value.is_string()) access[option] = value.template get<std::string>();
+            files::setAccess(urls.vsi, access);
+        }
+        const int32_t index = providers_->find(provider);
+        providers_->addRegion(index, ownEndpoint(info, index));
+    }
+
+    std::string organisation() const {  // of the user for whom the thread works: "organisation::name"
+        Ref<IPropertySet> site;
+        if (!RunningInServerEnvironment(&site)) return "";
+        const Variant value = property(site.get(), "OrgAndUserId");
+        const std::string user = value.type() == VT_BSTR ? value.text() : "";
+        const size_t end = user.find("::");
+        return end == std::string::npos ? "" : user.substr(0, end);
+    }
+
+    std::string pick(int32_t kind, const char* otherwise) {
+        const Store* store = RunningInServerEnvironment() ? stores().pick(kind, organisation()) : nullptr;
+        if (!store) fail(E_NO_RASTER_STORE, otherwise);
+        return store->name;
+    }
+
+    std::optional<std::string> resolve(const std::string& path) {
+        const auto below = [](const std::string& folder, std::string_view rest) {
+            while (rest.starts_with('/')) rest.remove_prefix(1);
+            return rest.empty() ? folder : joinInside(folder, rest);
+        };
+        const std::string name = normalPath(path);
+        if (startsWith(name, "/fileShares/") || startsWith(name, "/rasterStores/")) {
+            const Store* store = stores().find(name);
+            const std::string folder = store ? textIn(store->info, "path") : "";
+            if (folder.empty()) return std::nullopt;
+            return below(folder, std::string_view(name).substr(store->name.size()));
+        }
+        const bool site = RunningInServerEnvironment();
+        const Store* store = site ? stores().pick(storeCloud | storeRasters, organisation()) : nullptr;
+        if (store) {
+            const std::string place = below(store->name, std::string_view(name).substr(name.starts_with("./") ? 1 : 0));
+            return isWholeName(place) ? stores().inForm(place, "/cloudStores/") : place;
+        }
+        const std::string place = below(pick(storeFileShare | storeRasters, "There is no raster store."), name);
+        makeFolders(splitPath(place).folder);
+        return place;
+    }
+
+    HRESULT inForm(BSTR path, const char* form, BSTR* out) {
+        if (!path) return E_INVALIDARG;
+        return answer(out, [&]() -> std::optional<std::string> {
+            const std::string wanted = bstrToUtf8(path);
+            if (startsWith(wanted, form)) return wanted;
+            if (startsWith(wanted, "/fileShares/") || startsWith(wanted, "/rasterStores/")) return resolve(wanted);
+            return stores().inForm(wanted, form);
+        });
+    }
+
+    static bool canWrite(const std::string& folder) {
+        try {
+            if (!std::filesystem::is_directory(folder)) return false;
+            const std::string probe = joinPath(folder, GetUniqueName());
+            const ScratchFileHelper scratch(probe);
+            replaceFile(probe, "");
+            return true;
+        } catch (const std::exception&) {
+            return false;
+        }
+    }
+
+    static void copyMembers(const Json& from, IPropertySet* to) {
+        const Ref<IJSONObject> object = newJsonObject(from);
+        int32_t count = 0;
+        check(object->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Bstr name;
+            Variant value;
+            check(object->GetMember(i, name.out(), value.out()));
+            setProperty(to, name.str(), value);
+        }
+    }
+
+    Json regionsOf(BSTR provider) {
+        const Json* found = providers().at(providers().find(bstrToUtf8(provider)));
+        if (!found) fail(E_FAIL, "There is no such service.");
+        const auto regions = found->find("regions");
+        return regions != found->end() && regions->is_array() ? *regions : Json::array();
+    }
+
+    Ref<IPropertySet> optionsOf(const std::string& provider) {
+        if (providers().all().empty()) fail(E_PENDING, "The list of cloud services isn't there.");
+        const auto options = newPropertySet();
+        for (const Json& one : providers().all())
+            if (!provider.empty() && equalNoCase(textIn(one, "id"), provider))
+                copyMembers(objectIn(one, "options"), options.get());
+        for (const char* name :
+             {"QRN_DEEP_CRAWL", "QRN_TOKEN_SERVICE_API", "QRN_TOKEN_OPTION_NAME", "GDAL_DISABLE_READDIR_ON_OPEN"})
+            setProperty(options.get(), name, Variant());
+        return options;
+    }
+
+    bool ready_ = false;
+    std::optional<Providers> providers_;
+    StoreRegistry stores_;
+    std::map<std::pair<std::string, std::string>, std::string> values_;
+    std::optional<std::chrono::steady_clock::time_point> refreshed_;
+};
+REGISTER_CLASS(RasterStoreHelper);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,169 @@
+// Which store a path belongs to, what else it is called, and where outputs go.
+#include <vexa/stores.h>
+
+#include "command/new_command.h"
+#include "platform/core/pack.h"
+#include "platform/core/server_site.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/test_folder.h"
+#include "store/providers.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace vexa {
+namespace {
+
+class Stores : public TestFolder {
+protected:
+    static std::string told(HRESULT answer, const Bstr& out) {
+        return answer == S_OK ? out.str() : answer == S_FALSE ? "none" : "failure";
+    }
+    std::string tempFolder() {
+        Bstr out;
+        const HRESULT answer = helper->GetTempFolder(out.out());
+        return told(answer, out);
+    }
+    std::string ask(HRESULT (IRasterStoreHelper::*what)(BSTR, BSTR*), const std::string& path) {
+        Bstr out;
+        const HRESULT answer = (helper.get()->*what)(Bstr(path), out.out());
+        return told(answer, out);
+    }
+    std::string vsi(const char* path) { return ask(&IRasterStoreHelper::ToVsiPath, path); }
+    std::string cloud(const char* path) { return ask(&IRasterStoreHelper::ToCloudStorePath, path); }
+    std::string resolve(const std::string& path) { return ask(&IRasterStoreHelper::ResolvePath, path); }
+    void enter(const std::string& name, const char* provider, int32_t kind, const std::string& info) {
+        check(helper->RegisterInfo(Bstr(name), Bstr(provider), kind, newJsonObject(parseJson(info)).get()));
+    }
+    // What the store that a path lies in says of itself.
+    std::string noteOf(const char* path) {
+        Ref<IJSONObject> info;
+        if (failed(helper->get_Info(Bstr(path), info.out()))) return "none";
+        return jsonOf(info.get()).value("note", "");
+    }
+
+    // The thread's own: it still knows the stores of earlier tests.
+    const Ref<IRasterStoreHelper> helper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+};
+
+TEST_F(Stores, PathBelongsToOneStoreUnderAllItsNames) {
+    enter("/cloudStores/b", "Amazon", storeCloud,
+          R"({"objectStore": "bucket", "note": "b", "connectionString": "{\"region\": \"eu-west-1\"}"})");
+    enter("/cloudStores/f", "Amazon", storeCloud, R"({"objectStore": "bucket/folder", "note": "f"})");
+    for (const auto& [path, note] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"/vsis3/bucket/a.tif", "b"},
+             {"s3://bucket/a.tif", "b"},
+             {"/vsis3/bucket/folder/a.tif", "f"},
+             {"https://s3.eu-west-1.amazonaws.com/bucket?list", "b"},
+             {"/vsis3/bucketX/a.tif", "none"},
+             {"/cloudStores/B/a.tif", "b"}})
+        EXPECT_EQ(noteOf(path), note) << path;
+    EXPECT_EQ(vsi("/cloudStores/f/x/a.tif"), "/vsis3/bucket/folder/x/a.tif");
+    EXPECT_EQ(vsi("https://s3.eu-west-1.amazonaws.com/bucket/a.tif"), "/vsis3/bucket/a.tif");
+    EXPECT_EQ(cloud("s3://bucket/x/a.tif"), "/cloudStores/b/x/a.tif");
+    EXPECT_EQ(cloud("/cloudStores/new"), "/cloudStores/new");
+    EXPECT_EQ(vsi("/data/a.tif"), "none");
+
+    // Another thread learns of them with its commands.
+    const auto infos = helper.query<IDataStoreInfos>();
+    Variant packed;
+    check(infos->PackDataStoreInfos(packed.out()));
+    std::string there;
+    std::thread([&] {
+        const auto own = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        const bool before = own->IsRegistered(Bstr("/vsis3/bucket/a")) == S_OK;
+        const auto argument = newPropertySet();
+        setProperty(argument.get(), "DataStoreInfos", packed);
+        Variant nothing;
+        check(create<IRasterCommander>(classes::RasterCommander)
+                  ->Execute(Bstr("NoOp"), Variant(argument), nothing.out()));
+        Bstr path;
+        check(own->ToVsiPath(Bstr("/cloudStores/f/a"), path.out()));
+        there = before ? "too early" : path.str();
+    }).join();
+    EXPECT_EQ(there, "/vsis3/bucket/folder/a");
+    const auto broken = create<IVariantArray>(classes::VariantArray);
+    check(broken->Add(Variant(7)));
+    EXPECT_EQ(infos->UnpackDataStoreInfos(Variant(PackObject(broken.get()))), E_FAIL);
+}
+
+TEST_F(Stores, ServicesNameTheirStores) {
+    const Providers providers;
+    struct Case {
+        const char *provider, *info, *url, *vsi;
+    };
+    for (const auto& [provider, info, url, name] : std::initializer_list<Case>{
+             {"Azure", R"({"objectStore": "c/f", "connectionString": {"accountName": "me"}})",
+              "https://me.blob.core.windows.net/c/f", "/vsiaz/c/f"},
+             {"Azure", R"({"objectStore": "c"})", "", ""},
+             {"Amazon", R"({"objectStore": "b", "endpoint": "own", "options": {"AWS_HTTPS": "no"}})",
+              "http://s3.amazonaws.com/b", "/vsis3/b"},
+             {"amazon", R"({"objectStore": "b", "connectionString": {"region": "new-1"}})",
+              "https://s3.new-1.amazonaws.com/b", "/vsis3/b"},
+             {"MinIO", R"({"objectStore": "b", "endpoint": "host:9000", "options": {"AWS_HTTPS": "NO"}})",
+              "http://host:9000/b", "/vsis3/b"},
+             {"Alibaba", R"({"objectStore": "b/f"})", "https://b.oss-cn-hangzhou.aliyuncs.com/f", "/vsioss/b/f"},
+             {"Web", R"({"objectStore": "data/", "endpoint": "https://host"})", "https://host/data",
+              "/vsicurl/https://host/data"},
+             {"Swift", R"({"objectStore": "b", "endpoint": "https://host/auth/v1.0"})", "", "/vsiswift/b"},
+             {"Nobody", R"({"objectStore": "b"})", "", ""}}) {
+        const StoreUrls urls = urlsOf(parseJson(info), provider, providers);
+        EXPECT_EQ(urls.url, url) << info;
+        EXPECT_EQ(urls.vsi, name) << info;
+    }
+    EXPECT_EQ(providers.find("https://bucket.s3.eu-west-1.amazonaws.com/a"), 1);
+    EXPECT_EQ(providers.find("https://s3.eu-west-1.amazonaws.com.evil/a"), -1);
+    EXPECT_EQ(providers.find("/vsigs/bucket"), 2);
+    EXPECT_EQ(providers.find("ozone"), 8);
+}
+
+TEST_F(Stores, OutputsStayWithTheirOrganisation) {
+    std::filesystem::create_directory(path("temp"));
+    EXPECT_EQ(tempFolder(), "none");  // no site
+    const auto site = newPropertySet();
+    setProperty(site.get(), "OrgAndUserId", "org::me");
+    const ServerEnvironment environment(site.get());
+    EXPECT_EQ(resolve("out/a.tif"), "failure");
+    for (const char* name : {"one", "org", "two", "three"})
+        enter(path(std::string(name) + "/r"), "", storeFileShare | storeRasters, "{}");
+    enter("/fileShares/data", "", storeFileShare, R"({"path": ")" + path("data") + R"("})");
+    for (const char* name : {"lost1", "temp", "lost2"}) enter(path(name), "", storeFileShare | storeTemporary, "{}");
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(resolve("out/a.tif"), path("org/r/out/a.tif"));
+        ASSERT_EQ(tempFolder(), path("temp"));
+    }
+    EXPECT_TRUE(std::filesystem::is_directory(path("org/r/out")));
+    EXPECT_TRUE(std::filesystem::is_empty(path("temp")));
+    EXPECT_EQ(resolve("../two/a.tif"), "failure");
+    EXPECT_EQ(resolve("/fileShares/data/x/a.tif"), path("data/x/a.tif"));
+    EXPECT_EQ(resolve("/fileShares/dataX/a.tif"), "none");
+    EXPECT_EQ(resolve("/fileShares/data/../../a.tif"), "failure");
+
+    enter("/enterpriseDatabases/d", "", storeDatabase, R"({"adminUserName": "u", "adminPassword": "p"})");
+    const auto connection = newPropertySet();
+    check(helper->GetConnectionProperties(Bstr("/enterpriseDatabases/d/t"), connection.get()));
+    EXPECT_EQ(property(connection.get(), "USER").text() + property(connection.get(), "PASSWORD").text(), "up");
+}
+
+TEST_F(Stores, ListOfTheProcess) {
+    files::write(path("list.json"), R"([
+        {"path": "/cloudStores/listed", "provider": "Google", "info": {"objectStore": "listed"}},
+        {"path": "/fileShares/listed", "info": {"path": "/data/listed"}},
+        {"path": "/cloudStores/plain", "provider": "Google", "info": {"objectStore": "plain"}},
+        {"path": "/rasterStores/r", "info": {"path": "/cloudStores/listed"}}])");
+    ::setenv("LOCAL_DSL_PATH", path("list.json").c_str(), 1);
+    std::thread([&] {
+        const auto own = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        Bstr place, output;
+        check(own->ResolvePath(Bstr("/fileShares/listed/a"), place.out()));
+        EXPECT_EQ(place.str(), "/data/listed/a");
+        const ServerEnvironment environment(newPropertySet().get());
+        check(own->ResolvePath(Bstr("a.tif"), output.out()));
+        EXPECT_EQ(output.str(), "/cloudStores/listed/a.tif");
+    }).join();
+    ::unsetenv("LOCAL_DSL_PATH");
+}
+
+}  // namespace
+}  // namespace vexa
