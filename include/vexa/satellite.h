@@ -174,6 +174,49 @@ struct IPushbroomXform : IGeodataXform {
     virtual HRESULT QueryRPC(double* groundToImage, double* imageToGround) = 0;
 };
 
+// One image of a stereo pair, in the plane that both share: a place lies in the same row of either, and its height is the
+// distance between the two. It leads from the ground to that plane, whose units are those of the map. Matrices are three rows
+// of four numbers that lead there from (x, y, z, 1), as a camera would; angles are in radians.
+struct IEpipolarXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"461761C2-2C6B-4D28-A458-B8B7A5720073"};
+    // `first`: this is the transform of the first image, else of the second. Extents are in the images.
+    virtual HRESULT DefineFromStereoPair(IGeodataXform* xform1, IEnvelope* extent1, IGeodataXform* xform2,
+                                         IEnvelope* extent2, VARIANT_BOOL first) = 0;
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;     // the sensor's
+    virtual HRESULT get_AffineTransform(IGeodataXform** xform) = 0;  // from its image to the plane
+    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
+    virtual HRESULT putref_AffineTransform(IGeodataXform* xform) = 0;
+    virtual HRESULT get_TransformMatrix(VARIANT* matrix) = 0;
+    virtual HRESULT get_CenterPoint(VARIANT* three) = 0;
+    virtual HRESULT get_Resolution(double* resolution) = 0;
+    virtual HRESULT get_ElevationResolution(double* resolution) = 0;  // the height that moves a place by a cell
+    // Fits a matrix over an area of the plane. `sampler` leads from there to the ground.
+    virtual HRESULT ComputeFrameMatrix(IGeodataXform* sampler, IEnvelope* extent, VARIANT* matrix, double* rmse) = 0;
+    virtual HRESULT get_FrameMatrixReady(VARIANT_BOOL* ready) = 0;  // TransformMatrix is exact
+    virtual HRESULT ComputePairFrameMatrix(IEnvelope* extent, IEpipolarXform* other, IEnvelope* otherExtent,
+                                           VARIANT* matrix, double* rmse) = 0;
+};
+struct IEpipolarXform2 : IEpipolarXform {
+    using Base = IEpipolarXform;
+    static constexpr Guid iid{"508BA9AE-366C-4D7E-A0FD-D12F8E05690B"};
+    // Of ADS sensors; E_FAIL for others.
+    virtual HRESULT GetADSSensorParameters(double* focus, double* ccdSize, int32_t* level, double* averageZ, double* l0,
+                                           double* b0, double* l1Scale, double* l1Angle, double* xOffset,
+                                           double* yOffset) = 0;
+    virtual HRESULT GetADSPairArray(int32_t* count, VARIANT* values) = 0;
+    virtual HRESULT GetADSRecordArray(int32_t* count, VARIANT* values) = 0;
+    virtual HRESULT GetADSRecordArray2(int32_t* count, VARIANT* values) = 0;
+};
+struct IEpipolarXform3 : IEpipolarXform2 {
+    using Base = IEpipolarXform2;
+    static constexpr Guid iid{"00E8730C-28B2-43B6-AB46-ED01C3B0DBB5"};
+    virtual HRESULT ComputeExtentFrameMatrix(IEnvelope* extent, VARIANT* matrix, double* rmse) = 0;
+    virtual HRESULT DefineFromStereoPairEx(IGeodataXform* xform1, IEnvelope* extent1, IGeodataXform* xform2,
+                                           IEnvelope* extent2, ISpatialReference* spatialReference,
+                                           VARIANT_BOOL first) = 0;
+};
+
 // Vectors are three doubles, from the earth's centre in metres; longitudes and latitudes are in degrees, turns in radians.
 struct IPushbroomUtilities : IUnknown {
     static constexpr Guid iid{"BFEFEDB3-12CB-42C9-B59B-1092998414BB"};
@@ -194,6 +237,7 @@ struct IPushbroomUtilities : IUnknown {
 };
 
 namespace classes {
+inline constexpr Guid EpipolarXform{"77839EF0-FA5D-4337-AD6E-7D862427B049"};
 inline constexpr Guid PushbroomXform{"10A9C6EF-1B9C-4F41-9882-6F7291C39AB5"};
 inline constexpr Guid PushbroomUtilities{"7612154F-6EE3-4F71-ADA0-04B070FCBD03"};
 inline constexpr Guid SPOT5Xform{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"};

@@ -1,0 +1,229 @@
+#include "sensor/satellite/epipolar_setup.h"
+
+#include <vexa/camera.h>
+#include <vexa/satellite.h>
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/record.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/vector3.h"
+#include "xform/control_points.h"
+#include "xform/transform_chain.h"
+
+namespace vexa {
+namespace {
+
+constexpr double leastBaseline = 1;  // in units of the map
+
+SpatialReference referenceOfGround(const StereoImage& image) {
+    return systemOf(referenceBehind(*image.xform, TransformForward).get());
+}
+
+// ---- satellites
+
+SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
+    Coord middle{};
+    for (const StereoImage& image : images) {
+        const Coord centre = image.extent.centre();
+        std::vector<WKSPointZ> place{{centre.x, centre.y, heightsOf(image.xform.get()).middle()}};
+        moveThrough(*image.xform, TransformForward, place);
+        const Coord at =
+            Projection(referenceOfGround(image), SpatialReference::fromCode(4326)).apply(Coord{place[0].x, place[0].y});
+        // The second one in the same turn of longitudes as the first.
+        if (&image == &images[0]) middle = at;
+        else middle = {middle.x + std::remainder(at.x - middle.x, 360.0) / 2, (middle.y + at.y) / 2};
+    }
+    if (!std::isfinite(middle.x + middle.y)) fail(E_INVALIDARG, "An image doesn't see the ground.");
+    return utmAt(middle);
+}
+
+// The image's transform, led on to another map where it ends elsewhere.
+StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
+    const Ref<ISpatialReference> own = referenceBehind(*image.xform, TransformForward);
+    if (systemOf(own.get()).sameAs(map)) return {copyOf(image.xform), image.extent};
+    const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
+    check(toMap->putref_InputSpatialReference(own.get()));
+    check(toMap->putref_SpatialReference(newReference(map).get()));
+    if (map.verticalCode() && !sameHeights(systemOf(own.get()), map))
+        check(toMap.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
+    const auto chain = create<ICompositeXform>(classes::CompositeXform);
+    check(chain->Add(copyOf(image.xform).get()));
+    check(chain->Add(toMap.get()));
+    return {chain, image.extent};
+}
+
+EpipolarModel fromSatellites(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* wanted,
+                             bool refine) {
+    SpatialReference map = systemOf(wanted);
+    for (const StereoImage& image : images)
+        if (!map.isKnown() && referenceOfGround(image).isProjected()) map = referenceOfGround(image);
+    if (!map.isKnown()) map = utmBelow(images);
+    const StereoPair pair(inMap(images[0], map), inMap(images[1], map));
+
+    EpipolarModel model;
+    const EpipolarGeometry geometry = pair.geometry();
+    const WKSPointZ centre = pair.centre();
+    model.sensor = pair.image(chosen).xform;
+    model.resolution = pair.resolution(), model.heightResolution = pair.heightStep();
+    model.centre = {centre.x, centre.y, centre.z};
+    Affine plane = pair.plane(chosen, geometry);
+    const Ref<ISpatialReference> reference = newReference(map);
+    if (refine && chosen == 1) plane = pair.sheared(plane, geometry);
+    model.plane = affineXform(plane, reference.get());
+    if (refine && chosen == 1) {
+        const auto [from, to] = pair.corrected(pair.plane(0, geometry), plane);
+        const auto bent = create<IPolynomialXform>(classes::PolynomialXform);
+        if (!from.empty() && bent->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 2) == S_OK) {
+            check(bent->putref_SpatialReference(reference.get()));
+            model.plane = bent;
+        }
+    }
+    try {
+        model.matrix = pair.projection(chosen).matrix.then(plane);
+    } catch (const Failure&) {}  // it is only another way to say the same
+    return model;
+}
+
+// ---- cameras
+
+struct Camera {
+    Ref<IFrameXform5> frame;
+    Vector3 position{}, axis{};         // against its view
+    double focalLength = 0, pixel = 0;  // on the film
+    Box2 extent;                        // in its own image
+};
+
+Camera cameraOf(const StereoImage& image) {
+    Camera camera{innerXform<IFrameXform5>(image.xform.get())};
+    std::array<double, 9> rotation{};
+    Ref<IPoint> position;
+    Ref<IGeodataXform> interior;
+    check(camera.frame->QueryExteriorOrientation(rotation.data()));
+    check(camera.frame->get_SensorPosition(position.out()));
+    check(camera.frame->get_InteriorOrientation(interior.out()));
+    check(camera.frame->get_FocalLength(&camera.focalLength));
+    if (!position || !interior) fail(E_INVALIDARG, "A camera has no position or no interior orientation.");
+    check(position->QueryCoords(&camera.position[0], &camera.position[1]));
+    check(position->get_Z(&camera.position[2]));
+    camera.axis = {rotation[6], rotation[7], rotation[8]};
+    const Coord c = image.extent.centre();
+    std::array<Coord, 3> film{c, Coord{c.x + 1, c.y}, Coord{c.x, c.y + 1}};
+    moveThrough(*interior, TransformForward, film);
+    for (size_t i = 1; i < 3; ++i) camera.pixel += std::hypot(film[i].x - film[0].x, film[i].y - film[0].y) / 2;
+    if (!(camera.pixel > 0 && camera.focalLength > 0)) fail(E_INVALIDARG, "A camera has no focal length or no pixels.");
+
+    // Other steps may stand around the camera.
+    camera.extent = image.extent;
+    if (!sameObject(camera.frame.get(), image.xform.get()))
+        camera.extent =
+            boxThrough(*camera.frame, TransformReverse, boxThrough(*image.xform, TransformForward, image.extent));
+    return camera;
+}
+
+// The camera without its lens' faults, turned, and with other pixels. Its image begins at (0, 0) and goes down from there.
+Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& rotation, double focalLength,
+                               double pixel, double height) {
+    const auto camera = copyOf(from.frame);
+    check(camera->put_CurvatureAndRefraction(VARIANT_FALSE));
+    check(camera->putref_PrincipalPoint(newPoint({0, 0}, 0.0).get()));
+    check(camera->put_Konrady(VARIANT_FALSE));
+    check(camera->put_KonradyParameters(Variant(std::vector<double>(6)).get()));
+    check(camera->putref_FilmCorrection(nullptr));
+    check(camera->put_RollingShutter(VARIANT_FALSE));
+    check(camera->put_Polarity(-1));
+    check(camera->put_FocalLength(focalLength));
+    check(camera->put_ExteriorOrientation(Variant(std::vector<double>(rotation.begin(), rotation.end())).get()));
+    const auto beginAt = [&](Coord film) {
+        const std::vector<double> interior{film.x, pixel, 0, film.y, 0, pixel};
+        check(camera->DefineInteriorOrientation(TransformForward, Variant(interior).get()));
+    };
+    beginAt({0, 0});
+    std::vector<WKSPointZ> points = gridIn(from.extent, 16, height);
+    const Box2& e = from.extent;
+    for (const double x : {e.xMin, e.xMax})
+        for (const double y : {e.yMin, e.yMax}) points.push_back({x, y, height});
+    moveThrough(*from.frame, TransformForward, points);
+    moveThrough(*camera, TransformReverse, points);
+    Box2 seen;
+    for (const WKSPointZ& p : points)
+        if (std::isfinite(p.x) && std::isfinite(p.y)) seen.add(Coord{p.x, p.y});
+    if (seen.isEmpty()) fail(E_FAIL, "A camera doesn't see the ground across the line between the two.");
+    beginAt({seen.xMin * pixel, seen.yMax * pixel});
+    return camera;
+}
+
+EpipolarModel fromCameras(const std::array<StereoImage, 2>& images, size_t chosen) {
+    const std::array<Camera, 2> cameras{cameraOf(images[0]), cameraOf(images[1])};
+    const SpatialReference map = referenceOfGround({cameras[0].frame, {}});
+    if (!map.sameAs(referenceOfGround({cameras[1].frame, {}})))
+        fail(E_INVALIDARG, "The cameras stand in different maps.");
+    const Vector3 between = minus(cameras[1].position, cameras[0].position);
+    const Vector3 axis = plus(unit(cameras[0].axis), unit(cameras[1].axis));
+    const double baseline = lengthOf(between);
+    if (!(dot(cameras[0].axis, cameras[1].axis) >= 0)) fail(E_FAIL, "The cameras look in different directions.");
+    if (!(baseline >= leastBaseline)) fail(E_FAIL, "Both images were taken from one place.");
+    const Vector3 x = scaled(between, 1 / baseline), across = cross(axis, x);
+    if (!(lengthOf(across) > 1e-6)) fail(E_FAIL, "The cameras look along the line between them.");
+    const Vector3 y = unit(across), z = cross(x, y);
+
+    const StereoPair pair({cameras[0].frame, cameras[0].extent}, {cameras[1].frame, cameras[1].extent});
+    const double focalLength = (cameras[0].focalLength + cameras[1].focalLength) / 2,
+                 pixel = (cameras[0].pixel + cameras[1].pixel) / 2;
+    std::array<Ref<IFrameXform5>, 2> turned;
+    for (size_t i = 0; i < 2; ++i)
+        turned[i] = turnedCamera(cameras[i], {x[0], x[1], x[2], y[0], y[1], y[2], z[0], z[1], z[2]}, focalLength, pixel,
+                                 pair.height());
+
+    EpipolarModel model;
+    const WKSPointZ centre = pair.centre();
+    model.sensor = turned[chosen], model.baseline = baseline, model.resolution = pair.resolution();
+    model.centre = {centre.x, centre.y, centre.z};
+    const double cell = model.resolution, high = (cameras[0].position[2] + cameras[1].position[2]) / 2 - pair.height();
+    model.heightResolution = std::fabs(high) * cell / baseline;
+    // The first image begins in the centre of the ground. The second one shows that centre where the first does.
+    Affine plane{cell, 0, centre.x, 0, cell, centre.y};
+    if (chosen == 1) {
+        std::vector<WKSPointZ> a{centre}, b{centre};
+        moveThrough(*turned[0], TransformReverse, a);
+        moveThrough(*turned[1], TransformReverse, b);
+        plane.c += cell * (a[0].x - b[0].x), plane.f += cell * (a[0].y - b[0].y);
+        if (!std::isfinite(plane.c + plane.f)) fail(E_FAIL, "The cameras don't see the middle of their ground.");
+    }
+    model.plane = affineXform(plane, newReference(map).get());
+    try {
+        std::vector<WKSPointZ> ground;
+        for (const double level : {-0.25, 0.0, 0.25})
+            for (const WKSPointZ& p : gridIn(cameras[chosen].extent, 5, pair.height() + level * std::fabs(high)))
+                ground.push_back(p);
+        moveThrough(*cameras[chosen].frame, TransformForward, ground);
+        std::vector<WKSPointZ> seen = ground;
+        moveThrough(*turned[chosen], TransformReverse, seen);
+        std::vector<Coord> image;
+        for (const WKSPointZ& p : seen) image.push_back({p.x, p.y});
+        model.matrix = fitFrameMatrix(ground, image).matrix.then(plane), model.isExact = true;
+    } catch (const Failure&) {}  // it is only another way to say the same
+    return model;
+}
+
+}  // namespace
+
+SpatialReference utmAt(Coord place) {
+    const double turn = place.x + 180 - 360 * std::floor((place.x + 180) / 360);
+    return SpatialReference::fromCode((place.y < 0 ? 32700 : 32600) + std::min(static_cast<int>(turn / 6), 59) + 1,
+                                      SpatialReference::ellipsoidalHeights);
+}
+
+EpipolarModel epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
+                            bool refine) {
+    const auto both = [&](const Guid& id) {
+        return innerXform(images[0].xform.get(), id) && innerXform(images[1].xform.get(), id);
+    };
+    for (const StereoImage& image : images)
+        if (image.extent.isEmpty()) fail(E_INVALIDARG, "An image of the pair has no extent.");
+    if (both(IFrameXform::iid)) return fromCameras(images, chosen);
+    if (both(IRPCXform::iid)) return fromSatellites(images, chosen, map, refine);
+    fail(E_INVALIDARG, "A stereo pair takes two frame cameras, or two images with rational polynomials.");
+}
+
+}  // namespace vexa

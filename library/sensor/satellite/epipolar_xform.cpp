@@ -1,0 +1,361 @@
+// The epipolar plane as a transform for hosts: a sensor, and the plane transform behind it.
+#include <vexa/camera.h>
+#include <vexa/satellite.h>
+#include <vexa/statistics.h>
+#include <vexa/xforms.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "platform/geometry/projection.h"
+#include "sensor/satellite/epipolar_setup.h"
+#include "xform/control_points.h"
+#include "xform/xform_class.h"
+
+namespace vexa {
+namespace {
+
+struct EpipolarState : SensorState {
+    EpipolarModel model;
+
+    void fields(auto& a) {
+        const auto heights = [&] {
+            a("ConstantZ", constantZ);
+            a("ZFactor", zFactor);
+            a("ZOffset", zOffset);
+            a("CorrectGeoid", as<int16_t>(correctGeoid));
+            a("RequireDEM", as<int16_t>(requireDem));
+        };
+        const auto cells = [&] {
+            a("EpipolarResolution", model.resolution);
+            a("EpipolarElevationResolution", model.heightResolution);
+        };
+        if (a.text) heights();
+        const auto part = [&](const char* name, auto& object) {
+            if (!a.text || a.reading || object) a(name, object, {.type = name});
+        };
+        part("SpatialReference", reference);
+        part("GeodataXform", model.sensor);
+        part("EpipolarAffineTransform", model.plane);
+        part("EpipolarDomain", domains);
+        if (!a.text) heights(), cells();
+        a("EpipolarCenterPoint", model.centre);
+        if (a.text) {
+            a("EpipolarTransformMatrix", model.matrix.values);
+            cells();
+        }
+        a("EpipolarBaseline", model.baseline);
+        if (!a.text) a("EpipolarTransformMatrix", model.matrix.values);
+        a("EpipolarFrameMatrixReady", as<int16_t>(model.isExact));
+    }
+};
+
+// Heights of the ground are asked for, whatever the sensor does otherwise.
+class WithGround {
+public:
+    explicit WithGround(IGeodataXform* xform) : sensor_(innerXform<IRasterXform3>(xform)) {
+        if (sensor_) check(sensor_->get_ApplyDEM(&before_)), check(sensor_->put_ApplyDEM(VARIANT_TRUE));
+    }
+    ~WithGround() {
+        if (sensor_) sensor_->put_ApplyDEM(before_);
+    }
+    WithGround(const WithGround&) = delete;
+    WithGround& operator=(const WithGround&) = delete;
+
+private:
+    Ref<IRasterXform3> sensor_;
+    VARIANT_BOOL before_ = VARIANT_FALSE;
+};
+
+double groundAt(IGeodataXform& xform, Coord place) {
+    double z = noHeight;
+    const auto high = queryAs<IGeodataXform2>(&xform);
+    return high && high->GetZ(place.x, place.y, &z) == S_OK && isHeight(z) ? z : noHeight;
+}
+
+class EpipolarXform final : public SensorXformClass<EpipolarXform, IEpipolarXform3, IPersistProperties> {
+public:
+    static constexpr Guid clsid = classes::EpipolarXform;
+    static constexpr auto className = "EpipolarXform";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, -1, -1, -1, 1};
+    using State = EpipolarState;
+    State state;
+
+    void stateChanged() {
+        if (const auto sensor = innerXform<ISensorXform>(state.model.sensor.get()))
+            check(sensor->get_DEM(state.dem.out()));
+    }
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        if (!state.model.sensor || !state.model.plane) fail(E_PENDING, "The transform has no stereo pair yet.");
+        if (direction == TransformForward) moveThrough(*state.model.sensor, TransformReverse, points);
+        std::vector<Coord> plane;
+        for (const WKSPointZ& p : points) plane.push_back({p.x, p.y});
+        moveThrough(*state.model.plane, direction, plane);
+        for (size_t i = 0; i < plane.size(); ++i) points[i].x = plane[i].x, points[i].y = plane[i].y;
+        if (direction != TransformForward) moveThrough(*state.model.sensor, TransformForward, points);
+    }
+
+    // ---- what the sensor knows
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return state.model.sensor ? state.model.sensor->get_SpatialReference(reference) : E_PENDING;
+    }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        if (!state.model.sensor) return E_PENDING;
+        state.domains = nullptr;
+        return state.model.sensor->putref_SpatialReference(reference);
+    }
+    HRESULT GetZ(double x, double y, double* z) override {
+        const auto sensor = state.model.sensor.query<IGeodataXform2>();
+        return sensor ? sensor->GetZ(x, y, z) : S_FALSE;
+    }
+    HRESULT put_ConstantZ(double z) override {
+        if (z == state.constantZ) return S_OK;
+        state.constantZ = z;
+        return put_RequireDEM(VARIANT_FALSE);
+    }
+    HRESULT put_RequireDEM(VARIANT_BOOL require) override {
+        if (std::exchange(state.requireDem, require != VARIANT_FALSE) == (require != VARIANT_FALSE)) return S_OK;
+        const auto sensor = innerXform<ISensorXform>(state.model.sensor.get());
+        return sensor ? sensor->put_RequireDEM(require) : S_OK;
+    }
+    HRESULT get_MinimumZ(double* z) override {
+        const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
+        return sensor ? sensor->get_MinimumZ(z) : SensorXform::get_MinimumZ(z);
+    }
+    HRESULT get_MaximumZ(double* z) override {
+        const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
+        return sensor ? sensor->get_MaximumZ(z) : SensorXform::get_MaximumZ(z);
+    }
+    HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) override {
+        const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
+        return sensor ? sensor->ComputeMinimumMaximumZ(area, cellWidth, cellHeight) : E_PENDING;
+    }
+
+    // ---- the pair
+    HRESULT DefineFromStereoPair(IGeodataXform* xform1, IEnvelope* extent1, IGeodataXform* xform2, IEnvelope* extent2,
+                                 VARIANT_BOOL first) override {
+        return define({StereoImage{Ref(xform1), boxOf(extent1)}, {Ref(xform2), boxOf(extent2)}}, nullptr, false, first);
+    }
+    HRESULT DefineFromStereoPairEx(IGeodataXform* xform1, IEnvelope* extent1, IGeodataXform* xform2, IEnvelope* extent2,
+                                   ISpatialReference* spatialReference, VARIANT_BOOL first) override {
+        return define({StereoImage{Ref(xform1), boxOf(extent1)}, {Ref(xform2), boxOf(extent2)}}, spatialReference, true,
+                      first);
+    }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.model.sensor); }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override {
+        if (sameObject(xform, state.model.sensor.get())) return S_OK;
+        return guarded([&] {
+            state.model.sensor = Ref(xform), state.model.isExact = false, state.domains = nullptr;
+            takeHeights();
+        });
+    }
+    HRESULT get_AffineTransform(IGeodataXform** xform) override { return give(xform, state.model.plane); }
+    HRESULT putref_AffineTransform(IGeodataXform* xform) override {
+        if (!sameObject(xform, state.model.plane.get())) state.model.plane = Ref(xform), state.model.isExact = false;
+        return S_OK;
+    }
+    HRESULT get_TransformMatrix(VARIANT* matrix) override { return giveNumbers(matrix, state.model.matrix.values); }
+    HRESULT get_CenterPoint(VARIANT* three) override { return giveNumbers(three, state.model.centre); }
+    HRESULT get_Resolution(double* resolution) override { return give(resolution, state.model.resolution); }
+    HRESULT get_ElevationResolution(double* resolution) override {
+        return give(resolution, state.model.heightResolution);
+    }
+    HRESULT get_FrameMatrixReady(VARIANT_BOOL* ready) override { return give(ready, state.model.isExact); }
+
+    HRESULT GetADSSensorParameters(double*, double*, int32_t*, double*, double*, double*, double*, double*, double*,
+                                   double*) override {
+        return E_FAIL;
+    }
+    HRESULT GetADSPairArray(int32_t*, VARIANT*) override { return E_FAIL; }
+    HRESULT GetADSRecordArray(int32_t*, VARIANT*) override { return E_FAIL; }
+    HRESULT GetADSRecordArray2(int32_t*, VARIANT*) override { return E_FAIL; }
+
+    // ---- matrices for those who work with frame cameras only
+    HRESULT ComputeExtentFrameMatrix(IEnvelope* extent, VARIANT* matrix, double* rmse) override {
+        return fit(matrix, rmse, [&] {
+            const Box2 given = areaOf(extent);
+            const double wider = std::max(1.0, 400 * state.model.resolution / given.width());
+            const Box2 area = given.grown((wider - 1) / 2 * given.width(), (wider - 1) / 2 * given.height());
+            double height = 0;
+            for (const Coord p : {Coord{area.xMin, area.yMin},
+                                  {area.xMin, area.yMax},
+                                  {area.xMax, area.yMin},
+                                  {area.xMax, area.yMax},
+                                  area.centre()})
+                height += groundBehind(p) / 5;
+            const double step = std::min(500.0, 0.3 * std::min(area.width(), area.height()));
+            return samples(*this, area, 7, {height - step, height, height + step}, {});
+        });
+    }
+    HRESULT ComputeFrameMatrix(IGeodataXform* sampler, IEnvelope* extent, VARIANT* matrix, double* rmse) override {
+        if (!sampler) return E_INVALIDARG;
+        return fit(matrix, rmse, [&] {
+            const Box2 area = areaOf(extent);
+            const auto [height, step] = heightsOver(*this, area);
+            return samples(*sampler, area, 4,
+                           {height - 2 * step, height - step, height, height + step, height + 2 * step}, area);
+        });
+    }
+    HRESULT ComputePairFrameMatrix(IEnvelope* extent, IEpipolarXform* other, IEnvelope* otherExtent, VARIANT* matrix,
+                                   double* rmse) override {
+        if (!other) return E_INVALIDARG;
+        return fit(matrix, rmse, [&] {
+            Ref<IGeodataXform> otherSensor;
+            check(other->get_GeodataXform(otherSensor.out()));
+            const WithGround theirs(otherSensor.get());
+            const Box2 area = areaOf(extent), from = areaOf(otherExtent);
+            const auto [height, step] = heightsOver(*other, from);
+            // The height at which most of the other's area is seen here, too; the middle of several that are equal.
+            size_t most = 0;
+            double sum = 0, count = 0;
+            for (int level = -10; level <= 10; ++level) {
+                const size_t seen = samples(*other, from, 5, {height + level * step}, area).image.size();
+                if (seen > most) most = seen, sum = count = 0;
+                if (seen == most) sum += level, ++count;
+            }
+            const double best = height + sum / count * step,
+                         fine = std::min(100.0, 0.2 * std::min(from.width(), from.height()));
+            return samples(*other, from, 7, {best - fine, best, best + fine}, area);
+        });
+    }
+
+    // ---- properties belong to the sensor
+    HRESULT Save(IPropertySet* properties) override {
+        if (!properties) return E_INVALIDARG;
+        const auto sensor = state.model.sensor.query<IPersistProperties>();
+        return sensor ? sensor->Save(properties) : S_OK;
+    }
+    HRESULT Load(IPropertySet* properties) override {
+        const auto sensor = state.model.sensor.query<IPersistProperties>();
+        return properties && sensor ? sensor->Load(properties) : S_OK;
+    }
+    using StreamForm<EpipolarXform>::Save;
+    using StreamForm<EpipolarXform>::Load;
+
+protected:
+    // The sensor knows the ground itself.
+    void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) override {
+        std::as_const(*this).move(direction, points);
+    }
+
+private:
+    struct Samples {
+        std::vector<WKSPointZ> ground;
+        std::vector<Coord> image;
+    };
+
+    HRESULT define(const std::array<StereoImage, 2>& images, ISpatialReference* map, bool refine, VARIANT_BOOL first) {
+        if (!images[0].xform || !images[1].xform) return E_INVALIDARG;
+        return guarded([&] {
+            const size_t chosen = first ? 0 : 1;
+            EpipolarModel model = epipolarModel(images, chosen, map, refine);
+            Ref<IGeometryCollection> domains;
+            check(images[chosen].xform->get_Domains(domains.out()));
+            // The plane is flat: it shows the ground at one height.
+            const auto sensor = innerXform<ISensorXform2>(model.sensor.get());
+            double z = 0, low = noHeight, high = noHeight;
+            check(sensor->get_ConstantZ(&z));
+            check(sensor->get_MinimumZ(&low));
+            check(sensor->get_MaximumZ(&high));
+            if (z == 0 && isHeight(low) && isHeight(high)) check(sensor->put_ConstantZ((low + high) / 2));
+            if (sensor.query<IFrameXform>()) check(sensor->putref_DEM(nullptr));
+            else check(sensor.query<IRasterXform3>()->put_ApplyDEM(VARIANT_FALSE));
+            state.model = std::move(model), state.domains = domains;
+            takeHeights();
+        });
+    }
+    void takeHeights() {
+        const auto sensor = innerXform<ISensorXform>(state.model.sensor.get());
+        if (!sensor) return;
+        VARIANT_BOOL geoid = VARIANT_FALSE, require = VARIANT_FALSE;
+        check(sensor->get_DEM(state.dem.out()));
+        check(sensor->get_ConstantZ(&state.constantZ));
+        check(sensor->get_ZFactor(&state.zFactor));
+        check(sensor->get_ZOffset(&state.zOffset));
+        check(sensor->get_CorrectGeoid(&geoid));
+        check(sensor->get_RequireDEM(&require));
+        state.correctGeoid = geoid != VARIANT_FALSE, state.requireDem = require != VARIANT_FALSE;
+    }
+
+    static Box2 areaOf(IEnvelope* extent) {
+        const Box2 area = boxOf(extent);
+        if (!(area.width() > 0 && area.height() > 0)) fail(E_INVALIDARG, "The matrix needs an area of the plane.");
+        return area;
+    }
+    HRESULT fit(VARIANT* matrix, double* rmse, const auto& sample) {
+        if (!matrix || !rmse) return E_POINTER;
+        return guarded([&] {
+            if (!state.model.sensor || !state.model.plane) fail(E_PENDING, "The transform has no stereo pair yet.");
+            const WithGround own(state.model.sensor.get());
+            const Samples found = sample();
+            try {
+                const FittedMatrix fitted = fitFrameMatrix(found.ground, found.image);
+                *rmse = fitted.rms;
+                return giveNumbers(matrix, fitted.matrix.values);
+            } catch (const Failure& failure) {
+                *rmse = failure.code() == E_TOO_FEW_POINTS ? -1 : -2;
+                fail(E_FAIL, failure.what());
+            }
+        });
+    }
+    // The ground behind points of another plane, and where this one shows it. Only what lies within an area counts.
+    Samples samples(IGeodataXform& from, const Box2& area, int n, std::initializer_list<double> heights,
+                    const Box2& within) const {
+        Samples found;
+        for (const double height : heights)
+            for (const WKSPointZ& p : gridIn(area, n, height)) found.ground.push_back(p);
+        std::vector<WKSPointZ> ground = std::exchange(found.ground, {});
+        moveThrough(from, TransformReverse, ground);
+        std::vector<WKSPointZ> seen = ground;
+        move(TransformForward, seen);
+        for (size_t i = 0; i < seen.size(); ++i) {
+            if (!std::isfinite(seen[i].x + seen[i].y) ||
+                (!within.isEmpty() && !within.contains({seen[i].x, seen[i].y})))
+                continue;
+            found.ground.push_back(ground[i]), found.image.push_back({seen[i].x, seen[i].y});
+        }
+        // Cameras don't see in degrees.
+        const SpatialReference map = systemOf(referenceBehind(from, TransformForward).get());
+        if (map.isGeographic() && !found.ground.empty()) {
+            const Projection toMap(map, utmAt({found.ground[0].x, found.ground[0].y}));
+            for (WKSPointZ& p : found.ground) {
+                const Coord at = toMap.apply(Coord{p.x, p.y});
+                p.x = at.x, p.y = at.y;
+            }
+        }
+        return found;
+    }
+    struct Level {
+        double height, step;
+    };
+    // Of the ground that a plane shows in an area.
+    static Level heightsOver(IEpipolarXform& xform, const Box2& area) {
+        Ref<IGeodataXform> sensor;
+        check(xform.get_GeodataXform(sensor.out()));
+        const HeightRange range = heightsOf(sensor.get());
+        std::vector<WKSPointZ> middle{{area.centre().x, area.centre().y, range.middle()}};
+        moveThrough(xform, TransformReverse, middle);
+        const double known = groundAt(xform, {middle[0].x, middle[0].y});
+        return {isHeight(known) ? known : range.middle(), std::max(50.0, (range.highest - range.lowest) / 4)};
+    }
+    // Follows the ray of a point of the plane down to the ground.
+    double groundBehind(Coord place) {
+        double z = state.constantZ;
+        for (int round = 0; round < 7; ++round) {
+            std::vector<WKSPointZ> at{{place.x, place.y, z}};
+            move(TransformReverse, at);
+            const double ground = groundAt(*this, {at[0].x, at[0].y});
+            if (!isHeight(ground) || std::fabs(ground - z) > 2000) break;
+            if (std::fabs(ground - z) <= 10) return ground;
+            z = ground;
+        }
+        return state.constantZ;
+    }
+    template<size_t N> HRESULT giveNumbers(VARIANT* to, const std::array<double, N>& numbers) {
+        if (!to) return E_POINTER;
+        return guarded([&] { *to = Variant(std::vector<double>(numbers.begin(), numbers.end())).detach(); });
+    }
+};
+REGISTER_CLASS(EpipolarXform);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,237 @@
+#include "sensor/satellite/stereo_pair.h"
+
+#include <vexa/satellite.h>
+
+#include "platform/com/error.h"
+#include "platform/core/least_squares.h"
+#include "xform/rpc_model.h"
+#include "xform/through.h"
+
+namespace vexa {
+namespace {
+
+bool isPlace(const WKSPointZ& p) { return std::isfinite(p.x) && std::isfinite(p.y); }
+bool isInside(const WKSPointZ& p, const Box2& box) {
+    return p.x > box.xMin && p.x < box.xMax && p.y > box.yMin && p.y < box.yMax;
+}
+std::vector<WKSPointZ> atHeight(std::vector<WKSPointZ> points, double height) {
+    for (WKSPointZ& p : points) p.z = height;
+    return points;
+}
+std::vector<WKSPointZ> cornersOf(const Box2& b, double height) {
+    return {{b.xMin, b.yMin, height}, {b.xMin, b.yMax, height}, {b.xMax, b.yMin, height}, {b.xMax, b.yMax, height}};
+}
+
+// Of directions, which begin anew after a full turn. Raises E_INVALIDARG when they scatter.
+double meanAngle(const std::vector<double>& angles) {
+    double sine = 0, cosine = 0, squares = 0;
+    for (const double angle : angles) sine += std::sin(angle), cosine += std::cos(angle);
+    const double mean = std::atan2(sine, cosine);
+    for (const double angle : angles) squares += std::pow(std::remainder(angle - mean, 2 * M_PI), 2);
+    if (!(std::sqrt(squares / static_cast<double>(angles.size())) <= 0.05))
+        fail(E_INVALIDARG, "The epipolar lines of the images have no common direction.");
+    return mean;
+}
+
+Coord turnedBack(const WKSPointZ& p, const Box2& extent, double angle) {
+    const double x = p.x - extent.centre().x, y = p.y - extent.centre().y;
+    return {x * std::cos(angle) + y * std::sin(angle), y * std::cos(angle) - x * std::sin(angle)};
+}
+
+}  // namespace
+
+HeightRange heightsOf(IGeodataXform* xform) {
+    const auto sensor = innerXform<ISensorXform2>(xform);
+    if (!sensor) return {0, 0};
+    double low = noHeight, high = noHeight, constant = noHeight;
+    check(sensor->get_MinimumZ(&low));
+    check(sensor->get_MaximumZ(&high));
+    if (isHeight(low) || isHeight(high)) return {isHeight(low) ? low : high, isHeight(high) ? high : low};
+    check(sensor->get_ConstantZ(&constant));
+    if (!isHeight(constant)) constant = 0;
+    RpcModel model;  // which knows at least how much the ground rises and falls
+    if (const auto rpc = innerXform<IRPCXform>(xform)) check(rpc->QueryCoefficients(model.values.data()));
+    return {constant - model.values[9] / 2, constant + model.values[9] / 2};
+}
+
+std::vector<WKSPointZ> gridIn(const Box2& area, int n, double height) {
+    std::vector<WKSPointZ> points;
+    for (int row = 0; row < n; ++row)
+        for (int column = 0; column < n; ++column)
+            points.push_back(
+                {area.xMin + area.width() * (column + 0.5) / n, area.yMin + area.height() * (row + 0.5) / n, height});
+    return points;
+}
+
+StereoPair::StereoPair(StereoImage first, StereoImage second) : images_{std::move(first), std::move(second)} {
+    const HeightRange a = heightsOf(images_[0].xform.get()), b = heightsOf(images_[1].xform.get());
+    height_ = (a.middle() + b.middle()) / 2;
+    step_ = std::max(100.0, (a.highest - a.lowest + b.highest - b.lowest) / 8);
+}
+
+std::vector<WKSPointZ> StereoPair::seenByOther(size_t from, std::vector<WKSPointZ> points) const {
+    moveThrough(*images_[from].xform, TransformForward, points);
+    moveThrough(*images_[1 - from].xform, TransformReverse, points);
+    return points;
+}
+
+double StereoPair::resolution() const {
+    double sum = 0;
+    for (const StereoImage& image : images_) {
+        // Over the side that is the shortest on the ground, where the image is finest.
+        const std::vector<WKSPointZ> corners = cornersOf(image.extent, height_);
+        std::vector<WKSPointZ> ground = corners;
+        moveThrough(*image.xform, TransformForward, ground);
+        double shortest = INFINITY, pixels = 0;
+        for (size_t i = 0; i < 4; ++i)
+            for (size_t j = i + 1; j < 4; ++j) {
+                const double length = std::hypot(ground[i].x - ground[j].x, ground[i].y - ground[j].y);
+                if (!(length < shortest)) continue;
+                shortest = length;
+                pixels = std::hypot(corners[i].x - corners[j].x, corners[i].y - corners[j].y);
+            }
+        sum += shortest / pixels;
+    }
+    if (!(sum > 0 && std::isfinite(sum))) fail(E_INVALIDARG, "An image doesn't see the ground.");
+    return sum / 2;
+}
+
+WKSPointZ StereoPair::centre() const {
+    Box2 seen[2];
+    for (size_t i = 0; i < 2; ++i) {
+        std::vector<WKSPointZ> ground = cornersOf(images_[i].extent, height_);
+        moveThrough(*images_[i].xform, TransformForward, ground);
+        for (const WKSPointZ& p : ground)
+            if (isPlace(p)) seen[i].add(Coord{p.x, p.y});
+    }
+    const Box2 both = seen[0].common(seen[1]);
+    if (both.isEmpty()) fail(E_INVALIDARG, "The images don't see the same ground.");
+    const Coord middle = both.centre();
+    double z = noHeight;
+    if (const auto high = images_[0].xform.query<IGeodataXform2>())
+        if (high->GetZ(middle.x, middle.y, &z) != S_OK) z = noHeight;
+    return {middle.x, middle.y, isHeight(z) && z != 0 ? z : height_};
+}
+
+double StereoPair::heightStep() const {
+    double moved = 0;
+    for (size_t i = 0; i < 2; ++i) {
+        const Coord c = images_[i].extent.centre();
+        const auto seen = seenByOther(i, {{c.x, c.y, height_ + 100}, {c.x, c.y, height_ - 100}});
+        moved += std::hypot(seen[0].x - seen[1].x, seen[0].y - seen[1].y) / 2;
+    }
+    if (!(moved > 0 && std::isfinite(moved))) fail(E_INVALIDARG, "The images don't show how high the ground is.");
+    return 200 / moved;
+}
+
+EpipolarGeometry StereoPair::geometry() const {
+    const auto& [left, right] = images_;
+    const std::vector<WKSPointZ> grid = gridIn(left.extent, 5, height_);
+    const auto inRight = seenByOther(0, grid), highRight = seenByOther(0, atHeight(grid, height_ + step_)),
+               lowRight = seenByOther(0, atHeight(grid, height_ - step_));
+    const auto inLeft = seenByOther(1, atHeight(inRight, height_)),
+               highLeft = seenByOther(1, atHeight(inRight, height_ + step_)),
+               lowLeft = seenByOther(1, atHeight(inRight, height_ - step_));
+
+    std::vector<WKSPointZ> a, b;
+    std::vector<double> angles[2];
+    for (size_t i = 0; i < grid.size(); ++i) {
+        if (!isInside(inRight[i], right.extent) || !isInside(inLeft[i], left.extent)) continue;
+        // What rises moves in one direction in one image, and against it in the other.
+        const double l = std::atan2(highLeft[i].y - lowLeft[i].y, highLeft[i].x - lowLeft[i].x),
+                     r = std::atan2(lowRight[i].y - highRight[i].y, lowRight[i].x - highRight[i].x);
+        if (!std::isfinite(l + r)) continue;
+        angles[0].push_back(l), angles[1].push_back(r);
+        a.push_back(inLeft[i]), b.push_back(inRight[i]);
+    }
+    if (a.size() < 5) fail(E_INVALIDARG, "The images see too little of the same ground.");
+    EpipolarGeometry found{{meanAngle(angles[0]), meanAngle(angles[1])}, 0, {}};
+
+    // Scale and shift that bring the rows of both images together.
+    const auto count = static_cast<double>(a.size());
+    std::vector<Coord> e, f;
+    Coord middleE{}, middleF{};
+    for (size_t i = 0; i < a.size(); ++i) {
+        e.push_back(turnedBack(a[i], left.extent, found.angles[0]));
+        f.push_back(turnedBack(b[i], right.extent, found.angles[1]));
+        middleE = {middleE.x + e[i].x / count, middleE.y + e[i].y / count};
+        middleF = {middleF.x + f[i].x / count, middleF.y + f[i].y / count};
+    }
+    double together = 0, squares = 0;
+    for (size_t i = 0; i < e.size(); ++i) {
+        together += (e[i].y - middleE.y) * (f[i].y - middleF.y);
+        squares += (f[i].y - middleF.y) * (f[i].y - middleF.y);
+    }
+    found.scale = together / squares;
+    if (!(found.scale > 0 && std::isfinite(found.scale)))
+        fail(E_INVALIDARG, "The rows of the images don't follow each other.");
+    found.shift = {(found.scale * middleF.x - middleE.x) / 2, (found.scale * middleF.y - middleE.y) / 2};
+    return found;
+}
+
+Affine StereoPair::plane(size_t image, const EpipolarGeometry& geometry) const {
+    const double cell = resolution(), size = image == 0 ? cell : cell * geometry.scale, sign = image == 0 ? 1 : -1;
+    const double c = size * std::cos(geometry.angles[image]), s = size * std::sin(geometry.angles[image]);
+    const Coord from = images_[image].extent.centre();
+    const WKSPointZ to = centre();
+    return {c,  s, to.x + sign * cell * geometry.shift.x - c * from.x - s * from.y,
+            -s, c, to.y + sign * cell * geometry.shift.y + s * from.x - c * from.y};
+}
+
+Affine StereoPair::sheared(const Affine& second, const EpipolarGeometry& geometry) const {
+    const Box2& extent = images_[0].extent;
+    const Coord c = extent.centre();
+    const double reach = std::hypot(extent.width(), extent.height()) / 6, across = geometry.angles[0] + M_PI / 2;
+    const double x = reach * std::cos(across), y = reach * std::sin(across);
+    const auto ends = seenByOther(0, {{c.x + x, c.y + y, height_}, {c.x - x, c.y - y, height_}});
+    const Coord up = second({ends[0].x, ends[0].y}), down = second({ends[1].x, ends[1].y});
+    const double lean = (up.x - down.x) / (up.y - down.y);
+    if (!std::isfinite(lean)) fail(E_INVALIDARG, "The second image doesn't see the middle of the first.");
+    return Affine{1, -lean, lean * centre().y, 0, 1, 0}.after(second);
+}
+
+StereoPair::Pairs StereoPair::corrected(const Affine& first, const Affine& second) const {
+    const std::vector<WKSPointZ> grid = gridIn(images_[0].extent, 5, height_), seen = seenByOther(0, grid);
+    Pairs pairs;
+    std::vector<Coord> wanted;
+    std::vector<double> x, y;
+    double off = 0;
+    for (size_t i = 0; i < grid.size(); ++i) {
+        if (!isPlace(seen[i])) continue;
+        const Coord here = second({seen[i].x, seen[i].y});
+        wanted.push_back(first({grid[i].x, grid[i].y}));
+        pairs.from.push_back({seen[i].x, seen[i].y});
+        x.push_back(here.x), y.push_back(here.y);
+        off += std::fabs(here.y - wanted.back().y);
+    }
+    if (wanted.size() < 9 || off / static_cast<double>(wanted.size()) < 1) return {};
+    Eigen::VectorXd toX(static_cast<Eigen::Index>(wanted.size())), toY = toX;
+    for (size_t i = 0; i < wanted.size(); ++i)
+        toX[static_cast<Eigen::Index>(i)] = wanted[i].x, toY[static_cast<Eigen::Index>(i)] = wanted[i].y;
+    const Eigen::MatrixXd alongX = fitPolynomial(1, x, y, toX), alongY = fitPolynomial(2, x, y, toY);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        double terms[6];
+        polynomialRow(2, x[i], y[i], terms);
+        Coord to{};
+        for (Eigen::Index k = 0; k < 6; ++k) {
+            if (k < 3) to.x += alongX(k, 0) * terms[k];
+            to.y += alongY(k, 0) * terms[k];
+        }
+        pairs.to.push_back(to);
+    }
+    return pairs;
+}
+
+FittedMatrix StereoPair::projection(size_t image) const {
+    std::vector<WKSPointZ> ground;
+    for (const double height : {height_ - step_, height_, height_ + step_})
+        for (const WKSPointZ& p : gridIn(images_[1 - image].extent, 9, height)) ground.push_back(p);
+    moveThrough(*images_[1 - image].xform, TransformForward, ground);
+    std::vector<WKSPointZ> seen = ground;
+    moveThrough(*images_[image].xform, TransformReverse, seen);
+    std::vector<Coord> points;
+    for (const WKSPointZ& p : seen) points.push_back({p.x, p.y});
+    return fitFrameMatrix(ground, points);
+}
+
+}  // namespace vexa
