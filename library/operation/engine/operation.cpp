@@ -8,6 +8,7 @@
 
 #include <vexa/raster_dataset.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -46,12 +47,20 @@ void Operation::bind(IPropertySet* arguments) {
     bindInputs();
     binding_ = false;
     refuseUnknown();
-    if (outputs_.empty()) fail(E_INVALIDARG, "No result of the operation is asked for.");
+    if (outputs_.empty()) fail(E_INVALIDARG, "No result of the operation is asked for. It knows " + knownNames() + ".");
 }
 
 Variant Operation::argument(const std::string& name) const {
     if (binding_) asked_.push_back(name);
     return property(arguments_.get(), name);
+}
+
+// For the person who has to guess otherwise: the operation's own arguments, in the order in which it looks for them.
+std::string Operation::knownNames() const {
+    std::string names;
+    for (auto name = asked_.begin(); name != asked_.end(); ++name)
+        if (std::find(asked_.begin(), name, *name) == name) names += (names.empty() ? "" : ", ") + *name;
+    return names;
 }
 
 // A misspelt name would change the result, and nobody would notice.
@@ -61,7 +70,7 @@ void Operation::refuseUnknown() const {
     for (size_t i = 0; i < countOf(names); ++i) {
         const std::string name = elementOf(names, i).text();
         if (std::ranges::none_of(asked_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
-            fail(E_INVALIDARG, "The operation has no argument \"" + name + "\".");
+            fail(E_INVALIDARG, "The operation has no argument \"" + name + "\". It knows " + knownNames() + ".");
     }
 }
 

@@ -115,6 +115,7 @@ private:
                  "\"" + name + "\" has to be " + (std::is_same_v<T, bool> ? "true or false." : "a number."));
         }
     }
+    std::string knownNames() const;
     void refuseUnknown() const;
 
     struct Sums {
