@@ -102,18 +102,11 @@ size_t EditJournal::bytesOf(size_t pixels) const {
     return isPacked(type_) ? BitMask::bytesFor(pixels) : pixels * static_cast<size_t>(bytesPerPixel(type_));
 }
 
-template<class Work> void EditJournal::forEachRecord(const Kept& operation, Work&& work) const {
-    const bool isLast = depth_ > 0 && operation.number == current_;
-    size_t written = static_cast<size_t>(operation.blocks) - (isLast ? unwritten_.size() : 0);
-    std::vector<Record> records(std::min(written, recordsAtOnce));
-    for (uint64_t at = operation.firstRecord; written > 0; at += records.size() * sizeof(Record)) {
-        records.resize(std::min(written, recordsAtOnce));
-        index_.read(at, records.data(), records.size() * sizeof(Record));
-        for (const Record& record : records) work(record);
-        written -= records.size();
-    }
-    if (isLast)
-        for (const Record& record : unwritten_) work(record);
+std::vector<EditJournal::Record> EditJournal::recordsOf(const Run& run) const {
+    if (!unwritten_.empty() && run.firstRecord == recordEnd_) return unwritten_;
+    std::vector<Record> records(run.count);
+    index_.read(run.firstRecord, records.data(), records.size() * sizeof(Record));
+    return records;
 }
 template<class Work> void EditJournal::forEachInEffect(Work&& work) const {
     work(settled_);
@@ -138,7 +131,7 @@ bool EditJournal::resume() {
     };
 
     // Before the first operation lie the records of those that can't be undone any more.
-    settled_ = {{-1, 0, {}, ringEnd()}, 0};
+    settled_ = {{-1, 0, {}, ringEnd()}, 0, {}};
     if (first > 0) {
         const Operation next = entry(first);
         uint64_t end = next.firstRecord;
@@ -154,7 +147,7 @@ bool EditJournal::resume() {
     }
     recordEnd_ = ringEnd() + sizeof(Record) * static_cast<uint64_t>(settled_.blocks);
     for (int64_t number = first; number <= last; ++number) {
-        Kept next{entry(number), 0};
+        Kept next{entry(number), 0, {}};
         const EditedArea area = next.area;
         if (next.number != number || next.blocks < 0 || next.firstRecord != recordEnd_ ||
             recordEnd_ + sizeof(Record) * static_cast<uint64_t>(next.blocks) > indexSize)
@@ -170,20 +163,24 @@ bool EditJournal::resume() {
 bool EditJournal::hasSoundRecords(Kept& operation, uint64_t dataSize) {
     operation.area = {};
     operation.firstByte = byteEnd_;
-    bool isSound = true;
-    forEachRecord(operation, [&](const Record& record) {
-        isSound = isSound && record.width > 0 && record.height > 0 &&
-                  !ExceedsMaxBlockSize(record.width, record.height, type_) &&
-                  int64_t{record.x} + record.width <= INT32_MAX && int64_t{record.y} + record.height <= INT32_MAX &&
-                  record.data >= byteEnd_ && record.data <= dataSize;
-        if (!isSound) return;
-        const size_t pixels = static_cast<size_t>(record.width) * static_cast<size_t>(record.height);
-        if (operation.area.isEmpty()) operation.firstByte = record.data;
-        operation.area = operation.area.with(record.area());
-        byteEnd_ = record.data + bytesOf(pixels) + BitMask::bytesFor(pixels);
-        isSound = byteEnd_ <= dataSize;
-    });
-    return isSound;
+    const auto blocks = static_cast<size_t>(operation.blocks);
+    for (size_t done = 0; done < blocks; done += recordsAtOnce) {
+        Run run{operation.firstRecord + done * sizeof(Record), std::min(recordsAtOnce, blocks - done), {}};
+        for (const Record& record : recordsOf(run)) {
+            if (record.width <= 0 || record.height <= 0 || ExceedsMaxBlockSize(record.width, record.height, type_) ||
+                int64_t{record.x} + record.width > INT32_MAX || int64_t{record.y} + record.height > INT32_MAX ||
+                record.data < byteEnd_ || record.data > dataSize)
+                return false;
+            const size_t pixels = static_cast<size_t>(record.width) * static_cast<size_t>(record.height);
+            if (operation.area.isEmpty() && run.area.isEmpty()) operation.firstByte = record.data;
+            run.area = run.area.with(record.area());
+            byteEnd_ = record.data + bytesOf(pixels) + BitMask::bytesFor(pixels);
+            if (byteEnd_ > dataSize) return false;
+        }
+        operation.area = operation.area.with(run.area);
+        operation.runs.push_back(run);
+    }
+    return true;
 }
 
 EditJournal::Header EditJournal::header() const {
@@ -223,7 +220,7 @@ void EditJournal::start(int32_t maxOperations) {
     index_.resize(sizeof header + sizeof(Operation) * static_cast<uint64_t>(maxOperations));
     index_.write(0, &header, sizeof header);
     size_ = maxOperations, recordEnd_ = ringEnd(), byteEnd_ = 0;
-    settled_ = {{-1, 0, {}, recordEnd_}, 0};
+    settled_ = {{-1, 0, {}, recordEnd_}, 0, {}};
 }
 
 void EditJournal::begin() {
@@ -242,12 +239,14 @@ void EditJournal::begin() {
     }
     operations_.resize(kept);
     if (isFull) {
-        settled_.blocks += operations_.front().blocks;
-        settled_.area = settled_.area.with(operations_.front().area);
+        const Kept& oldest = operations_.front();
+        settled_.blocks += oldest.blocks;
+        settled_.area = settled_.area.with(oldest.area);
+        settled_.runs.insert(settled_.runs.end(), oldest.runs.begin(), oldest.runs.end());
         operations_.pop_front(), ++first_;
     }
     recordEnd_ = recordEnd, byteEnd_ = byteEnd;
-    operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd});
+    operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd, {}});
     depth_ = 1;
 }
 
@@ -300,10 +299,13 @@ void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
         pixels_.write(byteEnd_, plane.pixels, bytes);
     }
     pixels_.write(byteEnd_ + bytes, plane.valid.data(), maskBytes);
+    Kept& operation = operations_.back();
+    if (unwritten_.empty()) operation.runs.push_back({recordEnd_, 0, {}});
+    Run& run = operation.runs.back();
     unwritten_.push_back(record);
     byteEnd_ += bytes + maskBytes;
-    Operation& operation = operations_.back();
-    ++operation.blocks;
+    ++operation.blocks, ++run.count;
+    run.area = run.area.with(record.area());
     operation.area = operation.area.with(record.area());
     revision_ = newRevision();
 }
@@ -336,9 +338,11 @@ void EditJournal::apply(int32_t x, int32_t y, const Plane& plane) const {
     const std::shared_lock lock(mutex_);
     forEachInEffect([&](const Kept& operation) {
         if (operation.area.common(area).isEmpty()) return;
-        forEachRecord(operation, [&](const Record& record) {
-            if (!record.area().common(area).isEmpty()) copy(record, x, y, plane);
-        });
+        for (const Run& run : operation.runs) {
+            if (run.area.common(area).isEmpty()) continue;
+            for (const Record& record : recordsOf(run))
+                if (!record.area().common(area).isEmpty()) copy(record, x, y, plane);
+        }
     });
 }
 

@@ -105,9 +105,15 @@ private:
         std::string path_;
         int handle_ = -1;
     };
-    // An operation, and where its pixels begin.
+    // Some records that follow each other, so that few have to be looked at for a small area.
+    struct Run {
+        uint64_t firstRecord;
+        size_t count;
+        EditedArea area;
+    };
     struct Kept : Operation {
-        uint64_t firstByte = 0;
+        uint64_t firstByte = 0;  // where its pixels begin
+        std::vector<Run> runs;
     };
 
     Header header() const;
@@ -120,7 +126,7 @@ private:
     }
     size_t bytesOf(size_t pixels) const;
     void writeRecords();
-    template<class Work> void forEachRecord(const Kept& operation, Work&& work) const;
+    std::vector<Record> recordsOf(const Run& run) const;
     template<class Work> void forEachInEffect(Work&& work) const;
     void copy(const Record& record, int32_t x, int32_t y, const Plane& plane) const;
 
