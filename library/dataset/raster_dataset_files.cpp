@@ -95,6 +95,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
             fireEvent("RENAME_FAILED");
             refuse(failure.text());
         }
+        const std::vector<std::string> journals = journalsOf(*file());
         leaveWorkspace();
         path_ = newPath;
         name_ = splitPath(newPath).name;
@@ -102,6 +103,10 @@ HRESULT RasterDataset::Rename(BSTR name) {
         open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
         enterWorkspace();
         fireEvent("RENAME_SUCCEEDED");
+        const std::vector<std::string> renamed = journalsOf(*file());
+        for (size_t i = 0; i < journals.size(); ++i)  // what was edited goes with it
+            for (const char* end : {"", "x"})
+                if (fileExists(journals[i] + end)) renameFile(journals[i] + end, renamed[i] + end);
     });
 }
 
@@ -112,9 +117,7 @@ HRESULT RasterDataset::Delete() {
             fireEvent("DELETE", Variant(path_));
         }
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
-        std::vector<std::string> journals;
-        for (size_t i = 0; source && i < source->info()->bands.size(); ++i)
-            journals.push_back(journalOf(*source, static_cast<int32_t>(i + 1)));
+        const std::vector<std::string> journals = source ? journalsOf(*source) : std::vector<std::string>();
         try {
             if (source) guarded([&] { source->flush(); });  // what is written later would bring companions back
             removeRasterFiles(path_);

@@ -14,6 +14,18 @@ namespace {
 
 class RasterTransactionTest : public RampFolder {
 protected:
+    // What is kept aside lies among the temporary files.
+    void SetUp() override {
+        RampFolder::SetUp();
+        std::filesystem::create_directory(path("temporary"));
+        if (const char* usual = std::getenv("TMPDIR")) usual_ = usual;
+        ::setenv("TMPDIR", path("temporary").c_str(), 1);
+    }
+    void TearDown() override {
+        usual_ ? ::setenv("TMPDIR", usual_->c_str(), 1) : ::unsetenv("TMPDIR");
+        RampFolder::TearDown();
+    }
+
     static Ref<IRasterBand> bandOf(const Ref<IRasterDataset>& dataset, int32_t index = 0) {
         Ref<IRasterBand> band;
         check(dataset.query<IRasterBandCollection>()->Item(index, band.out()));
@@ -76,6 +88,9 @@ protected:
         GDALClose(file);
         return value;
     }
+
+private:
+    std::optional<std::string> usual_;
 };
 
 TEST_F(RasterTransactionTest, ShowsEditsEverywhereButInTheFileUntilTheyAreCommitted) {
@@ -181,6 +196,27 @@ TEST_F(RasterTransactionTest, KeepsTheFileAndTheEditsWhereACommitFails) {
     std::signal(SIGXFSZ, old);
     check(transaction->Commit());
     EXPECT_EQ(inFile(path("a.tif"), 11, 9), 7);
+}
+
+TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
+    const auto resume = [](const Ref<IRasterDataset>& dataset) {
+        check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+        return seen(dataset, 11, 9);
+    };
+    {
+        const Ref<IRasterDataset> dataset = make("a.tif");
+        resume(dataset);
+        edit(bandOf(dataset), 10, 8, 12, 10, 7);
+        check(dataset.query<IDataset>()->Rename(Bstr("b.tif")));
+        EXPECT_EQ(seen(dataset, 11, 9), four(7));
+    }
+    {
+        EXPECT_EQ(resume(make("a.tif"))[0], valueAt(11, 9));
+        const Ref<IRasterDataset> dataset = open("b.tif");
+        EXPECT_EQ(resume(dataset), four(7));
+        check(dataset.query<IDataset>()->Delete());
+    }
+    EXPECT_EQ(resume(make("b.tif"))[0], valueAt(11, 9));
 }
 
 TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {

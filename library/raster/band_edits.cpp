@@ -12,11 +12,14 @@
 
 namespace vexa {
 
-std::string journalOf(const RasterSource& file, int32_t band) {
+std::vector<std::string> journalsOf(const RasterSource& file) {
     const auto info = file.info();
+    std::vector<std::string> paths;
     // Another raster that came by the name must not show what was edited in this one.
-    return journalPath(file.path(),
-                       std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band));
+    const std::string size = std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":";
+    for (size_t band = 1; band <= info->bands.size(); ++band)
+        paths.push_back(journalPath(file.path(), size + std::to_string(band)));
+    return paths;
 }
 
 std::shared_ptr<EditJournal> BandState::openEdits() const {
@@ -30,7 +33,8 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     const std::lock_guard lock(state_->editMutex);
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
-    if (!state_->edits) state_->edits = std::make_shared<EditJournal>(journalOf(*file, number()), type);
+    if (!state_->edits)
+        state_->edits = std::make_shared<EditJournal>(journalsOf(*file).at(static_cast<size_t>(number() - 1)), type);
     return state_->edits;
 }
 void RasterBand::closeEdits() {

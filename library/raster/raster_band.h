@@ -52,8 +52,8 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
-// Where the edits of a file's band wait until they are committed.
-std::string journalOf(const RasterSource& file, int32_t band);
+// Where the edits of a file's bands wait until they are committed.
+std::vector<std::string> journalsOf(const RasterSource& file);
 
 // What reading all pixels of a band found.
 struct BandScan {
