@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
 #include "platform/core/json.h"
+#include "platform/geometry/projection.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/path_tests.h"
@@ -134,13 +135,21 @@ struct Request {
     int32_t reference;
 };
 
+// In the turn of longitudes that has the surface in its middle: a zone over the date line stays whole.
+Shape zoneOver(const GridGeometry& surface, const SpatialReference& system, IGeometry* zone) {
+    if (!system.isGeographic()) return shapeIn(zone, system);
+    ReferenceState reference(system);
+    reference.leftLongitude = surface.extent().centre().x * system.degreesPerUnit() - 180;
+    return folded(shapeIn(zone, newReference(reference).get()), system, reference.leftLongitude);
+}
+
 Json zoneResult(const Surface& surface, IUnknown* given, const Request& request, const Output* output) {
     const auto geometry = queryAs<IGeometry>(given);
     if (!geometry) fail(E_INVALIDARG, "A zone has to be a polygon or an envelope.");
-    const Shape zone = shapeIn(geometry.get(), surface.reference());
+    const GridGeometry& own = surface.pixels.source->shape()->grid;
+    const Shape zone = zoneOver(own, surface.reference(), geometry.get());
     if (!std::ranges::all_of(zone.points, [](Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }))
         fail(E_FAIL, "The zone can't be brought into the reference of the surface.");
-    const GridGeometry& own = surface.pixels.source->shape()->grid;
     const bool sized = request.cellWidth > 0 && request.cellHeight > 0;
     VolumeOptions options{sized ? request.cellWidth : own.cellWidth,
                           sized ? request.cellHeight : own.cellHeight,

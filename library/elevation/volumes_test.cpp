@@ -201,6 +201,17 @@ TEST(VolumeCalculator, countsInMetres) {
     EXPECT_EQ(volumes(objectOf(feet), Variant(newJsonArray(Json::array({json}))), 40, 0), of);
 }
 
+TEST(VolumeCalculator, findsZonesOfTheOtherTurnOfLongitudes) {
+    const auto degrees = surface(200, 0.01, 4326, [](double x, double) { return x; });
+    const auto over = [&](double turn) {
+        const Ref<IEnvelope> zone =
+            newEnvelope({turn + 0.5, 0.5, turn + 1.5, 1.5}, newReference(SpatialReference::fromCode(4326)).get());
+        return volumes(objectOf(degrees), Variant(zone), 0, 0)[0]["cut"].get<double>();
+    };
+    EXPECT_NEAR(over(0), 1, 0.01);
+    EXPECT_NEAR(over(360), over(0), 1e-6);
+}
+
 TEST(VolumeCalculator, comparesTwoSurfaces) {
     const auto wave = [](double x, double y) { return std::sin(x / 7) * std::cos(y / 5); };
     const auto first = surface(500, 1, 0, [&](double x, double y) { return wave(x, y) + 3; }),
