@@ -1,10 +1,13 @@
 #include "elevation/elevation_source.h"
 
+#include "pixel/viewed_bands.h"
 #include "platform/com/numbers.h"
 #include "platform/core/in_order.h"
 #include "platform/core/settings.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
+
+#include <numbers>
 
 namespace vexa {
 namespace {
@@ -60,14 +63,17 @@ private:
     std::vector<double> shifts_;
 };
 
-// The window in cells of the DEM where those are coarse enough, else in cells of the size that was asked for.
-GridGeometry windowAround(const Box2& area, const GridGeometry& dem, double cellSize) {
+// The window in cells of the DEM where those are coarse enough, else in cells of the size that was asked for. A DEM that
+// goes round the earth, which is one `turn`, has no end at the date line.
+GridGeometry windowAround(const Box2& area, const GridGeometry& dem, double turn, double cellSize) {
     const Box2 window = area.grown(area.width() / 2, area.height() / 2);
     if (window.isEmpty() || !(window.width() > 0) || !(window.height() > 0))
         fail(E_INVALIDARG, "The area of the terrain is empty.");
-    if (!dem.extent().holds(window)) fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
+    const int32_t beyond = std::abs(dem.columns * dem.cellWidth - turn) < dem.cellWidth / 2 ? dem.columns / 2 : 0;
+    if (!dem.extent().grown(beyond * dem.cellWidth, 0).holds(window))
+        fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
     if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
-        const CellWindow cells = dem.window(window).common({0, 0, dem.columns, dem.rows});
+        const CellWindow cells = dem.window(window).common({-beyond, 0, dem.columns + 2 * beyond, dem.rows});
         const Box2 extent = dem.extentOf(cells);
         if (cells.columns <= most && cells.rows <= most)
             return {extent.xMin,
@@ -93,7 +99,8 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     const int32_t code = shape->reference.code();
     if (code != 4326 && code != 3857)
         fail(E_DEM_REFERENCE, "Terrain is built of DEMs in WGS 84 degrees or in the web's Mercator map.");
-    const GridGeometry grid = windowAround(area, shape->grid, cellSize);
+    const GridGeometry grid = windowAround(
+        area, shape->grid, code == 3857 ? 2 * std::numbers::pi * shape->reference.semiMajorAxis() : 360, cellSize);
     cellSize = (grid.cellWidth + grid.cellHeight) / 2;
     const HeightCorrection correction(grid, shape->reference.verticalCode()
                                                 ? shape->reference
@@ -105,17 +112,16 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     };
     Found all;
     TerrainPosts posts(grid, code == 3857);
-    const Coord corner = shape->grid.cellsAt({grid.left, grid.top});
-    const double columnsEach = grid.cellWidth / shape->grid.cellWidth,
-                 rowsEach = grid.cellHeight / shape->grid.cellHeight;
+    const ViewedBands heightsOfDem(dem, {grid, shape->reference, nullptr, ResampleBilinear});
     inOrder(
         static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
         [&](size_t part) {
             const int32_t first = static_cast<int32_t>(part) * rowsAtOnce,
                           rows = std::min(rowsAtOnce, grid.rows - first);
             const OwnedPlane plane(grid.columns, rows, PT_F32);
-            dem.read({corner.x, corner.y + first * rowsEach, grid.columns * columnsEach, rows * rowsEach},
-                     {&plane.plane(), 1}, Resampling::bilinear);
+            heightsOfDem.read(
+                1, {0, static_cast<double>(first), static_cast<double>(grid.columns), static_cast<double>(rows)},
+                {&plane.plane(), 1});
             const auto view = plane.plane().as<float>();
             view.fillInvalid(std::numeric_limits<float>::quiet_NaN());
             Found found;

@@ -65,6 +65,16 @@ TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
     }
 }
 
+TEST(ElevationSource, goesOnOverTheDateLine) {
+    const SourceBands earth = slope({-180, 90, 0.5, 0.5, 720, 360}, 4326, SpatialReference::ellipsoidalHeights);
+    for (const double middle : {-180, 180}) {
+        double cellSize = 0.1;
+        const TerrainHelper ground(FetchElevationSource(earth, {middle - 1, -1, middle + 1, 1}, cellSize));
+        for (const double longitude : {179.25, 179.75, -179.75, -179.25})
+            EXPECT_NEAR(ground.GetHeight({longitude, 0.25}), slopeAt({longitude, 0.25}, 0.5), 1e-3) << longitude;
+    }
+}
+
 TEST(ElevationSource, refusesWhatIsNoDem) {
     const SourceBands dem = slope({10, 46, second, second, 600, 600}, 4326);
     const auto failureFor = [](const SourceBands& dem, const Box2& area) {
