@@ -2,6 +2,7 @@
 
 #include <vexa/colormap.h>
 #include <vexa/statistics.h>
+#include <vexa/table.h>
 
 #include "host/bar.h"
 #include "host/command.h"
@@ -65,6 +66,26 @@ std::vector<Color> colorsOf(const Ref<IRasterBand>& band) {
         colors.push_back({value, byte(0), byte(8), byte(16), byte(24)});
     }
     return colors;
+}
+
+std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
+    VARIANT_BOOL any = VARIANT_FALSE;
+    Ref<ITable> table;
+    check(band->HasTable(&any), "looking for an attribute table");
+    if (!any || check(band->get_AttributeTable(table.out()), "opening the attribute table") != S_OK) return {};
+    Ref<IFields> fields;
+    int32_t count = 0;
+    check(table->get_Fields(fields.out()), "reading the table's fields");
+    check(fields->get_FieldCount(&count), "reading the table's fields");
+    std::vector<std::string> names;
+    for (int32_t i = 1; i < count; ++i) {  // the first one is the row's number
+        Ref<IField> field;
+        Bstr name;
+        check(fields->get_Field(i, field.out()), "reading the table's fields");
+        check(field->get_Name(name.out()), "reading the table's fields");
+        names.push_back(name.str());
+    }
+    return names;
 }
 
 void computeStatistics(const Arguments& arguments) {

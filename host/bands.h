@@ -1,4 +1,4 @@
-// What a raster's band knows of its values: statistics, and colours.
+// What a raster's band knows of its values: statistics, colours, and a table.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -21,6 +21,8 @@ std::optional<Statistics> statisticsOf(const vexa::Ref<vexa::IRasterBand>& band)
 using Color = std::array<int32_t, 5>;            // the value that has it; red, green, blue and opacity to 255
 std::string text(const Statistics& statistics);  // in a line
 std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterBand>& band);
+
+std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none where no table is kept
 
 // As people and JSON take numbers: all their digits, and no more.
 std::string number(double value);

@@ -71,6 +71,7 @@ struct Facts {
     std::vector<std::optional<double>> noData;  // one for each band
     std::vector<std::optional<Statistics>> statistics;
     std::vector<std::vector<Color>> colors;
+    std::vector<std::vector<std::string>> tableFields;
 };
 
 Facts factsOf(const Ref<IRasterDataset>& dataset) {
@@ -102,6 +103,7 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
         facts.statistics.push_back(statisticsOf(band));
         facts.colors.push_back(colorsOf(band));
+        facts.tableFields.push_back(tableFieldsOf(band));
     }
 
     const auto place = dataset.query<IGeoDataset>();
@@ -259,6 +261,13 @@ void rasterInfo(const Arguments& arguments) {
                 std::printf("%s%s", c > 0 ? ", " : "[", list(facts.colors[i][c]).c_str());
             if (!facts.colors[i].empty()) std::printf("]");
         }
+        std::printf("], \"tables\": [");
+        for (size_t i = 0; i < facts.tableFields.size(); ++i) {
+            std::string names;
+            for (const std::string& name : facts.tableFields[i])
+                names += (names.empty() ? "" : ", ") + host::quoted(name);
+            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : ("[" + names + "]").c_str());
+        }
         std::printf("]}\n");
         return;
     }
@@ -283,6 +292,12 @@ void rasterInfo(const Arguments& arguments) {
             for (size_t c = 0; c < std::min(colors.size(), shown); ++c)
                 std::printf(" %d #%02X%02X%02X", colors[c][0], colors[c][1], colors[c][2], colors[c][3]);
             std::printf(colors.size() > shown ? " ...\n" : "\n");
+        }
+        if (const auto& names = facts.tableFields[i]; !names.empty()) {
+            std::printf("    table:");
+            for (const std::string& name : names)
+                std::printf("%s %s", &name == &names.front() ? "" : ",", name.c_str());
+            std::printf("\n");
         }
     }
 }

@@ -75,6 +75,13 @@ expect "statistics are kept" 0 'from 0 to 106, mean 52.9.*of 1230 pixels' "$vexa
 expect "GDAL finds them" 0 'STATISTICS_MAXIMUM=106' gdalinfo classes.img
 expect "colours" 0 ' 0 #000000 1 #FF8000' "$vexa" info classes.img
 expect "colours for scripts" 0 '"colors": .*\[1, 255, 128, 0, 255\]' "$vexa" info classes.img --json
+gdal_translate -q -ot Int16 ramp.tif classed.tif
+cat > classed.tif.aux.xml <<'END'
+<PAMDataset><PAMRasterBand band="1"><GDALRasterAttributeTable><FieldDefn index="0"><Name>Value</Name><Type>0</Type><Usage>5</Usage></FieldDefn>
+<FieldDefn index="1"><Name>Land use</Name><Type>2</Type><Usage>2</Usage></FieldDefn><Row index="0"><F>7</F><F>forest</F></Row></GDALRasterAttributeTable></PAMRasterBand></PAMDataset>
+END
+expect "an attribute table" 0 'table: Value, Land use' "$vexa" info classed.tif
+expect "an attribute table for scripts" 0 '"tables": .."Value", "Land use"..' "$vexa" info classed.tif --json
 expect "statistics of nothing" 1 'There is no' "$vexa" stats nothing.tif
 expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img

@@ -7,6 +7,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
+#include "raster/value_table.h"
 
 namespace vexa {
 namespace {
@@ -158,14 +159,11 @@ HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
     return guarded([&] {
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "BAND");
-        setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(info().hasTable ? -1 : 0));
+        setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasValueTable(*file(), number()) ? -1 : 0));
         return give(properties, set);
     });
 }
 
-HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
-    return guarded([&] { return give(has, info().hasTable); });
-}
 HRESULT RasterBand::get_ValueKind(int32_t* kind) {
     return guarded([&] {
         number();

@@ -62,6 +62,11 @@ struct BandScan {
     std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
 };
 
+struct BandValues {
+    uint64_t revision = 0;
+    AttributeTable table;
+};
+
 // What stays of a band when nobody holds its object.
 struct BandState {
     int32_t number = 0;                 // in the file, from 1
@@ -73,6 +78,7 @@ struct BandState {
     Ref<IUnknown> masks[2];
     std::mutex scanMutex;
     std::shared_ptr<const BandScan> scan;  // the last one
+    std::shared_ptr<const BandValues> values;
 
     std::shared_ptr<EditJournal> openEdits() const;  // null while nobody edits the band
     mutable std::mutex editMutex;
@@ -145,7 +151,7 @@ public:
     HRESULT get_Histogram(IRasterHistogram** histogram) override;
     HRESULT get_Colormap(IRasterColormap** colormap) override;
     HRESULT AlterColormap(IRasterColormap* colormap) override;  // of IRasterBandColormap
-    HRESULT get_AttributeTable(ITable**) override { return E_NOTIMPL; }
+    HRESULT get_AttributeTable(ITable** table) override;
     HRESULT get_RasterTable(IUnknown**) override { return E_NOTIMPL; }
     HRESULT get_Reserved(IUnknown** nothing) override { return give(nothing, Ref<IUnknown>()); }
     HRESULT get_RasterDataset(IRasterDataset** dataset) override { return give(dataset, dataset_); }
@@ -214,8 +220,8 @@ public:
     HRESULT Refresh() override;
     HRESULT CreateStatistics(IRasterStatistics** statistics) override;
     HRESULT put_BandName(BSTR name) override;
-    HRESULT HasUniqueValues(VARIANT_BOOL* has) override { return give(has, false); }
-    HRESULT get_UniqueValues(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT HasUniqueValues(VARIANT_BOOL* has) override { return HasTable(has); }
+    HRESULT get_UniqueValues(IUnknown** values) override;
     HRESULT get_BandIndex(int32_t* index) override;
 
     HRESULT get_NativeType(INativeType** type) override;
@@ -235,6 +241,7 @@ private:
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
     static BandScan scan(const SourceBands& pixels);
+    AttributeTable countedValues();  // as a table: those that occur, in rising order
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
     // The band's dataset as another interface; null for a band of its own.

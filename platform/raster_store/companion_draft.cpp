@@ -11,7 +11,7 @@ namespace vexa {
 namespace fs = std::filesystem;
 
 CompanionDraft::CompanionDraft(const std::string& raster, const std::string& ending, bool keep)
-    : raster_(raster), save_(raster + ending, SaveFolder::Others::wait) {
+    : raster_(raster), keep_(keep), save_(raster + ending, SaveFolder::Others::wait) {
     const std::string folder = splitPath(save_.path()).folder;
     linked_ = joinPath(folder, splitPath(raster).name);
     for (const std::string& file : filesOfRaster(raster)) {
@@ -30,6 +30,7 @@ void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
 
 void CompanionDraft::publish() {
     if (fileExists(save_.path())) renameFile(save_.path(), save_.target());
+    else if (keep_) removeFile(save_.target());
 }
 
 }  // namespace vexa

@@ -19,10 +19,12 @@ public:
     // Work on the linked raster, which is open for reading.
     void write(const std::function<void(GDALDataset&)>& work);
     const std::string& linked() const { return linked_; }
-    void publish();  // nothing happens when GDAL made no such file
+    // Nothing happens when GDAL made no such file; the old one goes when the work began with it and left nothing to keep.
+    void publish();
 
 private:
     std::string raster_, linked_;
+    const bool keep_;
     SaveFolder save_;
 };
 

@@ -5,6 +5,7 @@
 #include <gdal_rat.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -123,6 +124,17 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
                 break;
         }
         columns.push_back(std::move(column));
+    }
+    // Some tables tell the value of a row by its place alone.
+    double first = 0, step = 1;
+    if (rows > 0 && table->GetLinearBinning(&first, &step) && table->GetColOfUsage(GFU_MinMax) < 0 &&
+        table->GetColOfUsage(GFU_Min) < 0) {
+        std::vector<double> values;
+        for (int row = 0; row < rows; ++row) values.push_back(first + row * step);
+        if (std::ranges::all_of(values,
+                                [](double value) { return value == std::floor(value) && std::abs(value) < 1e15; }))
+            columns.insert(columns.begin(), {"Value", std::vector<int64_t>(values.begin(), values.end())});
+        else columns.insert(columns.begin(), {"Value", std::move(values)});
     }
     return columns;
 }

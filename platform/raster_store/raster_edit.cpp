@@ -40,6 +40,18 @@ std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
     return any ? std::optional(std::move(found)) : std::nullopt;
 }
 
+bool sameCells(const AttributeColumn& a, const AttributeColumn& b) {
+    return std::visit(
+        [](const auto& left, const auto& right) {
+            using Left = std::decay_t<decltype(left)>;
+            if constexpr (!std::is_same_v<Left, std::decay_t<decltype(right)>>) return left.size() == right.size();
+            else if constexpr (std::is_same_v<Left, std::vector<double>>)
+                return std::ranges::equal(left, right, closeTo);
+            else return left == right;
+        },
+        a.cells, b.cells);
+}
+
 std::optional<double> noDataOf(GDALRasterBand& band) {
     int has = FALSE;
     const double value = band.GetNoDataValue(&has);
@@ -143,10 +155,14 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
     const std::unique_ptr<GDALRasterAttributeTable> made = gdalTableOf(table);
-    change({.make = [&](GDALDataset& dataset) { return bandOf(dataset, band).SetDefaultRAT(made.get()); },
+    const AttributeTable wanted = attributesOf(made.get());
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    return bandOf(dataset, band).SetDefaultRAT(table.empty() ? nullptr : made.get());
+                },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    return attributesOf(bandOf(dataset, band).GetDefaultRAT()).size() == table.size();
+                    return std::ranges::equal(wanted, attributesOf(bandOf(dataset, band).GetDefaultRAT()), sameCells);
                 }});
 }
 

@@ -102,7 +102,10 @@ protected:
     std::vector<std::string> names() const override { return base_.tables(); }
     Table open(const std::string& name) override { return base_.table(name); }
     Table make(const std::string& name, const TableSchema& schema) override { return base_.createTable(name, schema); }
-    void drop(const std::string& name) override { base_.dropTable(name); }
+    void drop(const std::string& name) override {
+        base_.dropTable(name);
+        base_.keep();
+    }
 
 private:
     HRESULT end(bool keep) {
@@ -110,7 +113,9 @@ private:
             if (open_.empty()) fail(E_UNEXPECTED, "There is no transaction to end.");
             const auto last = std::move(open_.back());
             open_.pop_back();
-            if (keep) last->commit();
+            if (!keep) return;
+            last->commit();
+            base_.keep();
         });
     }
     Database base_;

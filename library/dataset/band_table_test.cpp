@@ -1,0 +1,137 @@
+#include <vexa/statistics.h>
+#include <vexa/table.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/objects.h"
+
+#include <gdal_priv.h>
+#include <gdal_rat.h>
+
+namespace vexa {
+namespace {
+
+class BandTable : public RampFolder {
+protected:
+    static Ref<IRasterBand> bandOf(const Ref<IRasterDataset>& dataset) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        return band;
+    }
+    static Ref<ITable> tableOf(const Ref<IRasterBand>& band) {
+        Ref<ITable> table;
+        EXPECT_EQ(band->get_AttributeTable(table.out()), S_OK);
+        return table;
+    }
+    static bool hasTable(const Ref<IRasterBand>& band) {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(band->HasTable(&has));
+        return has;
+    }
+    // The cells of a field by the values of the rows.
+    static std::map<int64_t, std::string> column(const Ref<ITable>& table, std::string_view name) {
+        std::map<int64_t, std::string> cells;
+        Ref<ICursor> rows;
+        check(table->Search(nullptr, rows.out()));
+        for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
+            Variant value, cell;
+            check(row->get_Value(fieldIndex(table.get(), "Value"), value.out()));
+            check(row->get_Value(fieldIndex(table.get(), name), cell.out()));
+            cells[value.as<int64_t>()] = cell.text();
+        }
+        return cells;
+    }
+    // Names for the values, as a host gives them.
+    static void nameValues(const Ref<ITable>& table, const std::string& name) {
+        if (fieldIndex(table.get(), "Class") < 0) {
+            const auto field = create<IFieldEdit>(classes::Field);
+            check(field->put_Name(Bstr("Class")));
+            check(field->put_Type(FieldString));
+            check(table->AddField(field.get()));
+        }
+        Ref<ICursor> rows;
+        check(table->Update(nullptr, rows.out()));
+        for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
+            Variant value;
+            check(row->get_Value(fieldIndex(table.get(), "Value"), value.out()));
+            check(row->put_Value(fieldIndex(table.get(), "Class"), Variant(name + value.text())));
+            check(rows->UpdateRow(row.get()));
+        }
+    }
+    // What GDAL reads in a row of the last column.
+    std::string toldByGdal(const char* name, int row) {
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
+        const GDALRasterAttributeTable* table = file->GetRasterBand(1)->GetDefaultRAT();
+        return table ? table->GetValueAsString(row, table->GetColumnCount() - 1) : "no table";
+    }
+};
+
+TEST_F(BandTable, IsCountedAndKeptOnceItIsChanged) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U16));
+    EXPECT_FALSE(hasTable(band));
+    std::map<int64_t, int> counts;
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x) counts[static_cast<int64_t>(valueAt(x, y))] += y != 0 || x != 5;
+    std::erase_if(counts, [](const auto& one) { return one.second == 0; });
+    std::map<int64_t, std::string> expected;
+    for (const auto& [value, count] : counts) expected[value] = std::to_string(count);
+
+    const Ref<ITable> table = tableOf(band);
+    EXPECT_EQ(column(table, "Count"), expected);
+    EXPECT_FALSE(hasTable(band)) << "nobody wanted the file changed";
+    nameValues(table, "class ");
+    EXPECT_TRUE(hasTable(band));
+    EXPECT_EQ(toldByGdal("a.tif", 1), "class 2");
+    const Ref<ITable> again = tableOf(bandOf(open("a.tif")));
+    EXPECT_EQ(column(again, "Class")[302], "class 302");
+    EXPECT_EQ(column(again, "Count"), expected);
+
+    Ref<IUnknown> values;
+    check(band.query<IRasterBandImpl>()->get_UniqueValues(values.out()));
+    int32_t count = 0, position = -1;
+    check(values.query<IUniqueValues>()->get_UniqueCount(&count));
+    check(values.query<IUniqueValues>()->FindValue(302, &position));
+    EXPECT_EQ(static_cast<size_t>(count), expected.size());
+    check(values.query<IUniqueValues>()->get_ValueCount(position, &count));
+    EXPECT_EQ(count, counts[302]);
+
+    ASSERT_EQ(again.query<IDataset>()->Delete(), S_OK);
+    EXPECT_FALSE(hasTable(band));
+    EXPECT_EQ(toldByGdal("a.tif", 1), "no table");
+}
+
+// Many programs keep the table beside the raster; what is changed there GDAL shall know, too.
+TEST_F(BandTable, IsThatBesideTheRaster) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
+    const auto schema = [](const char* value) {
+        return TableSchema{.fields = {{.name = value, .type = FieldType::integer}, {.name = "Class"}}};
+    };
+    Table rows = Database::inMemory().createTable("rows", schema("VALUE"));
+    rows.insert({.values = {int64_t{7}, "water"}});
+    rows.insert({.values = {int64_t{9}, "rock"}});
+    writeDbf(path("a.tif.vat.dbf"), rows);
+    EXPECT_TRUE(hasTable(band));
+    const Ref<ITable> table = tableOf(band);
+    EXPECT_EQ(column(table, "Class"), (std::map<int64_t, std::string>{{7, "water"}, {9, "rock"}}));
+    nameValues(table, "class ");
+    EXPECT_EQ(column(tableOf(band), "Class")[9], "class 9");
+    EXPECT_EQ(toldByGdal("a.tif", 1), "class 9");
+    ASSERT_EQ(table.query<IDataset>()->Delete(), S_OK);
+    EXPECT_FALSE(hasTable(band));
+    EXPECT_FALSE(listing().contains("a.tif.vat.dbf"));
+
+    writeDbf(path("a.tif.vat.dbf"), Database::inMemory().createTable("rows", schema("Code")));
+    EXPECT_EQ(fieldIndex(tableOf(band).get(), "Code"), -1) << "a table that doesn't speak of values";
+}
+
+TEST_F(BandTable, IsForWholeNumbers) {
+    Ref<ITable> table;
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_F32));
+    EXPECT_FALSE(hasTable(band));
+    EXPECT_EQ(band->get_AttributeTable(table.out()), S_FALSE);
+    EXPECT_FALSE(table);
+}
+
+}  // namespace
+}  // namespace vexa

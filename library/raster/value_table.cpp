@@ -1,0 +1,171 @@
+#include "raster/value_table.h"
+
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/tables/dbf.h"
+#include "platform/tables/field_names.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+std::string besideOf(const RasterSource& file) { return file.path() + ".vat.dbf"; }
+
+// Beside the raster there is one place, which can't serve several bands.
+bool hasPlaceBeside(const RasterSource& file) { return file.info()->bands.size() == 1 && fileExists(file.path()); }
+bool hasTableBeside(const RasterSource& file) { return file.info()->bands.size() == 1 && fileExists(besideOf(file)); }
+
+const BandInfo& infoOf(const RasterInfo& info, int32_t band) { return info.bands.at(static_cast<size_t>(band - 1)); }
+
+size_t rowsOf(const AttributeTable& table) {
+    return table.empty() ? 0 : std::visit([](const auto& cells) { return cells.size(); }, table.front().cells);
+}
+
+// Some formats keep a histogram as their table, with a row for each value that there could be.
+AttributeTable withoutUnusedEnd(AttributeTable table) {
+    const auto counts = std::ranges::find_if(
+        table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
+    if (counts == table.end() || columnNamed(table, "Count")) return table;
+    counts->name = "Count";
+    size_t used = 0;
+    std::visit(
+        [&](const auto& cells) {
+            using Cell = typename std::decay_t<decltype(cells)>::value_type;
+            for (size_t row = 0; row < cells.size(); ++row)
+                if (cells[row] != Cell()) used = row + 1;
+        },
+        counts->cells);
+    if (used > 0)
+        for (AttributeColumn& column : table) std::visit([&](auto& cells) { cells.resize(used); }, column.cells);
+    return table;
+}
+
+Table tableOf(const std::string& name, const AttributeTable& columns) {
+    TableSchema schema;
+    FieldNames names;
+    for (const AttributeColumn& column : columns) {
+        FieldType type = FieldType::text;
+        if (std::holds_alternative<std::vector<double>>(column.cells)) type = FieldType::real;
+        if (const auto* cells = std::get_if<std::vector<int64_t>>(&column.cells))
+            type = std::ranges::all_of(*cells, [](int64_t cell) { return cell == static_cast<int32_t>(cell); })
+                       ? FieldType::integer
+                       : FieldType::bigInteger;
+        schema.fields.push_back({.name = names.take(column.name), .type = type});
+    }
+    schema.idName = names.take(schema.idName);  // last, so that the table's own fields keep their names
+    Database base = Database::inMemory();
+    Table table = base.createTable(name, schema);
+    Transaction all(base);
+    Row row;
+    for (size_t i = 0; i < rowsOf(columns); ++i) {
+        row.values.clear();
+        for (const AttributeColumn& column : columns)
+            row.values.push_back(std::visit(
+                [&](const auto& cells) {
+                    const Value cell = cells[i];
+                    const auto* number = std::get_if<double>(&cell);
+                    return number && std::isnan(*number) ? Value() : cell;
+                },
+                column.cells));
+        table.insert(row);
+    }
+    all.commit();
+    return table;
+}
+
+// A format may have no place for tables; then the one beside it is all there is.
+void tellFile(RasterSource& file, int32_t band, const AttributeTable& columns) {
+    try {
+        file.setTable(band, columns);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+    }
+}
+
+}  // namespace
+
+const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view name) {
+    const auto found =
+        std::ranges::find_if(table, [&](const AttributeColumn& column) { return equalNoCase(column.name, name); });
+    return found == table.end() ? nullptr : &*found;
+}
+
+AttributeTable columnsOf(const Table& table) {
+    AttributeTable columns;
+    std::vector<size_t> places;
+    const std::vector<Field>& fields = table.schema().fields;
+    for (size_t i = 0; i < fields.size(); ++i) {
+        AttributeColumn column{fields[i].name, {}};
+        switch (fields[i].type) {
+            case FieldType::smallInteger:
+            case FieldType::integer:
+            case FieldType::bigInteger: column.cells = std::vector<int64_t>(); break;
+            case FieldType::single:
+            case FieldType::real: column.cells = std::vector<double>(); break;
+            case FieldType::text:
+            case FieldType::date:
+            case FieldType::guid: column.cells = std::vector<std::string>(); break;
+            default: continue;  // such files have no bytes in their tables
+        }
+        columns.push_back(std::move(column));
+        places.push_back(i);
+    }
+    Cursor rows = table.search();
+    for (Row row; rows.next(row);)
+        for (size_t i = 0; i < columns.size(); ++i)
+            std::visit(
+                [&](auto& cells) {
+                    using Cell = typename std::decay_t<decltype(cells)>::value_type;
+                    const Value& value = row.values[places[i]];
+                    if constexpr (std::is_same_v<Cell, std::string>) cells.push_back(textOf(value));
+                    else if (const auto* whole = std::get_if<int64_t>(&value))
+                        cells.push_back(static_cast<Cell>(*whole));
+                    else if (std::is_same_v<Cell, double> && isNull(value)) cells.push_back(static_cast<Cell>(NAN));
+                    else cells.push_back(static_cast<Cell>(numberOf(value)));
+                },
+                columns[i].cells);
+    return columns;
+}
+
+bool hasValueTable(const RasterSource& file, int32_t band) {
+    const std::shared_ptr<const RasterInfo> info = file.info();
+    const BandInfo& own = infoOf(*info, band);
+    return isInteger(own.type) && (own.hasTable || hasTableBeside(file));
+}
+
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band) {
+    if (!hasValueTable(*file, band)) return std::nullopt;
+    if (hasTableBeside(*file)) {
+        const Table table = openDbf(besideOf(*file), [file, band](const Table* changed) {
+            tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
+        });
+        if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
+    }
+    if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
+    return newValueTable(file, band, withoutUnusedEnd(file->table(band)));
+}
+
+Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns) {
+    Table table = tableOf(splitPath(file->path()).name + ".vat", columns);
+    table.database().keepBy([file, band, name = table.name()](const Database& base, const std::set<int64_t>&) {
+        file->setTable(band, base.has(name) ? columnsOf(base.table(name)) : AttributeTable());
+    });
+    return table;
+}
+
+void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
+    const AttributeTable columns = columnsOf(table);
+    if (!hasPlaceBeside(file)) return file.setTable(band, columns);
+    writeDbf(besideOf(file), table);
+    tellFile(file, band, columns);
+}
+
+void dropValueTable(RasterSource& file, int32_t band) {
+    if (file.info()->bands.size() == 1) removeDbf(besideOf(file));
+    if (infoOf(*file.info(), band).hasTable) file.setTable(band, {});
+}
+
+}  // namespace vexa

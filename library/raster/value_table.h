@@ -1,0 +1,26 @@
+// The attribute table of a band of whole numbers: a row for each value, with how often it occurs ("Value", "Count") and
+// whatever else is said of it.
+//
+// Tables are looked for in two places: beside the raster, as the dBASE table "a.tif.vat.dbf", and in what the file
+// itself keeps, where GDAL looks. The one beside it comes first. What is changed in a table that was opened here is
+// kept where it was found, and always told to the file.
+#pragma once
+
+#include "platform/raster_store/raster_source.h"
+#include "platform/tables/table.h"
+
+namespace vexa {
+
+bool hasValueTable(const RasterSource& file, int32_t band);
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band);
+// In memory until somebody changes it.
+Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns);
+
+// In both places.
+void writeValueTable(RasterSource& file, int32_t band, const Table& table);
+void dropValueTable(RasterSource& file, int32_t band);
+
+AttributeTable columnsOf(const Table& table);
+const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view name);  // whatever its letter case
+
+}  // namespace vexa
