@@ -1,3 +1,4 @@
+#include <vexa/dataset_edit.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -123,6 +124,33 @@ TEST_F(BandTable, IsThatBesideTheRaster) {
 
     writeDbf(path("a.tif.vat.dbf"), Database::inMemory().createTable("rows", schema("Code")));
     EXPECT_EQ(fieldIndex(tableOf(band).get(), "Code"), -1) << "a table that doesn't speak of values";
+}
+
+TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S16);
+    const auto edit = dataset.query<IRasterDatasetEdit2>();
+    const Ref<IRasterBand> band = bandOf(dataset);
+    ASSERT_EQ(edit->BuildAttributeTable(), S_OK);
+    EXPECT_EQ(readDbf(path("a.tif.vat.dbf")).count(), static_cast<int64_t>(column(tableOf(band), "Count").size()));
+    EXPECT_EQ(column(tableOf(band), "Count")[302], "1");
+
+    const Ref<ITable> own = tableOf(band);
+    nameValues(own, "class ");
+    ASSERT_EQ(edit->AlterAttributeTable(own.get()), S_OK) << "made of itself it keeps its rows";
+    EXPECT_EQ(column(tableOf(band), "Class")[302], "class 302");
+    EXPECT_EQ(toldByGdal("a.tif", 1), "class 2");
+    const Table other = Database::inMemory().createTable("other", {.fields = {{.name = "Name"}}});
+    EXPECT_EQ(edit->AlterAttributeTable(newTable(other).get()), E_INVALIDARG);
+    EXPECT_TRUE(hasTable(band));
+    ASSERT_EQ(edit->DeleteAttributeTable(), S_OK);
+    EXPECT_FALSE(hasTable(band));
+    EXPECT_EQ(edit->DeleteAttributeTable(), S_OK);
+
+    VARIANT_BOOL can = VARIANT_FALSE;
+    const auto several = make("b.tif", 3, PT_U8).query<IRasterDatasetEdit2>();
+    EXPECT_EQ(several->CanHaveAttributeTable(&can), static_cast<HRESULT>(0x80048012u));
+    EXPECT_EQ(several->AlterAttributeTable(own.get()), static_cast<HRESULT>(0x80048012u));
+    EXPECT_EQ(make("c.tif").query<IRasterDatasetEdit2>()->BuildAttributeTable(), static_cast<HRESULT>(0x80048011u));
 }
 
 TEST_F(BandTable, IsForWholeNumbers) {

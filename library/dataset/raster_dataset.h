@@ -3,6 +3,7 @@
 // renamed, deleted or reopened.
 #pragma once
 
+#include <vexa/dataset_edit.h>
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
@@ -22,7 +23,7 @@ class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
                     INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
-                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IKestrowRasterDataset,
+                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2, IKestrowRasterDataset,
                     ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
@@ -141,6 +142,20 @@ public:
     HRESULT get_MinLevel(int32_t* level) override { return give(level, 1); }
     HRESULT get_Levels(IUnknown** levels) override { return give(levels, Ref<IUnknown>()); }
     HRESULT PutUniqueValues(int32_t band, IUnknown* values) override;
+
+    // IRasterDatasetEdit2
+    HRESULT Mosaic(IRaster*, int32_t) override { return E_NOTIMPL; }
+    HRESULT Reserved1() override { return E_NOTIMPL; }
+    HRESULT Reserved2() override { return E_NOTIMPL; }
+    HRESULT ComputeStatistics(int32_t pyramidLevel) override;
+    HRESULT Reserved3() override { return E_NOTIMPL; }
+    HRESULT AlterColormap(IRasterColormap* colormap) override;
+    HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
+    HRESULT Reserved4() override { return E_NOTIMPL; }
+    HRESULT AlterAttributeTable(ITable* table) override;
+    HRESULT DeleteAttributeTable() override;
+    HRESULT CanHaveAttributeTable(VARIANT_BOOL* can) override;
+    HRESULT BuildAttributeTable() override;
 
     HRESULT get_StatTime(int32_t which, int32_t* time) override;
     HRESULT get_StatTime64(int32_t which, int64_t* time) override;

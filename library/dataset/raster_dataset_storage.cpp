@@ -7,6 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/world_file.h"
+#include "raster/value_table.h"
 
 #include <vexa/statistics.h>
 
@@ -97,7 +98,8 @@ HRESULT RasterDataset::PutUniqueValues(int32_t band, IUnknown* values) {
         if (!found) fail(E_INVALIDARG, "These are no unique values.");
         Variant all, counts;
         check(found->GetValuesAndCounts(all.out(), counts.out()));
-        file()->setTable(band + 1, {{"Value", all.list<int64_t>()}, {"Count", counts.list<int64_t>()}});
+        const AttributeTable columns{{"Value", all.list<int64_t>()}, {"Count", counts.list<int64_t>()}};
+        writeValueTable(*file(), band + 1, newValueTable(file(), band + 1, columns));
     });
 }
 

@@ -3,53 +3,14 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
-#include "platform/core/messages.h"
-#include "platform/core/progress.h"
-#include "platform/core/settings.h"
-#include "platform/raster_core/owned_plane.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
 #include "raster/value_table.h"
-#include "statistics/pixel_counts.h"
+#include "statistics/unique_values.h"
 
 #include <algorithm>
 
 namespace vexa {
-namespace {
-
-AttributeTable countValues(const SourceBands& band) {
-    constexpr int32_t tileWidth = 4096, tileHeight = 256;
-    const auto most = static_cast<size_t>(std::max(0, GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536)));
-    const std::shared_ptr<const SourceShape> shape = band.source->shape();
-    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
-    RasterStatusHelper status;
-    status.FireStart(int64_t{shape->grid.columns} * shape->grid.rows, messageText(642));
-    ValueCounts found;
-    PixelCounts pixels(found, 0, most);
-    forEachTile(shape->grid.columns, shape->grid.rows, tileWidth, tileHeight,
-                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                    if (pixels.isFull()) return;
-                    const OwnedPlane tile(width, height, type);
-                    band.read({static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                               static_cast<double>(height)},
-                              {&tile.plane(), 1});
-                    pixels.add(tile.plane());
-                    status.FireSteps(int64_t{width} * height);
-                });
-    pixels.finish();
-    if (found.size() > most) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
-
-    std::vector<std::pair<int64_t, int64_t>> rows;
-    for (const ValueCounts::Entry& entry : found.entries())
-        rows.emplace_back(static_cast<int64_t>(entry.value.as<double>()), static_cast<int64_t>(entry.count));
-    std::ranges::sort(rows);
-    std::vector<int64_t> values, counts;
-    for (const auto& [value, count] : rows) values.push_back(value), counts.push_back(count);
-    return {{"Value", std::move(values)}, {"Count", std::move(counts)}};
-}
-
-}  // namespace
-
 AttributeTable RasterBand::countedValues() {
     const SourceBands pixels = this->pixels();
     const uint64_t revision = pixels.source->revision();

@@ -6,6 +6,7 @@
 // kept where it was found, and always told to the file.
 #pragma once
 
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/tables/table.h"
 
@@ -15,6 +16,9 @@ bool hasValueTable(const RasterSource& file, int32_t band);
 std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band);
 // In memory until somebody changes it.
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns);
+
+// The values that occur, in rising order, with their counts. Raises E_TOO_MANY_VALUES beyond a limit.
+AttributeTable countValues(const SourceBands& band);
 
 // In both places.
 void writeValueTable(RasterSource& file, int32_t band, const Table& table);

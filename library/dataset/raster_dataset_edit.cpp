@@ -1,0 +1,80 @@
+// Changes of what a dataset keeps with its pixels: statistics, colours and its attribute table.
+#include "dataset/raster_dataset.h"
+#include "platform/core/messages.h"
+#include "platform/tables/objects.h"
+#include "raster/value_table.h"
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT noValueList = static_cast<HRESULT>(0x80048011u), noAttributeTable = static_cast<HRESULT>(0x80048012u);
+
+// The file of a raster that has one band of whole numbers; raises `otherwise` for others.
+std::shared_ptr<RasterSource> withValues(std::shared_ptr<RasterSource> file, HRESULT otherwise) {
+    const auto info = file->info();
+    if (info->bands.size() != 1 || !isInteger(info->type())) fail(otherwise, errorMessage(otherwise));
+    return file;
+}
+
+}  // namespace
+
+HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
+    return guarded([&] {
+        int32_t count = 0;
+        check(get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            check(Item(i, band.out()));
+            check(band.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
+        }
+    });
+}
+
+HRESULT RasterDataset::AlterColormap(IRasterColormap* colormap) {
+    return guarded([&] {
+        int32_t count = 0;
+        Ref<IRasterBand> band;
+        check(get_Count(&count));
+        if (count != 1) return S_FALSE;
+        check(Item(0, band.out()));
+        return band.query<IRasterBandColormap>()->AlterColormap(colormap);
+    });
+}
+
+// The rows are copied before anything is written: they may come from the very table that goes.
+HRESULT RasterDataset::AlterAttributeTable(ITable* source) {
+    if (!source) return E_INVALIDARG;
+    return guarded([&] {
+        const std::shared_ptr<RasterSource> file = withValues(this->file(), noAttributeTable);
+        Ref<IFields> fields;
+        Ref<ICursor> rows;
+        check(source->get_Fields(fields.out()));
+        check(source->Search(nullptr, rows.out()));
+        const Table copy = Database::inMemory().createTable("Values", schemaOf(fields.get()));
+        if (copy.schema().find("Value") < 0)
+            fail(E_INVALIDARG, "An attribute table of a raster has a field \"Value\".");
+        CopyRows(rows.get(), nullptr, newTable(copy).get());
+        writeValueTable(*file, 1, copy);
+    });
+}
+HRESULT RasterDataset::DeleteAttributeTable() {
+    return guarded([&] {
+        const std::shared_ptr<RasterSource> file = this->file();
+        if (file->info()->bands.size() == 1) dropValueTable(*file, 1);
+    });
+}
+HRESULT RasterDataset::CanHaveAttributeTable(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    return guarded([&] {
+        if (file()->info()->bands.size() != 1) fail(noAttributeTable, errorMessage(noAttributeTable));
+        return give(can, true);
+    });
+}
+HRESULT RasterDataset::BuildAttributeTable() {
+    return guarded([&] {
+        const std::shared_ptr<RasterSource> file = withValues(this->file(), noValueList);
+        writeValueTable(*file, 1, newValueTable(file, 1, countValues(pixelsOf(bandAt(0).get()))));
+    });
+}
+
+}  // namespace vexa
