@@ -33,6 +33,7 @@ void copyRaster(const Arguments&);
 void computeStatistics(const Arguments&);
 void runBatch(const Arguments&);
 void runOperation(const Arguments&);
+void fillMosaic(const Arguments&);
 
 class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;

@@ -24,6 +24,8 @@ const host::Command commands[] = {
      "  resampling=METHOD             nearest, bilinear, cubic or majority\n"},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
+    {"mosaic", "CATALOG.qmd IMAGE...", "add images to a mosaic dataset, which is made when there is none",
+     &host::fillMosaic},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"run", "OPERATION KEY=VALUE ...",
      "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif (classes lists them)",

@@ -254,25 +254,6 @@ TEST(TableObjects, WriteOnlyWhatWasPutIn) {
     std::filesystem::remove_all(folder);
 }
 
-// As the library that knows rasters makes them.
-class RasterValueForTests final : public Object<RasterValueForTests, IKeptInRow> {
-public:
-    static constexpr Guid clsid = rasterValueClass;
-    static constexpr auto className = "RasterValueForTests";
-    void read(const Ref<IRow>& row, int32_t field, const Blob& bytes) override {
-        int64_t id = 0;
-        check(row->get_OID(&id));
-        bytes_ = bytes;
-        bytes_.push_back(static_cast<uint8_t>(id));
-        bytes_.push_back(static_cast<uint8_t>(field));
-    }
-    Blob bytes() override { return bytes_; }
-
-private:
-    Blob bytes_;
-};
-REGISTER_CLASS(RasterValueForTests);
-
 TEST(TableObjects, HoldRastersAliasesAndDefaults) {
     char pattern[] = "/tmp/vexa-tables-XXXXXX";
     const std::string folder = mkdtemp(pattern), path = folder + "/catalog.gpkg";
@@ -314,10 +295,10 @@ TEST(TableObjects, HoldRastersAliasesAndDefaults) {
     EXPECT_EQ(valueAt(row.get(), 3), Variant("it's here"));
     EXPECT_EQ(valueAt(row.get(), 4), Variant(0));
     const Variant raster = valueAt(row.get(), 2);
-    EXPECT_EQ(raster.object<IKeptInRow>()->bytes(), (Blob{7, 1, 2})) << "it knows where it came from";
+    EXPECT_EQ(raster.object<IKeptInRow>()->bytes(), (Blob{7}));
     row->put_Value(2, raster.get());
     ASSERT_EQ(row->Store(), S_OK);
-    EXPECT_EQ(Database::open(path).table("CCA").get(1)->values[1], Value(Blob{7, 1, 2}));
+    EXPECT_EQ(Database::open(path).table("CCA").get(1)->values[1], Value(Blob{7}));
 
     for (const auto& [where, kind] :
          {std::pair(path, classes::PackageWorkspaceFactory), std::pair(folder, classes::ShapefileWorkspaceFactory)}) {

@@ -1,5 +1,5 @@
 // What stands in a raster field: bytes in the table, and for hosts an object that reads and writes them. Its class belongs
-// to whoever knows rasters; as long as no loaded library has it, hosts see the bytes.
+// to whoever knows rasters (platform/mosaic); tables only pass the bytes.
 #pragma once
 
 #include <vexa/ref.h>
@@ -8,8 +8,6 @@
 #include "platform/tables/value.h"
 
 namespace vexa {
-
-inline constexpr Guid rasterValueClass{"93D0B191-6BF1-418F-AB89-6F290278C245"};
 
 struct IKeptInRow : IUnknown {
     static constexpr Guid iid{"2B8E3C57-7E0A-4D52-9C1F-64A0D3B58E19"};

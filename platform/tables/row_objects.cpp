@@ -17,7 +17,10 @@ RowObject::RowObject(std::shared_ptr<const RowHome> home) : home_(std::move(home
 }
 
 void* RowObject::answer(const Guid& id) {
-    return id == IFeature::iid && table().schema().shape == ShapeKind::none ? nullptr : Object::answer(id);
+    const TableSchema& schema = table().schema();
+    if (id == IFeature::iid && schema.shape == ShapeKind::none) return nullptr;
+    if (id == IRasterCatalogItem::iid && schema.findRaster() < 0) return nullptr;
+    return Object::answer(id);
 }
 
 size_t RowObject::placeOf(int32_t field) const {
@@ -42,8 +45,8 @@ HRESULT RowObject::get_Value(int32_t field, VARIANT* value) {
             const FieldType type = table().schema().fields[place].type;
             const auto* bytes = std::get_if<Blob>(&row_.values[place]);
             Ref<IKeptInRow> raster;
-            if (type == FieldType::raster && bytes && loadedClass(rasterValueClass)) {
-                raster = create<IKeptInRow>(rasterValueClass);
+            if (type == FieldType::raster && bytes) {
+                raster = create<IKeptInRow>(classes::RasterValue);
                 raster->read(Ref<IRow>(this), field, *bytes);
             }
             *value = (raster ? Variant(raster) : variantOf(row_.values[place], type)).detach();
@@ -85,6 +88,17 @@ HRESULT RowObject::putref_Shape(IGeometry* geometry) {
             fail(E_INVALIDARG, "The table " + table().name() + " holds shapes of another kind.");
         row_.shape = std::move(given);
         put_.back() = true;
+    });
+}
+
+HRESULT RowObject::get_RasterDataset(IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    return guarded([&] {
+        Variant value;
+        check(get_Value(rasterFieldIndex(table().schema()), value.out()));
+        const auto raster = value.object<IRasterValue>();
+        return raster ? raster->get_RasterDataset(dataset) : S_FALSE;
     });
 }
 

@@ -1,6 +1,8 @@
 // Rows and cursors as hosts hold them.
 #pragma once
 
+#include <vexa/mosaic.h>
+
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/tables/objects.h"
@@ -17,7 +19,7 @@ struct RowHome {
     Ref<ISpatialReference> reference, output;  // of the table; in which shapes are given, if another
 };
 
-class RowObject final : public Object<RowObject, IFeature> {
+class RowObject final : public Object<RowObject, IFeature, IRasterCatalogItem> {
 public:
     static constexpr Guid clsid{"7A566981-C114-11D2-8A28-006097AFF44E"};
     static constexpr auto className = "Row";
@@ -32,6 +34,7 @@ public:
     HRESULT Delete() override;
     HRESULT get_Shape(IGeometry** shape) override;
     HRESULT putref_Shape(IGeometry* shape) override;
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override;
 
     bool fill(Cursor& cursor);  // with the next row; false at the end
     int64_t insertInto(Table& table) const;
@@ -53,6 +56,12 @@ private:
     std::vector<char> put_;  // for each field, and the shape at the end, whether it was put in
     bool isStored_ = false;
 };
+
+// As hosts count: behind the id and the shape. -1 when there is none.
+inline int32_t rasterFieldIndex(const TableSchema& schema) {
+    const int place = schema.findRaster();
+    return place < 0 ? -1 : place + 1 + (schema.shape != ShapeKind::none);
+}
 
 Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool changes);
 

@@ -129,6 +129,11 @@ int TableSchema::find(std::string_view name) const {
     return -1;
 }
 
+int TableSchema::findRaster() const {
+    const auto found = std::ranges::find(fields, FieldType::raster, &Field::type);
+    return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
+}
+
 struct Table::Sql {
     std::string index, insert, thisRow;
 };

@@ -66,6 +66,7 @@ struct TableSchema {
     bool numbered = false;
 
     int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
+    int findRaster() const;                 // the first field of rasters; -1
 };
 
 struct Row {

@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IGeoDataset> {
+class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IGeoDataset, IRasterCatalog> {
 public:
     static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
     static constexpr auto className = "Table";
@@ -126,6 +126,20 @@ public:
         return guarded([&] { return give(extent, newEnvelope(table().extent(), home_->reference.get())); });
     }
 
+    HRESULT get_RasterFieldName(BSTR* name) override {
+        return give(name, table().schema().fields[static_cast<size_t>(table().schema().findRaster())].name);
+    }
+    HRESULT get_RasterFieldIndex(int32_t* index) override { return give(index, rasterFieldIndex(table().schema())); }
+    HRESULT GetRasterDataset(int64_t id, IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            Ref<IRow> row;
+            check(GetRow(id, row.out()));
+            return row.query<IRasterCatalogItem>()->get_RasterDataset(dataset);
+        });
+    }
+
     HRESULT get_Name(BSTR* name) override { return give(name, table().name()); }
     HRESULT get_FullName(IName** name) override {
         return guarded([&] { return give(name, newTableName(this)); });
@@ -171,7 +185,9 @@ public:
 
 protected:
     void* answer(const Guid& id) override {
-        return (id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes() ? nullptr : Object::answer(id);
+        if ((id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes()) return nullptr;
+        if (id == IRasterCatalog::iid && table().schema().findRaster() < 0) return nullptr;
+        return Object::answer(id);
     }
 
 private:

@@ -1,0 +1,83 @@
+// Makes catalogs of images and adds to them.
+#include "host/bar.h"
+#include "host/interrupt.h"
+
+#include <vexa/mosaic.h>
+
+#include <cstdio>
+#include <filesystem>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+
+std::vector<std::string> textsOf(IStringArray* array) {
+    int32_t count = 0;
+    check(array->get_Count(&count), "reading the answer");
+    std::vector<std::string> texts;
+    for (int32_t i = 0; i < count; ++i) {
+        Bstr text;
+        check(array->get_Element(i, text.out()), "reading the answer");
+        texts.push_back(text.str());
+    }
+    return texts;
+}
+
+// A new catalog gets the reference of the first image that has one.
+Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
+    Ref<ISpatialReference> reference;
+    size_t unreadable = 0;
+    for (const std::string& image : images) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        if (failed(dataset->OpenFromFile(Bstr(image)))) {
+            ++unreadable;
+            continue;
+        }
+        Bstr text;
+        check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
+        if (reference) check(reference->ExportToText(text.out()), "reading a reference");
+        if (!text.str().empty()) return reference;
+    }
+    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
+    return nullptr;
+}
+
+}  // namespace
+
+void fillMosaic(const Arguments& arguments) {
+    if (arguments.words.size() < 2) throw Usage("a catalog and images are needed");
+    const std::string& path = arguments.words[0];
+    const std::vector<std::string> images(arguments.words.begin() + 1, arguments.words.end());
+
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    const auto edit = mosaic.query<IMosaicDatasetEdit>();
+    if (std::filesystem::exists(path)) check(mosaic->Open(Bstr(path)), "opening " + path);
+    else check(edit->Create(Bstr(path), referenceFor(images).get()), "making " + path);
+
+    const auto names = create<IStringArray>(classes::StringArray);
+    for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
+    Ref<IStringArray> refused, reasons;
+    {
+        const Bar bar;
+        Interrupt interrupt;
+        check(edit->AddItems(names.get(), &interrupt, refused.out(), reasons.out()), "adding the images");
+    }
+    const std::vector<std::string> which = textsOf(refused.get()), why = textsOf(reasons.get());
+    const size_t added = images.size() - which.size();
+    if (arguments.json) {
+        std::printf("{\"added\": %zu, \"refused\": [", added);
+        for (size_t i = 0; i < which.size(); ++i)
+            std::printf("%s{\"image\": %s, \"reason\": %s}", i > 0 ? ", " : "", host::quoted(which[i]).c_str(),
+                        host::quoted(why[i]).c_str());
+        std::printf("]}\n");
+    } else {
+        for (size_t i = 0; i < which.size(); ++i) std::fprintf(stderr, "%s: %s\n", which[i].c_str(), why[i].c_str());
+        std::printf("%zu added\n", added);
+    }
+    if (!which.empty())
+        throw std::runtime_error(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
+                                 " images can't be added");
+}
+
+}  // namespace host
