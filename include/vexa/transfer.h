@@ -5,6 +5,7 @@
 //     check(transfer->put_NumThreads(8));
 //     check(transfer->Transfer(inputs, Bstr("s3://bucket/images"), Bstr("*.tif;*.tfw"), trackCancel));
 //
+// Paths may also be the names that a site has for places in its stores ("/cloudStores/images/a.tif"; see stores.h).
 // A file is there whole or not at all. Those that can't be copied stop none of the others; the transfer then answers
 // E_COPY_FAILED, and the error info tells of them.
 #pragma once

@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "store/folder_walk.h"
+#include "store/store_place.h"
 
 namespace vexa {
 namespace {
@@ -79,7 +80,11 @@ private:
 
     void fillBatch() {
         for (; !isFull() && !sources_.empty(); sources_.pop_front()) {
-            const auto& [path, output] = sources_.front();
+            const auto& [name, output] = sources_.front();
+            std::string path = name;
+            try {
+                path = placeOf(name);
+            } catch (const Failure&) {}  // as for any source that isn't there
             const std::optional<files::Facts> facts = files::facts(path);
             TransferItem item = itemOf(path, facts && facts->isFolder);
             item.output = output;

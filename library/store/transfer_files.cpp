@@ -14,6 +14,7 @@
 #include "platform/core/path.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
+#include "store/store_place.h"
 #include "store/store_registry.h"
 #include "store/transfer_result.h"
 
@@ -95,8 +96,9 @@ private:
         }
         for (const std::string& path : connections) readConnection(path);
         const auto folders = create<IVariantArray>(classes::VariantArray);
-        for (const std::string& output : outputs) {
-            if (output.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+        for (const std::string& name : outputs) {
+            if (name.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            const std::string output = placeOf(name);
             makeOutput(output);
             check(folders->Add(Variant(output)));
         }

@@ -4,6 +4,7 @@
 
 #include "command/new_command.h"
 #include "platform/core/file.h"
+#include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/test_folder.h"
@@ -11,6 +12,7 @@
 #include "store/transfer_result.h"
 
 #include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
 
 #include <algorithm>
 #include <cpl_vsi.h>
@@ -132,6 +134,14 @@ TEST_F(Transfers, TellsWhatWasNotCopied) {
     check(transfer->put_Overwrite(VARIANT_TRUE));
     EXPECT_EQ(run({path("in/a")}, path("in")), "80048005 " + path("in/a") + " can't be copied to itself.");
     EXPECT_EQ(readFile(path("in/a")), "new");
+
+    // The names that a site has for its stores are no local folders.
+    EXPECT_EQ(run({path("in/a")}, "/cloudStores/unknown/a").substr(0, 8), toHex(E_INVALIDARG));
+    check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
+              ->RegisterInfo(Bstr("/fileShares/in"), nullptr, storeFileShare,
+                             newJsonObject({{"path", path("in")}}).get()));
+    EXPECT_EQ(run({"/fileShares/in/b"}, "/fileShares/in/site"), "done");
+    EXPECT_EQ(readFile(path("in/site/b")), "b");
 
     cancel = create<ITrackCancel>(classes::TrackCancel);
     check(cancel->Cancel());

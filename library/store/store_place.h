@@ -1,0 +1,11 @@
+// Where a site's name for a place in a store ("/cloudStores/images/a.tif") really leads, for the calling thread; any other
+// path is given back. Raises E_INVALIDARG for a store that nobody registered: its name would pass for a local folder.
+#pragma once
+
+#include <string>
+
+namespace vexa {
+
+std::string placeOf(const std::string& path);
+
+}  // namespace vexa
