@@ -153,6 +153,18 @@ TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     EXPECT_EQ(make("c.tif").query<IRasterDatasetEdit2>()->BuildAttributeTable(), static_cast<HRESULT>(0x80048011u));
 }
 
+TEST_F(BandTable, GoesWithARasterThatIsSaved) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S16);
+    nameValues(tableOf(bandOf(dataset)), "class ");
+    const Ref<IRaster> raster = full(dataset);
+    check(raster.query<IRasterProps>()->put_Width(columns / 2));
+    Ref<IDataset> saved;
+    check(raster.query<ISaveAs>()->SaveAs(Bstr("half.img"), place.get(), Bstr("IMAGINE Image"), saved.out()));
+    EXPECT_EQ(column(tableOf(bandOf(saved.query<IRasterDataset>())), "Class")[300], "class 300");
+    check(raster.query<IRasterProps>()->put_PixelType(PT_F32));
+    check(raster.query<ISaveAs>()->SaveAs(Bstr("real.tif"), place.get(), Bstr("TIFF"), saved.out()));
+}
+
 TEST_F(BandTable, IsForWholeNumbers) {
     Ref<ITable> table;
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_F32));

@@ -322,6 +322,17 @@ HRESULT BasicRaster::get_Colormap(IRasterColormap** colormap) {
     return colormap_ || bands_.size() != 1 ? S_OK : guarded([&] { check(bands_[0]->get_Colormap(colormap)); });
 }
 
+HRESULT BasicRaster::get_AttributeTable(ITable** table) {
+    if (!table) return E_POINTER;
+    give(table, table_);
+    if (table_ || bands_.size() != 1) return S_OK;
+    return guarded([&] {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(bands_[0]->HasTable(&has));
+        if (has) check(bands_[0]->get_AttributeTable(table));
+    });
+}
+
 void BasicRaster::takeFrom(IUnknown& source) {
     const auto bands = queryAs<IRasterBandCollection>(&source);
     const auto raster = queryAs<IRaster>(&source);

@@ -59,7 +59,7 @@ public:
     HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
         return give(transformations, geoTransformations_);
     }
-    HRESULT get_AttributeTable(ITable** table) override { return give(table, table_); }
+    HRESULT get_AttributeTable(ITable** table) override;  // that its only band keeps, unless it was given one
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
     HRESULT get_Colormap(IRasterColormap** colormap) override;  // of its only band, unless it was given one
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return colormap_ = Ref(colormap), S_OK; }
@@ -155,6 +155,7 @@ public:
     }
 
 protected:
+    const Ref<ITable>& givenTable() const { return table_; }  // null while it is that of the band
     // Completes the object before it acts; a failure stops the operation.
     virtual HRESULT evaluate() { return S_OK; }
     template<class Body> HRESULT evaluated(Body&& body) {

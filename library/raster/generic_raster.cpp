@@ -182,8 +182,7 @@ private:
     void collectState() {
         state.names = currentNames();
         check(get_PixelFilter(state.filter.out()));
-        Ref<ITable> table;
-        check(get_AttributeTable(table.out()));
+        const Ref<ITable>& table = givenTable();  // that of a band comes back with the band
         state.table = table ? nullptr : missingTable_;
         if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
     }

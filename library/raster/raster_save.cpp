@@ -8,10 +8,13 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/tables/objects.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
+
+#include <vexa/dataset_edit.h>
 
 #include <cmath>
 
@@ -154,6 +157,12 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             check(placed->get_GeodataXform(xform.out()));
             if (!xform) check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xformOf(0).get()));
         }
+        // What filters make of the pixels are other values than those of the band's own table.
+        Ref<ITable> table = table_;
+        if (!filter_) check(get_AttributeTable(table.out()));
+        if (const auto edit = saved.query<IRasterDatasetEdit2>();
+            edit && table && bands_.size() == 1 && isInteger(type_) && fieldIndex(table.get(), "Value") >= 0)
+            check(edit->AlterAttributeTable(table.get()));
         return give(dataset, saved);
     });
 }
