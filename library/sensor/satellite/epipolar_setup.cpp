@@ -113,11 +113,14 @@ Camera cameraOf(const StereoImage& image) {
     for (size_t i = 1; i < 3; ++i) camera.pixel += std::hypot(film[i].x - film[0].x, film[i].y - film[0].y) / 2;
     if (!(camera.pixel > 0 && camera.focalLength > 0)) fail(E_INVALIDARG, "A camera has no focal length or no pixels.");
 
-    // Other steps may stand around the camera.
+    // Other steps may stand around the camera, and lead to another map.
     camera.extent = image.extent;
-    if (!sameObject(camera.frame.get(), image.xform.get()))
-        camera.extent =
-            boxThrough(*camera.frame, TransformReverse, boxThrough(*image.xform, TransformForward, image.extent));
+    if (!sameObject(camera.frame.get(), image.xform.get())) {
+        const Ref<IEnvelope> ground = newEnvelope(boxThrough(*image.xform, TransformForward, image.extent),
+                                                  referenceBehind(*image.xform, TransformForward).get());
+        const Box2 own = boxIn(ground.get(), referenceBehind(*camera.frame, TransformForward).get());
+        camera.extent = boxThrough(*camera.frame, TransformReverse, own);
+    }
     return camera;
 }
 

@@ -1,5 +1,6 @@
 // Places on the ground lie in the same row of both images, and the higher they are, the farther apart.
 #include <vexa/camera.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/variant.h"
 #include "platform/core/persisted_check.h"
@@ -95,10 +96,10 @@ void expectRowsMatch(const Pair& pair, double reach, double relief, double cells
 TEST(EpipolarXform, bringsTheRowsOfSatelliteImagesTogether) {
     const Image ahead = scene(37.3, 10, 20), back = scene(42.7, 10.02, -20);
     const Pair pair = pairOf(ahead, back);
-    expectRowsMatch(pair, 8000, 500, 0.5);
-    expectRowsMatch(pairOf(back, ahead), 8000, 500, 0.5);
+    expectRowsMatch(pair, 8000, 500, 0.02);
+    expectRowsMatch(pairOf(back, ahead), 8000, 500, 0.02);
     const auto map = newReference(SpatialReference::fromCode(32633, SpatialReference::ellipsoidalHeights));
-    expectRowsMatch(pairOf(ahead, back, map.get()), 8000, 500, 0.5);
+    expectRowsMatch(pairOf(ahead, back, map.get()), 8000, 500, 0.02);
     checkPersisted(pair.second);
 }
 
@@ -108,6 +109,15 @@ TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
     const Pair pair = pairOf(left, right);
     expectRowsMatch(pair, 150, 80, 1e-6);
     expectRowsMatch(pairOf(right, left), 150, 80, 1e-6);
+
+    // One whose picture is shown in the next zone is still the same camera.
+    const auto chain = create<ICompositeXform>(classes::CompositeXform);
+    const auto nextZone = create<ICoordinateXform>(classes::CoordinateXform);
+    check(nextZone->putref_InputSpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
+    check(nextZone->putref_SpatialReference(newReference(SpatialReference::fromCode(32632)).get()));
+    check(chain->Add(left.xform.get()));
+    check(chain->Add(nextZone.get()));
+    expectRowsMatch(pairOf({chain, left.extent}, right), 100, 80, 1e-6);
 
     // A camera is what its matrix says.
     VARIANT_BOOL ready = VARIANT_FALSE;
