@@ -6,6 +6,7 @@
 #include "dataset/ramp_folder.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "xform/through.h"
 
 #include <gdal_priv.h>
 #include <gdal_utils.h>
@@ -42,6 +43,30 @@ protected:
         reference.importFromEPSG(32633);
         reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
         return reference;
+    }
+
+    // Polynomials whose image rises and falls with the ground, as names and values.
+    static std::vector<std::pair<std::string, std::string>> suppliersModel() {
+        Coord middle{501500, 5499000};
+        Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
+        std::vector<std::pair<std::string, std::string>> model{{"LINE_OFF", "100"},
+                                                               {"SAMP_OFF", "150"},
+                                                               {"HEIGHT_OFF", "300"},
+                                                               {"LINE_SCALE", "100"},
+                                                               {"SAMP_SCALE", "150"},
+                                                               {"LAT_SCALE", "0.009"},
+                                                               {"LONG_SCALE", "0.021"},
+                                                               {"HEIGHT_SCALE", "500"},
+                                                               {"LAT_OFF", numberText(middle.y)},
+                                                               {"LONG_OFF", numberText(middle.x)}};
+        const double lists[][6]{{0, 0, -1, 0.05, 0.02}, {1, 0, 0, 0.01}, {0, 1, 0.1, 0.1, 0, 0.01}, {1, 0, 0, 0.01}};
+        const char* const names[]{"LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"};
+        for (int list = 0; list < 4; ++list) {
+            std::string numbers;
+            for (int i = 0; i < 20; ++i) numbers += numberText(i < 6 ? lists[list][i] : 0) + " ";
+            model.emplace_back(names[list], numbers);
+        }
+        return model;
     }
 
     // The same grid through GDAL, exactly.
@@ -204,26 +229,7 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
 // The model that a supplier gives counts more than where somebody laid the image without the ground's heights. It stands in a
 // text beside the file, or in the file's own tags.
 TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
-    Coord middle{501500, 5499000};
-    Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
-    std::vector<std::pair<std::string, std::string>> model{{"LINE_OFF", "100"},
-                                                           {"SAMP_OFF", "150"},
-                                                           {"HEIGHT_OFF", "300"},
-                                                           {"LINE_SCALE", "100"},
-                                                           {"SAMP_SCALE", "150"},
-                                                           {"LAT_SCALE", "0.009"},
-                                                           {"LONG_SCALE", "0.021"},
-                                                           {"HEIGHT_SCALE", "500"},
-                                                           {"LAT_OFF", numberText(middle.y)},
-                                                           {"LONG_OFF", numberText(middle.x)}};
-    const double lists[][6]{{0, 0, -1, 0.05, 0.02}, {1, 0, 0, 0.01}, {0, 1, 0.1, 0.1, 0, 0.01}, {1, 0, 0, 0.01}};
-    const char* const names[]{"LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"};
-    for (int list = 0; list < 4; ++list) {
-        std::string numbers;
-        for (int i = 0; i < 20; ++i) numbers += numberText(i < 6 ? lists[list][i] : 0) + " ";
-        model.emplace_back(names[list], numbers);
-    }
-
+    const auto model = suppliersModel();
     const std::string scene = image("scene.tif", [](GDALDataset& made) {
         double t[]{500000, 10, 0, 5500000, 0, -10};
         made.SetGeoTransform(t);
@@ -243,6 +249,60 @@ TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
         for (const auto& [name, value] : model) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
     });
     compare(full(open("tagged.tif")), tagged, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r");
+}
+
+TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
+    const std::string file = image("scene.tif", [&](GDALDataset& made) {
+        for (const auto& [name, value] : suppliersModel()) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
+    });
+    const Ref<IRaster> raster = full(open("scene.tif"));
+    const auto props = raster.query<IRasterProps>();
+    Ref<IEnvelope> extent;
+    check(props->get_Extent(extent.out()));
+    const Box2 box = boxOf(extent.get()), around = box.grown(box.width() / 4, box.height() / 4);
+
+    // Hills of 200 m, in degrees.
+    constexpr int side = 400;
+    GDALDataset* const hills = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("hills.tif").c_str(), side,
+                                                                                        side, 1, GDT_Float32, nullptr);
+    double t[]{around.xMin, around.width() / side, 0, around.yMax, 0, -around.height() / side};
+    hills->SetGeoTransform(t);
+    OGRSpatialReference degrees;
+    degrees.importFromEPSG(4326);
+    hills->SetSpatialRef(&degrees);
+    std::vector<float> heights;
+    for (int row = 0; row < side; ++row)
+        for (int column = 0; column < side; ++column)
+            heights.push_back(static_cast<float>(300 + 200 * std::sin(column / 40.0) * std::cos(row / 50.0)));
+    EXPECT_EQ(
+        hills->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, heights.data(), side, side, GDT_Float32, 0, 0),
+        CE_None);
+    GDALClose(hills);
+
+    Ref<IGeodataXform> xform;
+    check(raster.query<IRaster2>()->get_GeodataXform(xform.out()));
+    check(innerXform<ISensorXform>(xform.get())->putref_DEM(full(open("hills.tif")).get()));
+    check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
+    check(props->put_Extent(extent.get()));
+    check(raster->put_ResampleMethod(ResampleBilinear));
+    int32_t columns = 0, rows = 0;
+    check(props->get_Width(&columns));
+    check(props->get_Height(&rows));
+    const auto flat = warped(file, box, columns, rows, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r bilinear"),
+               theirs = warped(file, box, columns, rows,
+                               "-t_srs EPSG:4326 -rpc -to RPC_DEM=" + path("hills.tif") + " -r bilinear");
+    const Ref<IPixelBlock> block = read(raster, 0, 0, columns, rows);
+    const auto ours = planeOf(block.get(), 0).as<uint8_t>();
+    double off = 0, moved = 0, seen = 0;
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x) {
+            const size_t at = static_cast<size_t>(y) * static_cast<size_t>(columns) + static_cast<size_t>(x);
+            if (!ours.isValid(x, y) || !theirs[at + theirs.size() / 2] || !flat[at + flat.size() / 2]) continue;
+            off += std::abs(ours.at(x, y) - theirs[at]), moved += std::abs(flat[at] - theirs[at]), ++seen;
+        }
+    EXPECT_GT(seen, width * height / 2);
+    EXPECT_LT(off / seen, 0.3);
+    EXPECT_GT(moved / seen, 5);
 }
 
 TEST_F(PlacedReadTest, AStoredTransformComesBack) {
