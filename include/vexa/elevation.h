@@ -13,7 +13,7 @@ struct IElevation2 : IElevation {
     using Base = IElevation;
     static constexpr Guid iid{"E00887C1-4E46-447A-8984-FA4BF20F59B7"};
     virtual HRESULT get_Surface(IUnknown** surface) = 0;
-    virtual HRESULT putref_Surface(IUnknown* surface) = 0;  // anything that answers IElevation, a raster for one
+    virtual HRESULT putref_Surface(IUnknown* surface) = 0;  // anything that answers IElevation, a GenericRaster for one
     virtual HRESULT get_ConstantZ(double* z) = 0;
     virtual HRESULT put_ConstantZ(double z) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;

@@ -23,8 +23,10 @@ struct DemIdentity {
     std::string location;  // of its dataset
     Ref<IUnknown> raster;  // the object itself, where that is all there is
     int32_t reference = 0;
+    int64_t written = 0;  // when its file was changed last, where there is one
     bool operator==(const DemIdentity& other) const {
-        return location == other.location && raster.get() == other.raster.get() && reference == other.reference;
+        return location == other.location && raster.get() == other.raster.get() && reference == other.reference &&
+               written == other.written;
     }
 };
 

@@ -7,6 +7,8 @@
 #include <vexa/raster_dataset.h>
 #include <vexa/text.h>
 
+#include <filesystem>
+
 namespace vexa {
 namespace {
 
@@ -38,6 +40,9 @@ std::string locationOf(IRaster* raster) {
 DemIdentity identityOf(IRaster* dem) {
     DemIdentity identity{locationOf(dem), {}, 0};
     if (identity.location.empty()) identity.raster = queryAs<IUnknown>(dem);
+    std::error_code none;
+    const auto written = std::filesystem::last_write_time(identity.location, none);
+    if (!none) identity.written = written.time_since_epoch().count();
     const auto properties = queryAs<IRasterProps>(dem);
     Ref<ISpatialReference> reference;
     if (properties) check(properties->get_SpatialReference(reference.out()));
