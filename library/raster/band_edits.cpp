@@ -1,12 +1,12 @@
 // A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
 // brought into the file by a commit.
-#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_folder.h"
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
@@ -107,39 +107,30 @@ void copyWithEdits(const std::shared_ptr<const RasterSource>& file, int32_t band
     const std::vector<EditedArea> areas = edits->editedAreas();
     const EditedBand edited(file, band, edits);
     std::shared_ptr<RasterSource> target;
+    copyRasterFiles(file->path(), copy);
     try {
-        copyRasterFiles(file->path(), copy);
         target = RasterSource::open(copy);
         writeEdits(edited, band, areas, *target);
     } catch (const Failure& failure) {
-        if (failure.code() == STG_E_MEDIUMFULL || !fileExists(copy)) throw;
+        if (failure.code() == STG_E_MEDIUMFULL) throw;
         target.reset();
         removeRasterFiles(copy);
-        const std::string plain = withExtension(copy, "") + "_plain.tif";
-        const auto removePlain = [&] { guarded([&] { removeRasterFiles(plain); }); };
-        try {
-            const auto between = saveRaster(*file, plain, formatNamed("TIFF"));
-            writeEdits(edited, band, areas, *between);
-            target = saveRaster(*between, copy, formatNamed(file->info()->format));
-        } catch (...) {
-            removePlain();
-            throw;
-        }
-        removePlain();
+        ScratchFileHelper scratch;
+        const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited.tif"), formatNamed("TIFF"));
+        writeEdits(edited, band, areas, *plain);
+        target = saveRaster(*plain, copy, formatNamed(file->info()->format));
     }
     if (pyramids) target->buildPyramids(*pyramids);
 }
 
 }  // namespace
 
-// Into a copy that takes the dataset's place when it is whole. The journal is emptied last: whatever fails before that,
-// the edits are still there.
+// Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the
+// edits are still there.
 void RasterBand::commitEdits() {
     const auto edits = this->edits();
     edits->endAll();
     if (!edits->hasEdits()) return;
-    const auto storage = dataset<IRasterStorage>();
-    if (!storage) fail(E_FAIL, "The band has no dataset that could take its edits.");
 
     struct Committing {
         std::atomic<bool>& flag;
@@ -149,16 +140,11 @@ void RasterBand::commitEdits() {
 
     const auto file = this->file();
     file->flush();
-    const auto [folder, name] = splitPath(file->path());
-    const std::string copy = joinPath(folder, GetUniqueName(stemOf(name) + "_commit_") + extensionOf(name));
-    try {
-        copyWithEdits(file, number(), edits, info().pyramids.empty() ? std::nullopt : std::optional(pyramidMethod()),
-                      copy);
-        check(storage->ReplaceBy(Bstr(copy)));
-    } catch (...) {
-        if (fileExists(copy)) guarded([&] { removeRasterFiles(copy); });
-        throw;
-    }
+    SaveFolder save(file->path(), SaveFolder::Others::wait);
+    copyWithEdits(file, number(), edits, info().pyramids.empty() ? std::nullopt : std::optional(pyramidMethod()),
+                  save.path());
+    save.publish(true);
+    file->refresh();
     edits->clear();
 }
 
