@@ -30,6 +30,9 @@ struct IMosaicDatasetEdit : IUnknown {
     // may be null. When the caller cancels, none is added.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
+    // For images that were moved: folders as they were, and in the same order as they are now. The longest that fits
+    // counts. All images follow or none.
+    virtual HRESULT ReplaceFolders(IStringArray* from, IStringArray* to, ITrackCancel* cancel) = 0;
 };
 
 // Answered by every table with a field of rasters.

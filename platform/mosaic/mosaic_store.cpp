@@ -8,6 +8,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/path_tests.h"
 
 #include <algorithm>
 #include <cmath>
@@ -171,10 +172,38 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     return added;
 }
 
+int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel) {
+    for (auto& [from, to] : folders) from = joinPath(absolutePath(from), ""), to = joinPath(absolutePath(to), "");
+    std::ranges::sort(folders, std::greater(), [](const auto& folder) { return folder.first.size(); });
+
+    Table rows = catalog();
+    const int raster = rows.schema().findRaster();
+    int64_t changed = 0;
+    RasterStatusHelper status(cancel);
+    Transaction all(base_);
+    Cursor items = rows.search({.fields = "Raster"});
+    status.FireStart(static_cast<int64_t>(items.size()), "Replacing paths...");
+    for (Row row; items.next(row); status.FireSteps()) {
+        Value& value = row.values.at(static_cast<size_t>(raster));
+        if (isNull(value)) continue;
+        ItemRecord item = ItemRecord::unpack(std::get<Blob>(value));
+        std::string& path = item.raster.path;
+        const std::string file = IsSubDataset(path) ? ExtractFileName(path) : path;
+        const auto found = std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
+        if (found == folders.end()) continue;
+        path.replace(path.find(file), found->first.size(), found->second);
+        value = item.pack();
+        rows.update(row, {raster});
+        ++changed;
+    }
+    all.commit();
+    return changed;
+}
+
 ItemRecord MosaicStore::item(int64_t id) const {
     Row row;
     const Table rows = catalog();
-    const int raster = rows.schema().find("Raster");
+    const int raster = rows.schema().findRaster();
     if (raster < 0 || !rows.rows({id}, "Raster").next(row))
         fail(E_FAIL, "There is no image " + std::to_string(id) + " in " + name_ + ".");
     const auto* bytes = std::get_if<Blob>(&row.values[static_cast<size_t>(raster)]);

@@ -36,6 +36,10 @@ public:
     // the caller cancels, none does.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
+    // For images that were moved: whole leading folders, old and new, of which the longest that fits counts. All rows
+    // change or none. Gives the number of those that did.
+    int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);
+
     const std::string& name() const { return name_; }  // "City"
     Database database() const { return base_; }
     Table catalog() const { return table("CAT"); }

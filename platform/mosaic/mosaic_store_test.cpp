@@ -160,6 +160,19 @@ TEST_F(MosaicStoreTest, AddsAllOrNone) {
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
+TEST_F(MosaicStoreTest, FollowsImagesThatWereMoved) {
+    for (const char* folder : {"old", "old/more", "older"}) std::filesystem::create_directories(path(folder));
+    MosaicStore city = newCity();
+    const auto ids =
+        city.add({image("old/a.tif", 0, 0, 1), image("old/more/b.tif", 0, 0, 1), image("older/c.tif", 0, 0, 1)}).ids;
+    ASSERT_EQ(ids.size(), 3u);
+    EXPECT_EQ(city.replaceFolders({{path("old"), path("new")}, {path("old/more/"), path("rest")}}), 2);
+    EXPECT_EQ(city.item(ids[0]).raster.path, path("new/a.tif"));
+    EXPECT_EQ(city.item(ids[1]).raster.path, path("rest/b.tif"));
+    EXPECT_EQ(city.item(ids[2]).raster.path, path("older/c.tif")) << "another folder, whose name begins alike";
+    EXPECT_EQ(extentOf(city.catalog().get(ids[0])->shape), (Box2{0, -400, 600, 0}));
+}
+
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     {
         MosaicStore city = newCity();
