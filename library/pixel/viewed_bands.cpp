@@ -57,10 +57,12 @@ ViewedBands::ViewedBands(SourceBands bands, const View& view)
 // Degrees from 0 to 360 are seen from -180 to 180, say.
 bool ViewedBands::seesOtherTurn() const {
     if (way_.turn() <= 0) return false;
-    const double left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
-                 right = left + view_.grid.columns * view_.grid.cellWidth / shape_->grid.cellWidth;
-    return (left < -1 && left + way_.turn() < shape_->grid.columns - 1) ||
-           (right > shape_->grid.columns + 1 && right - way_.turn() > 1);
+    const double cell = view_.grid.cellWidth / shape_->grid.cellWidth,
+                 left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
+                 right = left + view_.grid.columns * cell;
+    const double beyond = std::min(cell / 2, 1.0);  // less shows no pixel whose centre lies there
+    return (left < -beyond && left + way_.turn() < shape_->grid.columns - beyond) ||
+           (right > shape_->grid.columns + beyond && right - way_.turn() > beyond);
 }
 
 void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {

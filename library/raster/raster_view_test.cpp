@@ -276,4 +276,15 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
     }
 }
 
+TEST(RasterView, leavesNoGapAtTheDateLine) {
+    const auto source = rampIn({-180, 90, 10, 10, 36, 18}, "EPSG:4326");
+    for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
+        const RasterView view({{longitude - 5, 5, 10, 10, 1, 1}, source->shape()->reference, nullptr, ResampleBilinear},
+                              {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+        const OwnedPlane pixel(1, 1, PT_F32);
+        view.readFrom(1, 0, 0, {&pixel.plane(), 1});
+        EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude;
+    }
+}
+
 }  // namespace vexa
