@@ -41,10 +41,20 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
     return true;
 }
 
+// Products of many files, and rasters inside of others, often can't be opened for changes; GDAL then keeps what is said of
+// them in their companion.
+DatasetHandle openForChange(const std::string& path) {
+    try {
+        return openRasterFile(path, true);
+    } catch (const Failure&) {
+        return openRasterFile(path, false);
+    }
+}
+
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
     if (change.dropsDerivedData) dropDerivedCompanions(path);
-    DatasetHandle dataset = openRasterFile(path, true);
+    DatasetHandle dataset = openForChange(path);
     const GdalErrors errors(path);
     if (change.make(*dataset) != CE_None) refuse(path);
     closeChecked(std::move(dataset), errors);

@@ -68,9 +68,14 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
 <dataObject ID="image" repID="s1Level1MeasurementSchema"><byteStream><fileLocation href="./measurement/a.tiff"/></byteStream></dataObject>
 </dataObjectSection></xfdu:XFDU>)");
     for (const std::string& name : {folder, folder + "/manifest.safe"}) {
-        const auto found = keyProperty(*RasterSource::open(name), "SAR_Product_MissionId");
+        const auto source = RasterSource::open(name);
+        const auto found = keyProperty(*source, "SAR_Product_MissionId");
         ASSERT_TRUE(found) << name;
         EXPECT_EQ(found->text(), "S1A");
+        source->setStatistics(1,
+                              {.minimum = 2, .maximum = 5, .mean = 3, .standardDeviation = 1});  // beside the product
+        ASSERT_TRUE(source->info()->bands[0].statistics);
+        EXPECT_EQ(source->info()->bands[0].statistics->maximum, 5);
     }
 }
 
