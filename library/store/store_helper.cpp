@@ -242,6 +242,7 @@ public:
         if (!name) return E_INVALIDARG;
         return guarded([&] {
             stores();
+            taken_.clear();
             enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
         });
     }
@@ -255,6 +256,7 @@ public:
             if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisation().empty()) return;
             refreshed_ = now;
             stores_.forget(storeOfSite);
+            taken_.clear();
             ready_ = false;
         });
     }
@@ -310,6 +312,8 @@ public:
         return guarded([&] {
             const Variant packed(infos);
             if (!packed.isArray()) fail(E_INVALIDARG, "These are no packed stores.");
+            std::vector<uint8_t> bytes = packed.list<uint8_t>();
+            if (bytes == taken_) return S_OK;  // each command of a batch brings the same
             const auto all = UnpackObject(packed).query<IVariantArray>();
             if (!all) return E_NOINTERFACE;
             std::vector<Store> read;  // all of them or none
@@ -322,6 +326,7 @@ public:
             }
             stores();
             for (const Store& store : read) stores_.add(store.name, store.kind, store.info);
+            taken_ = std::move(bytes);
             return S_OK;
         });
     }
@@ -493,6 +498,7 @@ private:
     bool ready_ = false;
     std::optional<Providers> providers_;
     StoreRegistry stores_;
+    std::vector<uint8_t> taken_;  // packed stores that came last, as long as nothing else changed
     std::map<std::pair<std::string, std::string>, std::string> values_;
     std::optional<std::chrono::steady_clock::time_point> refreshed_;
 };
