@@ -7,6 +7,8 @@
 //     check(edit->EndOperation());
 //     check(edit->Undo(1, nullptr));             // Undo(-1, ...) does it again
 //     check(edit->Commit());                     // into the dataset
+//
+// Statistics and histograms tell of the dataset, and so know of edits once they are committed.
 #pragma once
 
 #include <vexa/raster_dataset.h>

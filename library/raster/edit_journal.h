@@ -91,7 +91,6 @@ private:
     };
     class File {
     public:
-        File() = default;
         explicit File(const std::string& path);
         File(const File&) = delete;
         ~File();

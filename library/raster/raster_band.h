@@ -240,7 +240,7 @@ private:
     // The last scan if the pixels are still the same; null when there is none.
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
-    static BandScan scan(const SourceBands& pixels);
+    BandScan scan();
     AttributeTable countedValues();  // as a table: those that occur, in rising order
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);

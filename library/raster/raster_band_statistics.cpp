@@ -43,10 +43,11 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
 
 }  // namespace
 
-BandScan RasterBand::scan(const SourceBands& pixels) {
-    BandScan scan{.revision = pixels.source->revision()};
+// Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
+BandScan RasterBand::scan() {
+    BandScan scan{.revision = file()->revision()};
     try {
-        const BandStatistics found = scanStatistics(pixels).at(0);
+        const BandStatistics found = scanStatistics({file(), number(), 1}).at(0);
         if (!found.isValid()) return scan;
         scan.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                            found.sampleCount};
@@ -60,7 +61,7 @@ BandScan RasterBand::scan(const SourceBands& pixels) {
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
-    const uint64_t revision = pixels().source->revision();
+    const uint64_t revision = file()->revision();
     number();  // raises when the band was taken out
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan && state_->scan->revision == revision ? state_->scan : nullptr;
@@ -69,7 +70,7 @@ std::shared_ptr<const BandScan> RasterBand::lastScan() const {
 // Nothing is locked during the scan, as it calls hosts, who may ask the band in turn.
 std::shared_ptr<const BandScan> RasterBand::scanned() {
     if (auto last = lastScan()) return last;
-    auto fresh = std::make_shared<const BandScan>(scan(pixels()));
+    auto fresh = std::make_shared<const BandScan>(scan());
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan = std::move(fresh);
 }
@@ -91,8 +92,7 @@ HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
     if (!statistics) return E_POINTER;
     *statistics = nullptr;
     return guarded([&] {
-        std::optional<StoredStatistics> found;
-        if (!hasEdits()) found = info().statistics;
+        std::optional<StoredStatistics> found = info().statistics;
         if (!found) found = scanned()->statistics;
         return found ? give(statistics, statisticsObject(*found, this)) : S_FALSE;
     });
@@ -101,8 +101,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
     if (!histogram) return E_POINTER;
     *histogram = nullptr;
     return guarded([&] {
-        std::optional<BandHistogram> found;
-        if (!hasEdits()) found = file()->histogram(number());
+        std::optional<BandHistogram> found = file()->histogram(number());
         if (!found) found = scanned()->histogram;
         if (!found) fail(E_FAIL, "The band has no finite values to count.");
         return give(histogram, histogramObject(*found));
@@ -111,7 +110,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
 
 HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
-        const BandScan fresh = scan({file(), number(), 1});  // they are stored with the file, as its pixels are
+        const BandScan fresh = scan();
         if (!fresh.statistics) fail(E_FAIL, "The band has no valid pixels.");
         file()->setStatistics(number(), *fresh.statistics);
         if (fresh.histogram) file()->setHistogram(number(), *fresh.histogram);
