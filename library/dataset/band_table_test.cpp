@@ -1,3 +1,4 @@
+#include <vexa/attribute_table.h>
 #include <vexa/dataset_edit.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
@@ -163,6 +164,23 @@ TEST_F(BandTable, GoesWithARasterThatIsSaved) {
     EXPECT_EQ(column(tableOf(bandOf(saved.query<IRasterDataset>())), "Class")[300], "class 300");
     check(raster.query<IRasterProps>()->put_PixelType(PT_F32));
     check(raster.query<ISaveAs>()->SaveAs(Bstr("real.tif"), place.get(), Bstr("TIFF"), saved.out()));
+}
+
+TEST_F(BandTable, IsKnownToBelongToItsBand) {
+    const auto manager = create<IRasterAttributeTableManager>(classes::RasterAttributeTableManager);
+    const auto ownerOf = [&](int64_t table) {
+        Ref<IUnknown> owner;
+        EXPECT_EQ(manager->FindOwner(table, owner.out()), S_OK);
+        return owner.query<IRasterBand>();
+    };
+    Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
+    Ref<ITable> table = tableOf(band);
+    const int64_t key = reinterpret_cast<intptr_t>(table.get());
+    EXPECT_EQ(ownerOf(key).get(), band.get());
+    band = nullptr;
+    EXPECT_EQ(column(tableOf(ownerOf(key)), "Count"), column(table, "Count")) << "the table keeps its band";
+    table = nullptr;
+    EXPECT_FALSE(ownerOf(key));
 }
 
 TEST_F(BandTable, IsForWholeNumbers) {

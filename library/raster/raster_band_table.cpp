@@ -1,5 +1,6 @@
 // The attribute table of a band: the one that is stored, else what counting its values gives. That one is stored as soon
 // as somebody changes it; who only asks doesn't want his files changed.
+#include <vexa/attribute_table.h>
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
@@ -11,6 +12,25 @@
 #include <algorithm>
 
 namespace vexa {
+namespace {
+
+// A table's entry with the manager, which ends with the table.
+struct Ownership {
+    Ownership() = default;
+    Ownership(const Ownership&) = delete;
+    ~Ownership() {
+        if (table) manager->Unregister(table);
+    }
+    void begin(ITable* given, IUnknown* band) {
+        check(manager->Register(reinterpret_cast<intptr_t>(given), band));
+        table = reinterpret_cast<intptr_t>(given);
+    }
+    const Ref<IRasterAttributeTableManagerImpl> manager =
+        create<IRasterAttributeTableManagerImpl>(classes::RasterAttributeTableManager);
+    int64_t table = 0;
+};
+
+}  // namespace
 AttributeTable RasterBand::countedValues() {
     const SourceBands pixels = this->pixels();
     const uint64_t revision = pixels.source->revision();
@@ -33,9 +53,12 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
     *table = nullptr;
     return guarded([&] {
         if (!isInteger(info().type)) return S_FALSE;
-        std::optional<Table> found = openValueTable(file(), number());
-        if (!found) found = newValueTable(file(), number(), countedValues());
-        return give(table, newTable(*found));
+        const auto ownership = std::make_shared<Ownership>();
+        std::optional<Table> found = openValueTable(file(), number(), ownership);
+        if (!found) found = newValueTable(file(), number(), countedValues(), ownership);
+        const Ref<ITable> made = newTable(*found);
+        ownership->begin(made.get(), static_cast<IRasterBand*>(this));
+        return give(table, made);
     });
 }
 

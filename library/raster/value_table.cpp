@@ -172,21 +172,24 @@ bool hasValueTable(const RasterSource& file, int32_t band) {
     return isInteger(own.type) && (own.hasTable || hasTableBeside(file));
 }
 
-std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band) {
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                    std::shared_ptr<void> companion) {
     if (!hasValueTable(*file, band)) return std::nullopt;
     if (hasTableBeside(*file)) {
-        const Table table = openDbf(besideOf(*file), [file, band](const Table* changed) {
+        const Table table = openDbf(besideOf(*file), [file, band, companion](const Table* changed) {
             tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
         });
         if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
-    return newValueTable(file, band, withoutUnusedEnd(file->table(band)));
+    return newValueTable(file, band, withoutUnusedEnd(file->table(band)), std::move(companion));
 }
 
-Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns) {
+Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
+                    std::shared_ptr<void> companion) {
     Table table = tableOf(splitPath(file->path()).name + ".vat", columns);
-    table.database().keepBy([file, band, name = table.name()](const Database& base, const std::set<int64_t>&) {
+    table.database().keepBy([file, band, name = table.name(), companion = std::move(companion)](
+                                const Database& base, const std::set<int64_t>&) {
         file->setTable(band, base.has(name) ? columnsOf(base.table(name)) : AttributeTable());
     });
     return table;

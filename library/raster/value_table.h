@@ -13,9 +13,12 @@
 namespace vexa {
 
 bool hasValueTable(const RasterSource& file, int32_t band);
-std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band);
+// `companion` lives as long as the table, here and below.
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                    std::shared_ptr<void> companion = {});
 // In memory until somebody changes it.
-Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns);
+Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
+                    std::shared_ptr<void> companion = {});
 
 // The values that occur, in rising order, with their counts. Raises E_TOO_MANY_VALUES beyond a limit.
 AttributeTable countValues(const SourceBands& band);
