@@ -183,6 +183,21 @@ TEST_F(BandTable, IsKnownToBelongToItsBand) {
     EXPECT_FALSE(ownerOf(key));
 }
 
+// Some formats keep a histogram as the table, whose rows tell their values by their places.
+TEST_F(BandTable, IsAHistogramInSomeFormats) {
+    make("a.img", 1, PT_U8, "IMAGINE Image");
+    {
+        GDALDefaultRasterAttributeTable given;
+        given.CreateColumn("Histogram", GFT_Real, GFU_PixelCount);
+        given.SetLinearBinning(0, 1);
+        for (int row = 0; row < 256; ++row) given.SetValue(row, 0, row == 3 ? 17.0 : 0.0);
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str(), GDAL_OF_UPDATE));
+        ASSERT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&given), CE_None);
+    }
+    const Ref<ITable> table = tableOf(bandOf(open("a.img")));
+    EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
+}
+
 TEST_F(BandTable, IsForWholeNumbers) {
     Ref<ITable> table;
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_F32));

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -30,10 +31,10 @@ size_t rowsOf(const AttributeTable& table) {
 }
 
 // Some formats keep a histogram as their table, with a row for each value that there could be.
-AttributeTable withoutUnusedEnd(AttributeTable table) {
+void dropUnusedEnd(AttributeTable& table) {
     const auto counts = std::ranges::find_if(
         table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
-    if (counts == table.end() || columnNamed(table, "Count")) return table;
+    if (counts == table.end() || columnNamed(table, "Count")) return;
     counts->name = "Count";
     size_t used = 0;
     std::visit(
@@ -45,6 +46,14 @@ AttributeTable withoutUnusedEnd(AttributeTable table) {
         counts->cells);
     if (used > 0)
         for (AttributeColumn& column : table) std::visit([&](auto& cells) { cells.resize(used); }, column.cells);
+}
+
+AttributeTable withValues(AttributeTable table) {
+    dropUnusedEnd(table);
+    if (columnNamed(table, "Value")) return table;
+    std::vector<int64_t> values(rowsOf(table));  // the place of a row is its value where nothing else is said
+    std::iota(values.begin(), values.end(), 0);
+    table.insert(table.begin(), {"Value", std::move(values)});
     return table;
 }
 
@@ -182,7 +191,7 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
         if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
-    return newValueTable(file, band, withoutUnusedEnd(file->table(band)), std::move(companion));
+    return newValueTable(file, band, withValues(file->table(band)), std::move(companion));
 }
 
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,

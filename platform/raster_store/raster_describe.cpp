@@ -1,5 +1,6 @@
 #include "platform/raster_store/raster_describe.h"
 
+#include "platform/com/text.h"
 #include "platform/raster_store/formats.h"
 
 #include <gdal_rat.h>
@@ -126,8 +127,10 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
         columns.push_back(std::move(column));
     }
     // Some tables tell the value of a row by its place alone.
+    const bool named =
+        std::ranges::any_of(columns, [](const AttributeColumn& column) { return equalNoCase(column.name, "Value"); });
     double first = 0, step = 1;
-    if (rows > 0 && table->GetLinearBinning(&first, &step) && table->GetColOfUsage(GFU_MinMax) < 0 &&
+    if (rows > 0 && !named && table->GetLinearBinning(&first, &step) && table->GetColOfUsage(GFU_MinMax) < 0 &&
         table->GetColOfUsage(GFU_Min) < 0) {
         std::vector<double> values;
         for (int row = 0; row < rows; ++row) values.push_back(first + row * step);
