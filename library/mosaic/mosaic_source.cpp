@@ -1,7 +1,10 @@
 #include "mosaic/mosaic_source.h"
 
+#include "mosaic/operated_pixels.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 
@@ -85,10 +88,16 @@ SourceShape shapeOfAll(std::span<const SourceBands> images) {
     return all;
 }
 
-MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, Overlap overlap, double blendWidth)
-    : shape_(std::make_shared<const SourceShape>(std::move(shape))), overlap_(overlap), blendWidth_(blendWidth) {
+MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
+    : shape_(std::make_shared<const SourceShape>(std::move(shape))),
+      overlap_(rule.overlap),
+      blendWidth_(rule.blendWidth),
+      custom_(std::move(rule.custom)) {
     const GridGeometry& grid = shape_->grid;
-    for (SourceBands& image : images) {
+    rule.footprints.resize(images.size());
+    for (size_t i = 0; i < images.size(); ++i) {
+        SourceBands& image = images[i];
+        if (!image.source) continue;
         const GridGeometry own = image.source->shape()->grid;
         if (static_cast<size_t>(image.count) != shape_->bands.size())
             fail(E_INVALIDARG, "An image hasn't as many bands as the mosaic.");
@@ -96,7 +105,9 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, O
             std::abs(own.cellHeight / grid.cellHeight - 1) * own.rows > 0.1)
             fail(E_INVALIDARG, "An image hasn't the cells of the mosaic.");
         const Coord corner = grid.cellsAt({own.left, own.top});
-        images_.push_back({std::move(image), {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows}});
+        images_.push_back({std::move(image),
+                           {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows},
+                           std::move(rule.footprints[i])});
     }
 }
 
@@ -133,6 +144,7 @@ void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<con
         case Overlap::first:
         case Overlap::last: return readOnTop(first, area, planes, resampling);
         case Overlap::blend: return readBlended(first, area, planes, resampling);
+        case Overlap::custom: return readByOperator(first, area, planes, resampling);
         default: return readMerged(first, area, planes, resampling);
     }
 }
@@ -200,13 +212,51 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
     }
 }
 
+void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                                  Resampling resampling) const {
+    if (!custom_) return readOnTop(first, area, planes, resampling);
+    const BlockShape shape{static_cast<int32_t>(shape_->bands.size()), planes[0].width, planes[0].height,
+                           planes[0].type};
+    const Ref<IPixelBlock> whole = newPixelBlock(shape);
+    const std::vector<Plane> all = planesOf(whole.get());
+    for (const Plane& plane : all) clear(plane);
+    const std::lock_guard lock(operating_);
+    check(custom_->Init(shape.planes, shape.width, shape.height));
+    for (const Part& part : partsIn(area, shape.width, shape.height)) {
+        const Ref<IPixelBlock> image = newPixelBlock({shape.planes, part.width, part.height, shape.type});
+        part.read(1, area, shape.width, shape.height, planesOf(image.get()), resampling);
+        mergeByOperator(*custom_.get(), image.get(), whole.get(), part.x, part.y);
+    }
+    for (size_t i = 0; i < planes.size(); ++i) convertPlane(all[static_cast<size_t>(first - 1) + i], planes[i]);
+}
+
+// Whether an image below goes on beyond this one's edges. Told from where they lie, so that all windows agree.
+bool MosaicSource::hasSeams(const Image& image) const {
+    const CellWindow &own = image.place, around{own.column - 1, own.row - 1, own.columns + 2, own.rows + 2};
+    return std::any_of(images_.data(), &image, [&](const Image& below) {
+        const CellWindow common = below.place.common(around);
+        return !common.isEmpty() && below.place.common(own) != below.place;
+    });
+}
+
+// The part's cells in the map.
+GridGeometry MosaicSource::cellsOf(const CellArea& area, const Part& part, double stepX, double stepY) const {
+    const GridGeometry& grid = shape_->grid;
+    return {grid.left + (area.column + part.x * stepX) * grid.cellWidth,
+            grid.top - (area.row + part.y * stepY) * grid.cellHeight,
+            grid.cellWidth * stepX,
+            grid.cellHeight * stepY,
+            part.width,
+            part.height};
+}
+
 // Seams just outside of the window reach into it, so it is read with a margin.
 void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height;
-    const double zoneX = std::max(blendWidth_ / stepX, 1e-3), zoneY = std::max(blendWidth_ / stepY, 1e-3);
-    const auto marginX = static_cast<int32_t>(std::ceil(zoneX)) + 1,
-               marginY = static_cast<int32_t>(std::ceil(zoneY)) + 1;
+    const BlendZone zone{std::max(blendWidth_ / stepX, 1e-3), std::max(blendWidth_ / stepY, 1e-3)};
+    const auto marginX = static_cast<int32_t>(std::ceil(zone.x)) + 1,
+               marginY = static_cast<int32_t>(std::ceil(zone.y)) + 1;
     const int32_t width = planes[0].width + 2 * marginX, height = planes[0].height + 2 * marginY;
     const CellArea around{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX, height * stepY};
     const std::vector<Part> parts = partsIn(around, width, height);
@@ -216,12 +266,17 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
     for (const Part& part : parts) {
         const Planes own(planes, part.width, part.height);
         part.read(first, around, width, height, own.all(), resampling);
+        const Shape& footprint = part.image->footprint;
+        const bool blends = !footprint.isEmpty() || hasSeams(*part.image);
+        std::vector<double> weights;
+        if (!footprint.isEmpty()) weights = footprintWeights(footprint, cellsOf(around, part, stepX, stepY), zone);
         for (size_t i = 0; i < planes.size(); ++i) {
             const Plane &image = own.all()[i], &whole = all.all()[i];
-            const std::vector<double> weights = seamWeights(image, whole, part.x, part.y, zoneX, zoneY);
+            if (blends && footprint.isEmpty()) weights = seamWeights(image, whole, part.x, part.y, zone);
             visitPlane(whole, [&]<class T>(const PlaneView<T>& target) {
                 const auto each = static_cast<size_t>(target.elements);
                 mergePlane(image.as<T>(), target, part.x, part.y, [&](size_t at, T* old, const T* next, size_t count) {
+                    if (!blends) return;
                     if (weights.empty()) return static_cast<void>(std::memcpy(old, next, count * sizeof(T)));
                     const size_t row = at / static_cast<size_t>(width) - static_cast<size_t>(part.y),
                                  column = at % static_cast<size_t>(width) - static_cast<size_t>(part.x);

@@ -2,14 +2,17 @@
 // becomes of them:
 //
 //     const std::vector<SourceBands> images = ...;
-//     MosaicSource all(shapeOfAll(images), images, Overlap::last);
+//     MosaicSource all(shapeOfAll(images), images, {Overlap::last});
 //
 // A window reads only the images that it touches, and of these only what may show. It gets the same pixels whatever the
 // window is. Rasters of other grids or references are brought into this one first (RasterView).
 #pragma once
 
+#include <vexa/mosaic_raster.h>
+
 #include "platform/raster_core/pixel_source_object.h"
 
+#include <mutex>
 #include <vector>
 
 namespace vexa {
@@ -21,8 +24,15 @@ enum class Overlap {
     least,
     greatest,
     mean,   // whole numbers lose their fraction with each image
-    blend,  // the next image gains weight from its edges inwards
+    blend,  // the next image gains weight from its edges inwards, where others go on; without such edges it lies below
     sum,
+    custom = 64,
+};
+struct MosaicRule {
+    Overlap overlap = Overlap::first;
+    double blendWidth = 10;         // cells from an image's edge to where it counts alone
+    Ref<IMosaicOperator> custom;    // asked by one thread at a time
+    std::vector<Shape> footprints;  // of the images, as far as they have some; in the mosaic's reference
 };
 
 // The grid around all images, from the first one's cells, with the smallest pixel types that hold all of their values.
@@ -31,9 +41,9 @@ SourceShape shapeOfAll(std::span<const SourceBands> images);
 
 class MosaicSource final : public PixelSource {
 public:
-    // `blendWidth`: cells from an image's edge to where it counts alone. Raises E_INVALIDARG for an image that has other
-    // cells or another number of bands than the shape.
-    MosaicSource(SourceShape shape, std::vector<SourceBands> images, Overlap overlap, double blendWidth = 10);
+    // Images without a source are passed over. Raises E_INVALIDARG for one that has other cells or another number of bands
+    // than the shape.
+    MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule);
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override;
@@ -44,6 +54,7 @@ private:
     struct Image {
         SourceBands pixels;
         CellWindow place;  // in the grid
+        Shape footprint;
     };
     struct Part;  // of a plane that is being filled
 
@@ -52,11 +63,17 @@ private:
     std::vector<Part> partsIn(const CellArea& area, int32_t width, int32_t height) const;
     void readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
     void readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
+    void readByOperator(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                        Resampling resampling) const;
+    bool hasSeams(const Image& image) const;
+    GridGeometry cellsOf(const CellArea& area, const Part& part, double stepX, double stepY) const;
     void readMerged(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
     const std::shared_ptr<const SourceShape> shape_;
     const Overlap overlap_;
     const double blendWidth_;
+    const Ref<IMosaicOperator> custom_;
+    mutable std::mutex operating_;
     std::vector<Image> images_;
 };
 

@@ -71,7 +71,7 @@ TEST(MosaicSource, MergesByEachRule) {
         {Overlap::sum, {10, 10, 41, 41, 61, 30, 51, 51, 20, 20}},
     };
     for (const auto& [overlap, expected] : cases)
-        EXPECT_EQ(valuesIn({shapeOfAll(images), images, overlap}, {0, 0, 10, 1}), expected)
+        EXPECT_EQ(valuesIn({shapeOfAll(images), images, {overlap}}, {0, 0, 10, 1}), expected)
             << "rule " << static_cast<int>(overlap);
 }
 
@@ -86,9 +86,9 @@ TEST(MosaicSource, HoldsTheValuesOfAllImages) {
     EXPECT_EQ(typeOf({PT_U32, PT_S16}), PT_F64);
 
     const std::vector images{imageAt(0, 1, 2, 1, 4e9, PT_U32), imageAt(1, 1, 2, 1, 4.1e9, PT_U32)};
-    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::mean}, {0, 0, 3, 1}),
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, {Overlap::mean}}, {0, 0, 3, 1}),
               (std::vector<double>{4e9, 4.05e9, 4.1e9}));
-    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::sum}, {0, 0, 3, 1}),
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, {Overlap::sum}}, {0, 0, 3, 1}),
               (std::vector<double>{4e9, 4294967295, 4.1e9}));
 }
 
@@ -98,7 +98,7 @@ TEST(MosaicSource, ReadsOnlyWhatShows) {
         {std::make_shared<Untouchable>(GridGeometry{2, 8, 1, 1, 5, 5}), 1, 1},    // hidden
         {std::make_shared<Untouchable>(GridGeometry{10, 10, 1, 1, 9, 10}), 1, 1}  // beside the window
     };
-    const MosaicSource mosaic(shapeOfAll(images), images, Overlap::first);
+    const MosaicSource mosaic(shapeOfAll(images), images, {Overlap::first});
     EXPECT_EQ(mosaic.shape()->grid, (GridGeometry{0, 10, 1, 1, 19, 10}));
     EXPECT_EQ(valuesIn(mosaic, {0, 0, 10, 10}), std::vector<double>(100, 1));
 }
@@ -109,11 +109,15 @@ TEST(MosaicSource, BlendsAlongSeams) {
     std::vector<double> expected(30, 200);
     std::fill_n(expected.begin(), 11, 100);
     expected[11] = 125, expected[12] = 150, expected[13] = 175;
-    EXPECT_EQ(valuesIn({shapeOfAll(images), images, Overlap::blend, 4}, {0, 9, 30, 1}), expected);
+    EXPECT_EQ(valuesIn({shapeOfAll(images), images, {Overlap::blend, 4}}, {0, 9, 30, 1}), expected);
 
     const std::vector same{imageAt(0, 20, 20, 20, 201), imageAt(7, 17, 20, 20, 201)};
-    for (const double value : valuesIn({shapeOfAll(same), same, Overlap::blend, 7}, {0, 3, 20, 17}))
+    for (const double value : valuesIn({shapeOfAll(same), same, {Overlap::blend, 7}}, {0, 3, 20, 17}))
         ASSERT_EQ(value, 201);  // no seam shows in what is equal
+
+    const std::vector inside{imageAt(5, 20, 5, 20, 100), imageAt(0, 20, 20, 20, 200)};
+    const std::vector<double> row = valuesIn({shapeOfAll(inside), inside, {Overlap::blend, 4}}, {3, 9, 4, 1});
+    EXPECT_EQ(row, (std::vector<double>{200, 200, 100, 100}));  // nothing goes on beyond the second
 }
 
 // Noise with holes, in all directions: every window shows what the whole does.
@@ -133,7 +137,7 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     }
     const SourceShape shape = shapeOfAll(images);
     for (int rule = 1; rule <= 7; ++rule) {
-        const MosaicSource mosaic(shape, images, static_cast<Overlap>(rule), 6);
+        const MosaicSource mosaic(shape, images, {static_cast<Overlap>(rule), 6});
         const std::vector<double> whole = valuesIn(mosaic, {0, 0, shape.grid.columns, shape.grid.rows});
         EXPECT_GT(std::count_if(whole.begin(), whole.end(), [](double value) { return value != none; }), 2000);
         for (int i = 0; i < 60; ++i) {

@@ -1,55 +1,93 @@
 #include "mosaic/seams.h"
 
+#include "platform/raster_core/polygon_rasterizer.h"
+
 #include <cmath>
 
 namespace vexa {
+namespace {
 
-std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t x, int32_t y, double zoneX,
-                                double zoneY) {
-    const int32_t width = image.width, height = image.height;
-    const auto in = [&](int32_t column, int32_t row) {
-        return column >= 0 && row >= 0 && column < width && row < height &&
-               image.valid.isValid(static_cast<size_t>(row) * static_cast<size_t>(width) + static_cast<size_t>(column));
-    };
-    const auto othersGoOn = [&](int32_t column, int32_t row) {
-        if (in(column, row)) return false;
-        const int32_t there = x + column, line = y + row;
-        return there >= 0 && line >= 0 && there < whole.width && line < whole.height &&
-               whole.valid.isValid(static_cast<size_t>(line) * static_cast<size_t>(whole.width) +
-                                   static_cast<size_t>(there));
-    };
-
-    // Along each row first, then across the rows: the nearest of all seams, at a few steps a pixel. Squares all the way.
+// Distances from the pixels for which `isSeam` holds: along each row first, then across the rows, at a few steps a pixel.
+// Squares all the way.
+template<class IsSeam>
+std::vector<double> distancesFrom(IsSeam&& isSeam, int32_t width, int32_t height, BlendZone zone) {
     const size_t columns = static_cast<size_t>(width);
-    std::vector<double> along(image.size(), 1), nearest;
+    std::vector<double> along(columns * static_cast<size_t>(height), 1);
+    const auto reachX = static_cast<int32_t>(std::ceil(std::min<double>(zone.x, width))),
+               reachY = static_cast<int32_t>(std::ceil(std::min<double>(zone.y, height)));
     bool any = false;
     for (int32_t row = 0; row < height; ++row) {
         double* const line = along.data() + static_cast<size_t>(row) * columns;
         for (int32_t column = 0; column < width; ++column) {
-            if (!in(column, row) || !(othersGoOn(column - 1, row) || othersGoOn(column + 1, row) ||
-                                      othersGoOn(column, row - 1) || othersGoOn(column, row + 1)))
-                continue;
+            if (!isSeam(column, row)) continue;
             any = true;
-            const int32_t reach = static_cast<int32_t>(std::ceil(std::min<double>(zoneX, width)));
-            for (int32_t near = std::max(column - reach, 0); near < std::min(column + reach + 1, width); ++near) {
-                const double away = (near - column) / zoneX;
+            for (int32_t near = std::max(column - reachX, 0); near < std::min(column + reachX + 1, width); ++near) {
+                const double away = (near - column) / zone.x;
                 line[near] = std::min(line[near], away * away);
             }
         }
     }
     if (!any) return {};
-    nearest = along;
-    const int32_t reach = static_cast<int32_t>(std::ceil(std::min<double>(zoneY, height)));
+    std::vector<double> nearest = along;
     for (int32_t row = 0; row < height; ++row) {
         double* const line = nearest.data() + static_cast<size_t>(row) * columns;
-        for (int32_t other = std::max(row - reach, 0); other < std::min(row + reach + 1, height); ++other) {
-            const double away = (other - row) / zoneY, square = away * away;
+        for (int32_t other = std::max(row - reachY, 0); other < std::min(row + reachY + 1, height); ++other) {
+            const double away = (other - row) / zone.y, square = away * away;
             const double* const there = along.data() + static_cast<size_t>(other) * columns;
             for (size_t i = 0; i < columns; ++i) line[i] = std::min(line[i], there[i] + square);
         }
     }
-    for (double& weight : nearest) weight = std::sqrt(weight);
+    for (double& distance : nearest) distance = std::sqrt(distance);
     return nearest;
+}
+
+template<class Holds> bool isBesideOne(int32_t column, int32_t row, Holds&& holds) {
+    return holds(column - 1, row) || holds(column + 1, row) || holds(column, row - 1) || holds(column, row + 1);
+}
+
+bool isValidAt(const Plane& plane, int32_t column, int32_t row) {
+    return column >= 0 && row >= 0 && column < plane.width && row < plane.height &&
+           plane.valid.isValid(static_cast<size_t>(row) * static_cast<size_t>(plane.width) +
+                               static_cast<size_t>(column));
+}
+
+}  // namespace
+
+std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t x, int32_t y, BlendZone zone) {
+    const auto othersGoOn = [&](int32_t column, int32_t row) {
+        return !isValidAt(image, column, row) && isValidAt(whole, x + column, y + row);
+    };
+    return distancesFrom(
+        [&](int32_t column, int32_t row) {
+            return isValidAt(image, column, row) && isBesideOne(column, row, othersGoOn);
+        },
+        image.width, image.height, zone);
+}
+
+std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& cells, BlendZone zone) {
+    // One cell more on each side: where the footprint goes on there, it has no edge here.
+    const int32_t width = cells.columns, height = cells.rows;
+    const size_t across = static_cast<size_t>(width) + 2;
+    std::vector<uint8_t> covered(across * (static_cast<size_t>(height) + 2), 0);
+    const auto at = [&](int32_t column, int32_t row) -> uint8_t& {
+        return covered[static_cast<size_t>(row + 1) * across + static_cast<size_t>(column + 1)];
+    };
+    PolygonRasterizer runs({cells.left, cells.top, cells.cellWidth, cells.cellHeight, -1, -1, width + 2, height + 2});
+    runs.add(footprint);
+    for (PolygonRasterizer::Run run; runs.next(run);)
+        for (int32_t column = std::max(run.first, -1); column <= std::min(run.last, width); ++column)
+            at(column, run.row) = 1;
+
+    const auto isOutside = [&](int32_t column, int32_t row) { return !at(column, row); };
+    std::vector<double> weights = distancesFrom(
+        [&](int32_t column, int32_t row) { return at(column, row) && isBesideOne(column, row, isOutside); }, width,
+        height, zone);
+    if (weights.empty()) weights.assign(static_cast<size_t>(width) * static_cast<size_t>(height), 1);
+    for (int32_t row = 0; row < height; ++row)
+        for (int32_t column = 0; column < width; ++column)
+            if (isOutside(column, row))
+                weights[static_cast<size_t>(row) * static_cast<size_t>(width) + static_cast<size_t>(column)] = 0;
+    return weights;
 }
 
 }  // namespace vexa

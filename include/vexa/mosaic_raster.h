@@ -1,0 +1,115 @@
+// Mosaics: many rasters read as one. A mosaic takes in rasters of any grid and reference; where several have a pixel, its
+// operator says what becomes of them. What callers don't set follows from the members: the reference and the cells of the
+// first, the extent of all, the smallest pixel type that holds all of their values.
+//
+//     const auto mosaic = create<IRaster>(classes::MosaicRaster);
+//     const auto members = mosaic.query<IRasterCollection>();
+//     for (const auto& raster : rasters) check(members->Append(raster.get()));
+#pragma once
+
+#include <vexa/containers.h>
+#include <vexa/geometry.h>
+#include <vexa/raster.h>
+
+namespace vexa {
+
+using rstMosaicOperatorType = int32_t;
+enum : rstMosaicOperatorType {
+    MosaicFirst = 1,
+    MosaicLast = 2,
+    MosaicMin = 3,
+    MosaicMax = 4,
+    MosaicMean = 5,
+    MosaicBlend = 6,  // each raster gains weight from its edges inwards
+    MosaicSum = 7,
+    MosaicCustom = 64,  // by an operator that somebody has put in
+};
+
+// Makes one pixel of two: `pixel` lies there already, and is changed; `value` is that of the next raster. It is asked only
+// where both have one. x and y count in the block that is being read.
+struct IMosaicOperator : IUnknown {
+    static constexpr Guid iid{"7D94E2C9-CD9A-41A6-BB5B-64EF0E7F784D"};
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    virtual HRESULT put_Properties(IPropertySet* properties) = 0;
+    virtual HRESULT Init(int32_t planes, int32_t width, int32_t height) = 0;  // before each block
+    virtual HRESULT put_Plane(int32_t plane) = 0;                             // from 0
+    virtual HRESULT Combine(int32_t x, int32_t y, int32_t value, int32_t* pixel) = 0;
+};
+struct IMosaicOperator2 : IUnknown {
+    static constexpr Guid iid{"54C7EC1D-AFE2-40EC-87CD-8136364EEAD6"};
+    virtual HRESULT CombineDouble(int32_t x, int32_t y, double value, double* pixel) = 0;
+};
+// Told of each raster, plane by plane, before its pixels come.
+struct IMosaicOperator3 : IUnknown {
+    static constexpr Guid iid{"7A7D028C-C5D4-450C-9460-8AD92008C235"};
+    virtual HRESULT BeginSource(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* destination) = 0;
+};
+
+// An operator that blends each raster into those before it. A footprint, given before the raster's first plane, says where
+// its seams are; else they are where others go on beside it.
+struct IBlendMosaicker : IUnknown {
+    static constexpr Guid iid{"50082893-79A5-4217-9356-4DB6DA6F6365"};
+    virtual HRESULT SetFootprint(int32_t width, int32_t height, IEnvelope* area, IGeometry* footprint) = 0;
+    virtual HRESULT get_BlendWidth(int32_t* width) = 0;  // in pixels
+    virtual HRESULT put_BlendWidth(int32_t width) = 0;
+    virtual HRESULT get_Value(int32_t* value) = 0;  // kept, and of no effect
+    virtual HRESULT put_Value(int32_t value) = 0;
+};
+
+// The members of a mosaic, in the order in which they lie over each other. Rasters that can be cloned come in as clones:
+// later changes of the caller's own don't reach the mosaic.
+struct IRasterCollection : IUnknown {
+    static constexpr Guid iid{"BD52F6E3-FC16-4C2C-9472-94CABF907FD0"};
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;
+    virtual HRESULT Insert(int32_t index, IRaster* raster) = 0;  // -1: at the end
+    virtual HRESULT Append(IRaster* raster) = 0;
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT Find(IRaster* raster, int32_t* index) = 0;        // a member itself; S_FALSE and -1: it is none
+    virtual HRESULT get_Raster(int32_t index, IRaster** raster) = 0;  // S_FALSE: there is no such
+    virtual HRESULT putref_Raster(int32_t index, IRaster* raster) = 0;
+    virtual HRESULT Empty() = 0;  // the grid stays
+    virtual HRESULT Prepare(IEnvelope* area) = 0;
+};
+
+// E_PENDING from a mosaic's properties means that it has no member yet from which they could follow.
+struct IMosaicRaster : IUnknown {
+    static constexpr Guid iid{"6CCD314B-1153-42B5-A5F1-AA56E070159C"};
+    virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // S_FALSE: it has none
+    virtual HRESULT putref_Catalog(IUnknown* catalog) = 0;
+    virtual HRESULT get_WhereClause(BSTR* clause) = 0;
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;
+    virtual HRESULT get_OrderByField(BSTR* field) = 0;
+    virtual HRESULT put_OrderByField(BSTR field) = 0;
+    virtual HRESULT get_Ascending(VARIANT_BOOL* ascending) = 0;
+    virtual HRESULT put_Ascending(VARIANT_BOOL ascending) = 0;
+    virtual HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) = 0;
+    virtual HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) = 0;
+    virtual HRESULT get_MosaicOperator(IMosaicOperator** mosaicOperator) = 0;
+    virtual HRESULT putref_MosaicOperator(IMosaicOperator* mosaicOperator) = 0;
+    virtual HRESULT get_ColormapMode(
+        int32_t* mode) = 0;  // 0: no colours; 1: of the first raster that has some; 2: of the last
+    virtual HRESULT put_ColormapMode(int32_t mode) = 0;
+    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
+    virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
+};
+
+// How a mosaic blends, and where each member's footprint lies.
+struct IMosaicRasterImpl : IUnknown {
+    static constexpr Guid iid{"E47D7D22-E953-4549-AEF4-22367E7E5E92"};
+    virtual HRESULT AddFootprint(IGeometry* footprint) = 0;  // of the next member that has none yet
+    virtual HRESULT get_BlendWidth(double* width) = 0;
+    virtual HRESULT put_BlendWidth(double width) = 0;
+    virtual HRESULT get_BlendWidthUnit(int32_t* unit) = 0;  // 1: pixels; 2: units of the map
+    virtual HRESULT put_BlendWidthUnit(int32_t unit) = 0;
+    virtual HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) = 0;  // also datasets, and their names
+    virtual HRESULT Reserved() = 0;
+    virtual HRESULT InitFromJSON(IUnknown* object) = 0;
+};
+
+namespace classes {
+inline constexpr Guid MosaicRaster{"1375C45E-1F1E-4687-A62F-13EA270772C5"};
+inline constexpr Guid MeanMosaicker{"8B65A2E0-EFB3-4E14-8B82-7499331B691A"};
+inline constexpr Guid BlendMosaicker{"E94B7EFB-45F9-4C1E-B9B2-AC31588733BA"};
+}  // namespace classes
+
+}  // namespace vexa

@@ -1,0 +1,20 @@
+// How images of any grid and reference come into one: the area that they take there, their cells, and the images themselves.
+#pragma once
+
+#include <vexa/raster.h>
+
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <vector>
+
+namespace vexa {
+
+Box2 extentIn(const SourceBands& image, const SpatialReference& reference);
+std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference);
+
+// The images in the cells of this grid. Those that lie in such cells already are read as they are; those that lie outside of
+// it have no source.
+std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
+                                     std::span<const SourceBands> images, rstResamplingTypes method);
+
+}  // namespace vexa

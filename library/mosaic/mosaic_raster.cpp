@@ -1,0 +1,449 @@
+// The mosaic that hosts see: a raster whose bands are those of a MosaicSource over its members. It is made anew when a
+// member or the grid has changed, before the next operation that needs it.
+#include <vexa/mosaic_raster.h>
+
+#include "mosaic/common_grid.h"
+#include "mosaic/mosaic_source.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/core/clone.h"
+#include "platform/core/containers.h"
+#include "platform/core/persisted.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_store/computed_raster.h"
+#include "raster/band_place.h"
+#include "raster/basic_raster.h"
+
+namespace vexa {
+namespace {
+
+struct Member {
+    Ref<IRaster> raster;
+    SourceBands pixels;
+    bool isHeld = false;                      // somebody else has it, and may change it
+    std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
+};
+
+// Only the members are stored; a mosaic that is read again combines them as a new one does.
+struct MosaicRasterState {
+    std::vector<Ref<IUnknown>> names;
+    Ref<IArray> rasters;
+    Ref<IPropertySet> attributes;
+
+    void fields(auto& a) {
+        a("Names", names, {.forms = inStream});
+        a("Rasters", rasters, {.forms = inText, .type = "ArgumentArray"});
+        a("Attributes", attributes, {.type = "PropertySet"});
+    }
+};
+
+class MosaicRaster final : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IRasterCollection, IMosaicRasterImpl,
+                                         StreamForm<MosaicRaster>, VersionForm<MosaicRaster>, XmlForm<MosaicRaster>,
+                                         ClonedByAsking<MosaicRaster>> {
+public:
+    static constexpr Guid clsid = classes::MosaicRaster;
+    static constexpr auto className = "MosaicRaster";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions = Versions::from(11);
+    using State = MosaicRasterState;
+    State state;  // the members only on their way to and from a stored form
+
+    // Its bands are those of no dataset that anybody knows.
+    static bool hides(const Guid& id) {
+        return id == IRasterBandCollection::iid || id == IRasterDefaultProps::iid || id == IRasterAnalysisProps::iid ||
+               id == IRasterPrivate::iid || id == IRasterEdit::iid || id == IRasterResamplingControl::iid;
+    }
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override { return give(dataset, Ref<IRasterDataset>()); }
+
+    // IRasterCollection
+    HRESULT get_RasterCount(int32_t* count) override { return give(count, static_cast<int32_t>(members_.size())); }
+    HRESULT Insert(int32_t index, IRaster* raster) override {
+        return guarded([&] {
+            const auto count = static_cast<int32_t>(members_.size());
+            if (index < -1 || index > count) fail(E_INVALIDARG, "There is no such place among the members.");
+            Member member = newMember(raster);
+            members_.insert(members_.begin() + (index < 0 ? count : index), std::move(member));
+            changed();
+        });
+    }
+    HRESULT Append(IRaster* raster) override { return Insert(-1, raster); }
+    HRESULT Remove(int32_t index) override {
+        if (!isMember(index)) return E_INVALIDARG;
+        members_.erase(members_.begin() + index);
+        return changed(), S_OK;
+    }
+    HRESULT Find(IRaster* raster, int32_t* index) override {
+        if (!index) return E_POINTER;
+        const auto found = std::ranges::find_if(
+            members_, [&](const Member& member) { return raster && sameObject(member.raster.get(), raster); });
+        *index = found == members_.end() ? -1 : static_cast<int32_t>(found - members_.begin());
+        return *index < 0 ? S_FALSE : S_OK;
+    }
+    HRESULT get_Raster(int32_t index, IRaster** raster) override {
+        if (!raster) return E_POINTER;
+        *raster = nullptr;
+        if (!isMember(index)) return S_FALSE;
+        Member& member = members_[static_cast<size_t>(index)];
+        member.isHeld = member.raster.query<IPixelSource>() != nullptr;
+        return give(raster, member.raster);
+    }
+    HRESULT putref_Raster(int32_t index, IRaster* raster) override {
+        if (!isMember(index)) return E_INVALIDARG;
+        return guarded([&] {
+            members_[static_cast<size_t>(index)] = newMember(raster);
+            changed();
+        });
+    }
+    // Whoever fills it again finds the grid as it was.
+    HRESULT Empty() override {
+        if (isComplete()) referenceSet_ = extentSet_ = sizeSet_ = true;
+        members_.clear();
+        return changed(), S_OK;
+    }
+    HRESULT Prepare(IEnvelope*) override { return S_OK; }
+
+    // IMosaicRaster. Members come from rasters alone, not from a catalog.
+    HRESULT get_Catalog(IUnknown** catalog) override { return catalog ? (*catalog = nullptr, S_FALSE) : E_POINTER; }
+    HRESULT putref_Catalog(IUnknown* catalog) override { return catalog ? E_NOTIMPL : S_OK; }
+    HRESULT get_WhereClause(BSTR*) override { return E_NOTIMPL; }
+    HRESULT put_WhereClause(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_OrderByField(BSTR*) override { return E_NOTIMPL; }
+    HRESULT put_OrderByField(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return give(ascending, true); }
+    HRESULT put_Ascending(VARIANT_BOOL) override { return E_NOTIMPL; }
+    HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) override {
+        return give(type, static_cast<rstMosaicOperatorType>(overlap_));
+    }
+    HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) override {
+        if ((type < MosaicFirst || type > MosaicSum) && type != MosaicCustom) return E_INVALIDARG;
+        return guarded([&] {
+            if (type == MosaicMean) operator_ = create<IMosaicOperator>(classes::MeanMosaicker);
+            if (type == MosaicBlend) operator_ = create<IMosaicOperator>(classes::BlendMosaicker);
+            overlap_ = static_cast<Overlap>(type);
+            changed();
+        });
+    }
+    HRESULT get_MosaicOperator(IMosaicOperator** mosaicOperator) override { return give(mosaicOperator, operator_); }
+    HRESULT putref_MosaicOperator(IMosaicOperator* mosaicOperator) override {
+        operator_ = Ref(mosaicOperator);
+        overlap_ = operator_.query<IBlendMosaicker>() ? Overlap::blend : Overlap::custom;
+        return changed(), S_OK;
+    }
+    HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, colormapMode_); }
+    HRESULT put_ColormapMode(int32_t mode) override {
+        return guarded([&] {
+            if (mode < 0 || mode > 2) fail(E_NOTIMPL, "There is no such way to join colours.");
+            if (mode == 0)
+                for (const Member& member : members_)
+                    if (colormapOf(member)) fail(E_INVALIDARG, "A member has colours.");
+            colormapMode_ = mode;
+            return BasicRaster::putref_Colormap(nullptr);
+        });
+    }
+    // Of both interfaces.
+    HRESULT get_Colormap(IRasterColormap** colormap) override {
+        if (!colormap) return E_POINTER;
+        *colormap = nullptr;
+        return guarded([&] {
+            check(BasicRaster::get_Colormap(colormap));
+            if (*colormap || bandCount() != 1) return S_OK;
+            Ref<IRasterColormap> found;
+            for (const Member& member : members_)
+                if (const Ref<IRasterColormap> own = colormapOf(member); own && (!found || colormapMode_ == 2))
+                    found = own;
+            return give(colormap, found);
+        });
+    }
+    HRESULT putref_Colormap(IRasterColormap* colormap) override { return BasicRaster::putref_Colormap(colormap); }
+
+    // IMosaicRasterImpl
+    HRESULT AddFootprint(IGeometry* footprint) override {
+        const auto next =
+            std::ranges::find_if(members_, [](const Member& member) { return !member.footprint.has_value(); });
+        if (next == members_.end()) return E_FAIL;
+        next->footprint = Ref(footprint);
+        return changed(), S_OK;
+    }
+    HRESULT get_BlendWidth(double* width) override { return give(width, blendWidth_); }
+    HRESULT put_BlendWidth(double width) override {
+        if (!(width >= 0)) return E_INVALIDARG;
+        return blendWidth_ = width, changed(), S_OK;
+    }
+    HRESULT get_BlendWidthUnit(int32_t* unit) override { return give(unit, blendUnit_); }
+    HRESULT put_BlendWidthUnit(int32_t unit) override {
+        if (unit != inPixels && unit != inMapUnits) return E_INVALIDARG;
+        return blendUnit_ = unit, changed(), S_OK;
+    }
+    HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) override {
+        if (!rasters) return E_INVALIDARG;
+        return guarded([&] {
+            replaceMembers(objectsOf<IUnknown>(rasters));
+            state.attributes = Ref(attributes);
+        });
+    }
+    HRESULT Reserved() override { return E_NOTIMPL; }
+    HRESULT InitFromJSON(IUnknown*) override { return E_NOTIMPL; }
+
+    // What callers may say before there is a member.
+    HRESULT put_Width(int32_t width) override {
+        return set([&] { return BasicRaster::put_Width(width); });
+    }
+    HRESULT put_Height(int32_t height) override {
+        return set([&] { return BasicRaster::put_Height(height); });
+    }
+    HRESULT put_PixelType(rstPixelType type) override {
+        return set([&] {
+            const HRESULT result = BasicRaster::put_PixelType(type);
+            typeSet_ |= result == S_OK;
+            return result;
+        });
+    }
+    HRESULT put_Extent(IEnvelope* extent) override {
+        return set([&] {
+            const HRESULT result = BasicRaster::put_Extent(extent);
+            if (result != S_OK) return result;
+            if (width_ > 0 && height_ > 0) sizeSet_ = true;  // as many cells as it is known to have
+            return guarded([&] {
+                Ref<ISpatialReference> reference;
+                check(extent->get_SpatialReference(reference.out()));
+                if (!reference_.isKnown()) extentReference_ = systemOf(reference.get());
+            });
+        });
+    }
+    HRESULT put_SpatialReference(ISpatialReference* reference) override {
+        return set([&] { return BasicRaster::put_SpatialReference(reference); });
+    }
+    HRESULT put_ResampleMethod(rstResamplingTypes method) override {
+        methodSet_ = true;
+        return changed(), BasicRaster::put_ResampleMethod(method);
+    }
+    HRESULT get_Count(int32_t* count) override { return give(count, bandCount()); }
+
+    // Stored forms
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        if (!stream) return E_POINTER;
+        return guarded([&] {
+            for (const Member& member : members_) {
+                Ref<IRasterDataset> dataset;
+                Ref<IName> name;
+                if (const auto more = member.raster.query<IRaster2>()) check(more->get_RasterDataset(dataset.out()));
+                const auto named = dataset.query<IDataset>();
+                if (!named) fail(E_FAIL, "A member without a dataset has no name to store.");
+                check(named->get_FullName(name.out()));
+                state.names.push_back(name);
+            }
+            const HRESULT saved = StreamForm<MosaicRaster>::Save(stream, clearDirty);
+            state.names.clear();
+            return saved;
+        });
+    }
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        return guarded([&] {
+            state.rasters = create<IArray>(classes::ArgumentArray);
+            for (const Member& member : members_) check(state.rasters->Add(storable(member.raster).get()));
+            const HRESULT written = XmlForm<MosaicRaster>::Serialize(data);
+            state.rasters = nullptr;
+            return written;
+        });
+    }
+    void stateChanged() {
+        const std::vector<Ref<IUnknown>> names = std::exchange(state.names, {});
+        const Ref<IArray> rasters = std::exchange(state.rasters, nullptr);
+        replaceMembers(rasters ? objectsOf<IUnknown>(rasters.get()) : names);
+    }
+
+    // The members of the other one come behind those that are here; they are shared.
+    void takeFrom(IUnknown& source) {
+        const Ref<MosaicRaster> other = implementation<MosaicRaster>(&source);
+        if (!other) fail(E_INVALIDARG, "Only another mosaic can be copied.");
+        if (!members_.empty() && !other->members_.empty() && bandCount() != other->bandCount())
+            fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
+        for (Member& member : other->members_) {
+            member.isHeld = member.raster.query<IPixelSource>() != nullptr;
+            members_.push_back(member);
+        }
+        changed();
+        width_ = other->width_, height_ = other->height_, extent_ = other->extent_;
+        type_ = other->type_, noData_ = other->noData_;
+        reference_ = other->reference_, extentReference_ = other->extentReference_;
+        sizeSet_ = other->sizeSet_, extentSet_ = other->extentSet_, referenceSet_ = other->referenceSet_;
+        typeSet_ = other->typeSet_, methodSet_ = other->methodSet_;
+        blendWidth_ = other->blendWidth_, blendUnit_ = other->blendUnit_;
+        overlap_ = other->overlap_, operator_ = other->operator_, colormapMode_ = other->colormapMode_;
+        state.attributes = other->state.attributes;
+        rstResamplingTypes method = ResampleNearest;
+        Ref<IPixelFilter> filter;
+        Ref<ITable> table;
+        Ref<IRasterColormap> colormap;
+        check(other->get_ResampleMethod(&method));
+        check(other->get_PixelFilter(filter.out()));
+        check(other->get_AttributeTable(table.out()));
+        check(other->BasicRaster::get_Colormap(colormap.out()));
+        check(BasicRaster::put_ResampleMethod(method));
+        check(putref_PixelFilter(filter.get()));
+        check(putref_AttributeTable(table.get()));
+        check(BasicRaster::putref_Colormap(colormap.get()));
+    }
+
+private:
+    bool isMember(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(members_.size()); }
+    int32_t bandCount() const { return members_.empty() ? 0 : members_[0].pixels.count; }
+    bool isComplete() const { return width_ > 0 && height_ > 0 && isArea(extent_); }
+    void changed() {
+        isMade_ = false;
+        bands_.clear();
+        invalidate();
+    }
+    template<class Work> HRESULT set(Work&& work) {
+        changed();
+        isMade_ = true;  // there is nothing to make for it
+        const HRESULT result = work();
+        isMade_ = false;
+        return result;
+    }
+
+    // All or none of them come in.
+    void replaceMembers(const std::vector<Ref<IUnknown>>& arguments) {
+        std::vector<Member> before = std::exchange(members_, {});
+        try {
+            for (const Ref<IUnknown>& argument : arguments) members_.push_back(newMember(rasterOf(argument).get()));
+        } catch (...) {
+            members_ = std::move(before);
+            throw;
+        }
+        changed();
+    }
+    // Behind a raster, a dataset or the name of one.
+    static Ref<IRaster> rasterOf(const Ref<IUnknown>& argument) {
+        Ref<IUnknown> object = argument;
+        if (const auto name = argument.query<IName>()) check(name->Open(object.out()));
+        Ref<IRaster> raster = object.query<IRaster>();
+        if (const auto dataset = object.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
+        if (!raster) fail(E_INVALIDARG, "This is no raster, and no name of one.");
+        return raster;
+    }
+    // Ours blends as the mosaic itself does, only not the same in all windows; others have to be asked.
+    Overlap ruleOfOperator() const {
+        Guid id{};
+        if (overlap_ != Overlap::blend || !operator_) return overlap_;
+        if (const auto named = operator_.query<IClassID>()) check(named->get_ClassID(&id));
+        return id == classes::BlendMosaicker ? overlap_ : Overlap::custom;
+    }
+    MosaicRule rule(double cellWidth) const {
+        const double cells = std::trunc((blendUnit_ == inMapUnits ? blendWidth_ / cellWidth : blendWidth_) + 0.8);
+        if (const auto blend = operator_.query<IBlendMosaicker>())
+            check(blend->put_BlendWidth(static_cast<int32_t>(std::min(cells, 1e9))));
+        MosaicRule rule{ruleOfOperator(), cells, operator_, {}};
+        for (const Member& member : members_)
+            rule.footprints.push_back(member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), reference_)
+                                                                         : Shape());
+        return rule;
+    }
+
+    Member newMember(IRaster* raster) const {
+        if (!raster) fail(E_INVALIDARG, "There is no raster to take in.");
+        Member member{Ref(raster), {}, queryAs<IPixelSource>(raster) != nullptr};
+        if (const auto original = queryAs<IClone>(raster)) {
+            Ref<IClone> copy;
+            check(original->Clone(copy.out()));
+            member = {copy.query<IRaster>(), {}, false};
+            if (!member.raster) fail(E_FAIL, "The raster's copy is no raster.");
+        }
+        member.pixels = pixelsOf(member.raster.get());
+        if (member.pixels.count < 1 || (!members_.empty() && member.pixels.count != bandCount()))
+            fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
+        if (colormapMode_ == 0 && colormapOf(member)) fail(E_INVALIDARG, "The raster has colours.");
+        return member;
+    }
+    // Rasters without a text form are stored as the list of their bands.
+    static Ref<IRaster> storable(const Ref<IRaster>& raster) {
+        const auto original = raster.query<IClone>();
+        if (raster.query<IXMLSerialize>() || !original) return raster;
+        const auto bands = create<IRaster>(classes::GenericRaster);
+        check(bands.query<IClone>()->Assign(original.get()));
+        return bands;
+    }
+    static Ref<IRasterColormap> colormapOf(const Member& member) {
+        Ref<IRasterColormap> colormap;
+        if (const auto more = member.raster.query<IRaster2>(); more && member.pixels.count == 1)
+            check(more->get_Colormap(colormap.out()));
+        return colormap;
+    }
+
+    HRESULT evaluate() override {
+        return guarded([&] {
+            for (Member& member : members_)
+                if (member.isHeld) {
+                    SourceBands now = pixelsOf(member.raster.get());
+                    if (now.source == member.pixels.source && now.first == member.pixels.first) continue;
+                    member.pixels = std::move(now);
+                    if (isMade_) changed();
+                }
+            if (isMade_) return S_OK;
+            if (!members_.empty()) make();
+            if (!isComplete()) return E_PENDING;
+            isMade_ = true;
+            return S_OK;
+        });
+    }
+
+    void make() {
+        std::vector<SourceBands> images;
+        for (const Member& member : members_) images.push_back(member.pixels);
+        const SpatialReference before = referenceSet_ ? reference_ : extentReference_;
+        if (!referenceSet_) reference_ = images[0].source->shape()->reference;
+        if (!extentSet_) {
+            extent_ = {};
+            for (const SourceBands& image : images)
+                if (const Box2 own = extentIn(image, reference_); !own.isEmpty()) extent_.add(own);
+        } else if (moves(before, reference_)) {
+            extent_ = projected(extent_, Projection(before, reference_));
+        }
+        extentReference_ = {};
+        if (!isArea(extent_)) fail(E_FAIL, "The members can't be shown in the mosaic's reference.");
+        if (!sizeSet_) {
+            const auto [width, height] = cellIn(images[0], reference_);
+            const GridGeometry fitted = GridGeometry::fitted(extent_, width, height);
+            width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
+            extent_ = fitted.extent();
+        }
+        SourceShape shape = shapeOfAll(images);
+        if (!typeSet_) {
+            type_ = shape.bands[0].type;
+            for (const SourceBand& band : shape.bands) type_ = typeHolding(type_, band.type);
+        }
+        for (SourceBand& band : shape.bands) band.type = type_;
+        rstResamplingTypes method = ResampleNearest;
+        if (!methodSet_) {
+            check(members_[0].raster->get_ResampleMethod(&method));
+            check(BasicRaster::put_ResampleMethod(method));
+        }
+        check(get_ResampleMethod(&method));
+
+        shape.grid = grid(), shape.reference = reference_;
+        images = broughtInto(shape.grid, reference_, images, method);
+        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(grid().cellWidth));
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(dataset->OpenFromFile(Bstr(nameOf(all))));
+        const auto bands = dataset.query<IRasterBandCollection>();
+        bands_.clear();
+        for (int32_t i = 0; i < bandCount(); ++i) check(bands->Item(i, bands_.emplace_back().out()));
+        invalidate();
+    }
+
+    std::vector<Member> members_;
+    Overlap overlap_ = Overlap::first;
+    Ref<IMosaicOperator> operator_;
+    static constexpr int32_t inPixels = 1, inMapUnits = 2;
+    double blendWidth_ = 10;
+    int32_t blendUnit_ = inPixels;
+    int32_t colormapMode_ = 1;
+    SpatialReference extentReference_;  // of an extent that was given before the mosaic had a reference
+    bool typeSet_ = false, methodSet_ = false;
+    bool isMade_ = false;
+};
+REGISTER_CLASS(MosaicRaster);
+
+}  // namespace
+}  // namespace vexa

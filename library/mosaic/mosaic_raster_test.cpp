@@ -1,0 +1,277 @@
+#include <vexa/mosaic_raster.h>
+#include <vexa/persist.h>
+#include <vexa/pixel_filters.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+#include "platform/core/stream.h"
+#include "platform/core/xml.h"
+#include "platform/raster_store/gdal.h"
+
+#include <gdal_utils.h>
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+class MosaicRaster : public RampFolder {
+protected:
+    void SetUp() override {
+        RampFolder::SetUp();
+        renew();
+    }
+    void TearDown() override {
+        mosaic = nullptr, members = nullptr, rules = nullptr, properties = nullptr;
+        RampFolder::TearDown();
+    }
+    void renew() {
+        mosaic = create<IRaster>(classes::MosaicRaster);
+        members = mosaic.query<IRasterCollection>();
+        rules = mosaic.query<IMosaicRaster>();
+        properties = mosaic.query<IRasterProps>();
+    }
+    // A file of one value, so many columns and rows from the others' corner.
+    Ref<IRaster> image(const std::string& name, int column, int row, int width, int height, double value,
+                       GDALDataType type = GDT_Byte, const char* reference = "EPSG:32633") {
+        setUpGdal();
+        OGRSpatialReference system;
+        system.SetFromUserInput(reference);
+        system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+        DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path(name).c_str(), width, height,
+                                                                                    1, type, nullptr));
+        double transform[] = {left + column * cell, cell, 0, top - row * cell, 0, -cell};
+        file->SetGeoTransform(transform);
+        file->SetSpatialRef(&system);
+        file->GetRasterBand(1)->Fill(value);
+        file.reset();
+        return full(open(name.c_str()));
+    }
+    std::pair<int32_t, int32_t> size() {
+        int32_t width = 0, height = 0;
+        check(properties->get_Width(&width));
+        check(properties->get_Height(&height));
+        return {width, height};
+    }
+    rstPixelType type() {
+        rstPixelType type = PT_U8;
+        check(properties->get_PixelType(&type));
+        return type;
+    }
+    double at(int32_t x, int32_t y) {
+        Variant value;
+        check(mosaic.query<IRaster2>()->GetPixelValue(0, x, y, value.out()));
+        return value.empty() ? -1 : value.as<double>();
+    }
+
+    Ref<IRaster> mosaic;
+    Ref<IRasterCollection> members;
+    Ref<IMosaicRaster> rules;
+    Ref<IRasterProps> properties;
+};
+
+}  // namespace
+
+// The grid and the type follow from the members, until somebody says otherwise.
+TEST_F(MosaicRaster, FollowsFromItsMembers) {
+    int32_t width = 0, place = 0;
+    EXPECT_EQ(properties->get_Width(&width), E_PENDING);
+    check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
+    EXPECT_EQ(size(), std::pair(6, 4));
+    EXPECT_EQ(type(), PT_U8);
+    const Ref<IRaster> second = image("b.tif", 4, 2, 6, 4, -3, GDT_Int16);
+    check(members->Append(second.get()));
+    EXPECT_EQ(size(), std::pair(10, 6));
+    EXPECT_EQ(type(), PT_S16);
+    EXPECT_EQ(at(0, 0), 10);
+    EXPECT_EQ(at(5, 3), 10);
+    EXPECT_EQ(at(9, 5), -3);
+    EXPECT_EQ(at(9, 0), -1);
+    check(rules->put_MosaicOperatorType(MosaicLast));
+    EXPECT_EQ(at(5, 3), -3);
+    EXPECT_EQ(members->Find(second.get(), &place), S_FALSE);  // a copy is in there
+    EXPECT_EQ(members->Append(full(make("two.tif", 2)).get()), E_INVALIDARG);
+
+    // What somebody does to a member shows; what he does to his own raster doesn't.
+    const auto table = create<ILutFilter>(classes::LutFilter);
+    check(table->put_Size(20));
+    check(table->put_Value(10, 17));
+    const auto filter = table.query<IPixelFilter>();
+    check(second.query<IRasterProps>()->put_Width(1));
+    Ref<IRaster> first;
+    check(members->get_Raster(0, first.out()));
+    check(first.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+    EXPECT_EQ(at(0, 0), 17);
+    EXPECT_EQ(at(9, 5), -3);
+
+    check(members->Remove(0));
+    EXPECT_EQ(size(), std::pair(6, 4));
+    EXPECT_EQ(at(0, 0), -3);
+    EXPECT_EQ(members->Remove(1), E_INVALIDARG);
+    check(members->Empty());
+    EXPECT_EQ(size(), std::pair(6, 4));  // whoever fills it again finds the same grid
+}
+
+TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
+    // Half of the first one, in cells of twice the size, set before there is any member.
+    check(properties->put_Extent(
+        newEnvelope({left + 30, top - 40, left + 90, top}, newReference(SpatialReference::fromCode(32633)).get())
+            .get()));
+    check(properties->put_Width(3));
+    check(properties->put_Height(2));
+    check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
+    check(members->Append(image("b.tif", 6, 0, 6, 4, 20).get()));
+    EXPECT_EQ(size(), std::pair(3, 2));
+    EXPECT_EQ(at(0, 0), 10);
+    EXPECT_EQ(at(2, 1), 20);
+
+    // Another reference: the members go along, each by itself.
+    renew();
+    check(members->Append(image("c.tif", 0, 0, 60, 40, 10).get()));
+    check(members->Append(image("d.tif", 30, 0, 60, 40, 20).get()));
+    check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(3857)).get()));
+    const auto [width, height] = size();
+    EXPECT_NEAR(width, 90, 3);
+    EXPECT_NEAR(height, 40, 3);
+    EXPECT_EQ(at(10, height / 2), 10);
+    EXPECT_EQ(at(width - 10, height / 2), 20);
+}
+
+// An operator that somebody puts in does what the rule of the same name does.
+TEST_F(MosaicRaster, AsksAnOperator) {
+    for (const GDALDataType type : {GDT_Byte, GDT_UInt32, GDT_Float32}) {
+        renew();
+        int column = 0;
+        for (const int value : {10, 21, 30})
+            check(members->Append(image("m" + std::to_string(value) + ".tif", column++, 0, 6, 4, value, type).get()));
+        const auto row = [&] { return std::vector{at(0, 2), at(1, 2), at(2, 2), at(6, 2), at(7, 2)}; };
+        check(rules->put_MosaicOperatorType(MosaicMean));
+        const std::vector<double> expected = row();
+        EXPECT_EQ(expected[4], 30);
+        EXPECT_EQ(expected[2], type == GDT_Float32 ? static_cast<double>((15.5f * 2 + 30) / 3) : 20);
+        Ref<IMosaicOperator> mean;
+        check(rules->get_MosaicOperator(mean.out()));
+        check(rules->putref_MosaicOperator(mean.get()));
+        rstMosaicOperatorType kind = 0;
+        check(rules->get_MosaicOperatorType(&kind));
+        EXPECT_EQ(kind, MosaicCustom);
+        EXPECT_EQ(row(), expected);
+    }
+}
+
+TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
+    const auto blending = mosaic.query<IMosaicRasterImpl>();
+    check(members->Append(image("a.tif", 0, 0, 20, 20, 100).get()));
+    check(members->Append(image("b.tif", 0, 0, 20, 20, 200).get()));
+    check(rules->put_MosaicOperatorType(MosaicBlend));
+    EXPECT_EQ(at(10, 10), 100);  // nothing goes on beyond the second
+
+    // Its footprint begins at column 5; the zone is 4 cells wide.
+    check(blending->put_BlendWidth(40));
+    check(blending->put_BlendWidthUnit(2));
+    check(blending->AddFootprint(nullptr));
+    check(blending->AddFootprint(newGeometry(polygonOf({left + 50, top - 1000, left + 1000, top + 1000})).get()));
+    EXPECT_EQ(blending->AddFootprint(nullptr), E_FAIL);
+    const auto row = [&] { return std::vector{at(4, 9), at(5, 9), at(6, 9), at(7, 9), at(8, 9), at(9, 9), at(19, 9)}; };
+    EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
+
+    // The operator by itself, in one block: 6 columns of the first, 6 of the second, two of them shared.
+    const auto blend = create<IMosaicOperator>(classes::BlendMosaicker);
+    const auto properties = newPropertySet();
+    EXPECT_EQ(blend->put_Properties(properties.get()), E_INVALIDARG);
+    check(properties->SetProperty(Bstr("BlendingZone"), Variant(2)));
+    check(blend->put_Properties(properties.get()));
+    const Ref<IPixelBlock> whole = newPixelBlock({1, 10, 1, PT_U8}), next = newPixelBlock({1, 6, 1, PT_U8});
+    planeOf(whole.get(), 0).valid.fill(6, 4, false);
+    check(blend->Init(1, 10, 1));
+    check(blend->put_Plane(0));
+    check(blend.query<IMosaicOperator3>()->BeginSource(4, 0, next.get(), whole.get()));
+    int32_t first = 100, second = 100;
+    check(blend->Combine(4, 0, 200, &first));
+    check(blend->Combine(5, 0, 200, &second));
+    EXPECT_EQ(std::pair(first, second), std::pair(100, 150));
+    EXPECT_EQ(blend->Combine(3, 0, 200, &first), E_INVALIDARG);
+}
+
+TEST_F(MosaicRaster, IsClonedAndStored) {
+    check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
+    check(members->Append(image("b.tif", 3, 0, 6, 4, 20).get()));
+    check(rules->put_MosaicOperatorType(MosaicSum));
+    EXPECT_EQ(at(4, 0), 30);
+    const Ref<IRaster> original = mosaic;
+    const auto use = [&](const Ref<IRaster>& other) {
+        mosaic = other, members = other.query<IRasterCollection>(), rules = other.query<IMosaicRaster>();
+        properties = other.query<IRasterProps>();
+    };
+    Ref<IClone> copy;
+    check(original.query<IClone>()->Clone(copy.out()));
+    use(copy.query<IRaster>());
+    EXPECT_EQ(at(4, 0), 30);
+    check(properties->put_Extent(newEnvelope({left + 40, top - 40, left + 90, top}, nullptr).get()));
+    check(properties->put_Width(5));
+    EXPECT_EQ(at(4, 0), 20);
+    use(original);
+    EXPECT_EQ(at(4, 0), 30);  // the grid of one is not that of the other
+
+    const Ref<IBlobStream> stream = newMemoryStream();
+    check(original.query<IPersistStream>()->Save(stream.get(), FALSE));
+    check(stream->Seek(0, 0, nullptr));
+    renew();
+    check(members->Append(image("c.tif", 0, 0, 9, 9, 1).get()));
+    check(mosaic.query<IPersistStream>()->Load(stream.get()));
+    EXPECT_EQ(size(), std::pair(9, 4));
+    EXPECT_EQ(at(4, 0), 10);
+    EXPECT_EQ(at(8, 0), 20);
+    use(fromXml(toXml(mosaic.get())).query<IRaster>());
+    EXPECT_EQ(at(8, 0), 20);
+}
+
+// Noise with holes in overlapping tiles: what gdalbuildvrt makes of the same files, whole and in windows, bit by bit.
+TEST_F(MosaicRaster, EqualsAVirtualFileOfItsMembers) {
+    std::mt19937 random(7);
+    std::vector<std::string> files;
+    for (int i = 0; i < 9; ++i) {
+        const std::string name = "t" + std::to_string(i) + ".tif";
+        image(name, i % 3 * 50, i / 3 * 40, 70, 60, 0);
+        files.push_back(path(name));
+        const DatasetHandle file(GDALDataset::Open(files.back().c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+        std::vector<uint8_t> pixels(70 * 60);
+        for (uint8_t& pixel : pixels) pixel = static_cast<uint8_t>(random() % 40);
+        file->GetRasterBand(1)->SetNoDataValue(0);
+        ASSERT_EQ(
+            file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 70, 60, pixels.data(), 70, 60, GDT_Byte, 0, 0, nullptr),
+            CE_None);
+    }
+    for (const bool last : {true, false}) {
+        renew();
+        for (const std::string& file : files)
+            check(members->Append(full(open(file.substr(path("").size()).c_str())).get()));
+        check(rules->put_MosaicOperatorType(last ? MosaicLast : MosaicFirst));
+        std::vector<const char*> names;
+        for (const std::string& file : files) names.push_back(file.c_str());
+        if (!last) std::reverse(names.begin(), names.end());
+        const DatasetHandle expected(
+            GDALDataset::FromHandle(GDALBuildVRT(path("all.vrt").c_str(), 9, nullptr, names.data(), nullptr, nullptr)));
+        ASSERT_TRUE(expected);
+        ASSERT_EQ(size(), std::pair(expected->GetRasterXSize(), expected->GetRasterYSize()));
+        const auto [width, height] = size();
+        for (int i = 0; i < 40; ++i) {
+            const auto upTo = [&](int most) {
+                return i ? static_cast<int>(random() % static_cast<unsigned>(most)) : 0;
+            };
+            const int x = upTo(width), y = upTo(height), w = width - x - upTo(width - x),
+                      h = height - y - upTo(height - y);
+            std::vector<uint8_t> pixels(static_cast<size_t>(w * h));
+            ASSERT_EQ(
+                expected->GetRasterBand(1)->RasterIO(GF_Read, x, y, w, h, pixels.data(), w, h, GDT_Byte, 0, 0, nullptr),
+                CE_None);
+            const Ref<IPixelBlock> block = read(mosaic, x, y, w, h);
+            const auto view = planesOf(block.get())[0].as<uint8_t>();
+            for (size_t k = 0; k < pixels.size(); ++k)
+                ASSERT_EQ(view.valid.isValid(k) ? view.pixels[k] : 0, pixels[k]) << x << " " << y << ": " << k;
+        }
+    }
+}
+
+}  // namespace vexa
