@@ -13,6 +13,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
+#include "raster/raster_band.h"
 
 namespace vexa {
 namespace {
@@ -137,6 +138,7 @@ public:
                 for (const Member& member : members_)
                     if (colormapOf(member)) fail(E_INVALIDARG, "A member has colours.");
             colormapMode_ = mode;
+            changed();
             return BasicRaster::putref_Colormap(nullptr);
         });
     }
@@ -147,11 +149,7 @@ public:
         return guarded([&] {
             check(BasicRaster::get_Colormap(colormap));
             if (*colormap || bandCount() != 1) return S_OK;
-            Ref<IRasterColormap> found;
-            for (const Member& member : members_)
-                if (const Ref<IRasterColormap> own = colormapOf(member); own && (!found || colormapMode_ == 2))
-                    found = own;
-            return give(colormap, found);
+            return give(colormap, colormapOfMembers());
         });
     }
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return BasicRaster::putref_Colormap(colormap); }
@@ -218,6 +216,7 @@ public:
         return changed(), BasicRaster::put_ResampleMethod(method);
     }
     HRESULT get_Count(int32_t* count) override { return give(count, bandCount()); }
+    HRESULT CopyProperties(IRaster*) override { return E_NOTIMPL; }
 
     // Stored forms
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
@@ -333,7 +332,11 @@ private:
         const double cells = std::trunc((blendUnit_ == inMapUnits ? blendWidth_ / cellWidth : blendWidth_) + 0.8);
         if (const auto blend = operator_.query<IBlendMosaicker>())
             check(blend->put_BlendWidth(static_cast<int32_t>(std::min(cells, 1e9))));
-        MosaicRule rule{ruleOfOperator(), cells, operator_, {}};
+        Colors colors;
+        try {
+            if (const Ref<IRasterColormap> colormap = colormapOfMembers()) colors = colorsOf(colormap.get());
+        } catch (const Failure&) {}  // those of values below 0 can be seen, but no file keeps them
+        MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}};
         for (const Member& member : members_)
             rule.footprints.push_back(member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), reference_)
                                                                          : Shape());
@@ -368,6 +371,13 @@ private:
         if (const auto more = member.raster.query<IRaster2>(); more && member.pixels.count == 1)
             check(more->get_Colormap(colormap.out()));
         return colormap;
+    }
+
+    Ref<IRasterColormap> colormapOfMembers() const {
+        Ref<IRasterColormap> found;
+        for (const Member& member : members_)
+            if (const Ref<IRasterColormap> own = colormapOf(member); own && (!found || colormapMode_ == 2)) found = own;
+        return found;
     }
 
     HRESULT evaluate() override {

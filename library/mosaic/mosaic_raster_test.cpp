@@ -194,6 +194,53 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     EXPECT_EQ(blend->Combine(3, 0, 200, &first), E_INVALIDARG);
 }
 
+TEST_F(MosaicRaster, IsSavedAsItShows) {
+    check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
+    check(members->Append(image("b.tif", 8, 2, 6, 4, 200, GDT_UInt16).get()));
+    const auto invert = create<ILutFilter>(classes::LutFilter);
+    check(invert->put_Size(20));
+    check(invert->put_Value(10, 12));
+    for (const bool filtered : {false, true}) {
+        if (filtered) check(mosaic.query<IPixelOperation>()->putref_PixelFilter(invert.query<IPixelFilter>().get()));
+        Ref<IRasterDataset> saved;
+        check(mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(filtered ? "filtered.tif" : "plain.tif"), place.get(),
+                                                            Bstr("TIFF"), nullptr, saved.out()));
+        const Ref<IRaster> shown = full(saved);
+        const Ref<IPixelBlock> expected = read(mosaic, 0, 0, 14, 6), found = read(shown, 0, 0, 14, 6);
+        const auto a = planeOf(expected.get(), 0).as<uint16_t>(), b = planeOf(found.get(), 0).as<uint16_t>();
+        ASSERT_EQ(planeOf(found.get(), 0).type, PT_U16);
+        for (size_t i = 0; i < a.size(); ++i) {
+            ASSERT_EQ(a.valid.isValid(i), b.valid.isValid(i)) << i;
+            ASSERT_EQ(a.valid.isValid(i) ? a.pixels[i] : 0, b.valid.isValid(i) ? b.pixels[i] : 0) << i;
+        }
+        EXPECT_EQ(b.pixels[0], filtered ? 12 : 10);
+        EXPECT_FALSE(b.valid.isValid(13));
+    }
+
+    const auto colors = create<IRasterColormap>(classes::RasterColormap);
+    check(colors->put_Colors(Variant(std::vector<int32_t>{0, 0xFF, 0xFF00, 0xFF0000})));
+    renew();
+    for (const char* name : {"c.tif", "d.tif"}) {
+        image(name, 0, 0, 6, 4, 3);
+        Ref<IRasterBand> band;
+        const auto dataset = open(name);
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        if (name[0] == 'd') check(band.query<IRasterBandColormap>()->AlterColormap(colors.get()));
+        check(members->Append(full(dataset).get()));
+    }
+    Ref<IRasterDataset> saved;
+    check(mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("colors.tif"), place.get(), Bstr("TIFF"), nullptr,
+                                                        saved.out()));
+    for (const Ref<IRaster>& raster : {mosaic, full(saved)}) {
+        Ref<IRasterColormap> found;
+        Variant packed;
+        check(raster.query<IRaster2>()->get_Colormap(found.out()));
+        ASSERT_TRUE(found);
+        check(found->get_Colors(packed.out()));
+        EXPECT_EQ(packed.list<int32_t>().at(3) & 0xFFFFFF, 0xFF0000);
+    }
+}
+
 TEST_F(MosaicRaster, IsClonedAndStored) {
     check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
     check(members->Append(image("b.tif", 3, 0, 6, 4, 20).get()));

@@ -92,7 +92,8 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
     : shape_(std::make_shared<const SourceShape>(std::move(shape))),
       overlap_(rule.overlap),
       blendWidth_(rule.blendWidth),
-      custom_(std::move(rule.custom)) {
+      custom_(std::move(rule.custom)),
+      colors_(std::move(rule.colors)) {
     const GridGeometry& grid = shape_->grid;
     rule.footprints.resize(images.size());
     for (size_t i = 0; i < images.size(); ++i) {

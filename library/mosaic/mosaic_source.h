@@ -11,6 +11,7 @@
 #include <vexa/mosaic_raster.h>
 
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <mutex>
 #include <vector>
@@ -32,6 +33,7 @@ struct MosaicRule {
     Overlap overlap = Overlap::first;
     double blendWidth = 10;         // cells from an image's edge to where it counts alone
     Ref<IMosaicOperator> custom;    // asked by one thread at a time
+    Colors colors;                  // for which the values of the only band stand
     std::vector<Shape> footprints;  // of the images, as far as they have some; in the mosaic's reference
 };
 
@@ -39,7 +41,7 @@ struct MosaicRule {
 // Raises E_INVALIDARG when they are none or differ in their number of bands.
 SourceShape shapeOfAll(std::span<const SourceBands> images);
 
-class MosaicSource final : public PixelSource {
+class MosaicSource final : public PixelSource, public ColoredSource {
 public:
     // Images without a source are passed over. Raises E_INVALIDARG for one that has other cells or another number of bands
     // than the shape.
@@ -49,6 +51,7 @@ public:
     bool isSerial() const override;
     bool isCostly() const override { return images_.size() > 1; }  // several files are unpacked at the same time
     uint64_t revision() const override;
+    Colors colors(int32_t) const override { return colors_; }
 
 private:
     struct Image {
@@ -73,6 +76,7 @@ private:
     const Overlap overlap_;
     const double blendWidth_;
     const Ref<IMosaicOperator> custom_;
+    const Colors colors_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
 };

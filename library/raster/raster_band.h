@@ -55,6 +55,9 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
 // Where the edits of a file's bands wait until they are committed.
 std::vector<std::string> journalsOf(const RasterSource& file);
 
+// A colormap as files keep it. Raises E_INVALIDARG for one that begins below 0.
+Colors colorsOf(IRasterColormap* colormap);
+
 // What reading all pixels of a band found.
 struct BandScan {
     uint64_t revision = 0;                       // of the file

@@ -28,31 +28,29 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
     });
 }
 
+Colors colorsOf(IRasterColormap* colormap) {
+    Colors colors;
+    Variant packed;
+    int32_t first = 0, last = 0;
+    if (const auto byValue = queryAs<IRasterColormap3>(colormap)) {
+        check(byValue->get_ColorsByValue(packed.out()));
+        check(byValue->GetValueRange(&first, &last));
+    } else {
+        check(colormap->get_Colors(packed.out()));
+    }
+    if (first < 0) fail(E_INVALIDARG, "Files have no colours for values below 0.");
+    for (const int32_t color : packed.list<int32_t>()) {
+        const auto byte = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> place); };
+        colors.push_back({byte(0), byte(8), byte(16), byte(24)});
+    }
+    // Colours that were put in by channels know nothing of opacity.
+    if (std::ranges::all_of(colors, [](const ColorEntry& entry) { return entry.alpha == 0; }))
+        for (ColorEntry& entry : colors) entry.alpha = 255;
+    return colors;
+}
+
 HRESULT RasterBand::AlterColormap(IRasterColormap* colormap) {
-    return guarded([&] {
-        Colors colors;
-        if (colormap) {
-            Variant packed;
-            int32_t first = 0, last = 0;
-            if (const auto byValue = queryAs<IRasterColormap3>(colormap)) {
-                check(byValue->get_ColorsByValue(packed.out()));
-                check(byValue->GetValueRange(&first, &last));
-            } else {
-                check(colormap->get_Colors(packed.out()));
-            }
-            if (first < 0) fail(E_INVALIDARG, "Files have no colours for values below 0.");
-            for (const int32_t color : packed.list<int32_t>()) {
-                const auto byte = [&](int place) {
-                    return static_cast<uint8_t>(static_cast<uint32_t>(color) >> place);
-                };
-                colors.push_back({byte(0), byte(8), byte(16), byte(24)});
-            }
-            // Colours that were put in by channels know nothing of opacity.
-            if (std::ranges::all_of(colors, [](const ColorEntry& entry) { return entry.alpha == 0; }))
-                for (ColorEntry& entry : colors) entry.alpha = 255;
-        }
-        file()->setColors(number(), colors);
-    });
+    return guarded([&] { file()->setColors(number(), colormap ? colorsOf(colormap) : Colors()); });
 }
 
 }  // namespace vexa
