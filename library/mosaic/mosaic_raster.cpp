@@ -400,7 +400,7 @@ private:
     void make() {
         std::vector<SourceBands> images;
         for (const Member& member : members_) images.push_back(member.pixels);
-        const SpatialReference before = referenceSet_ ? reference_ : extentReference_;
+        const SpatialReference before = extentReference_.isKnown() ? extentReference_ : reference_;
         if (!referenceSet_) reference_ = images[0].source->shape()->reference;
         if (!extentSet_) {
             extent_ = {};
@@ -417,7 +417,7 @@ private:
             width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
             extent_ = fitted.extent();
         }
-        SourceShape shape = shapeOfAll(images);
+        SourceShape shape{{}, {}, bandsOfAll(images), {}};
         if (!typeSet_) {
             type_ = shape.bands[0].type;
             for (const SourceBand& band : shape.bands) type_ = typeHolding(type_, band.type);

@@ -129,13 +129,15 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     // Another reference: the members go along, each by itself.
     renew();
     check(members->Append(image("c.tif", 0, 0, 60, 40, 10).get()));
-    check(members->Append(image("d.tif", 30, 0, 60, 40, 20).get()));
+    check(members->Append(image("d.tif", 30, 0, 60, 40, 20, GDT_Byte, "EPSG:25833").get()));
     check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(3857)).get()));
     const auto [width, height] = size();
     EXPECT_NEAR(width, 90, 3);
     EXPECT_NEAR(height, 40, 3);
     EXPECT_EQ(at(10, height / 2), 10);
     EXPECT_EQ(at(width - 10, height / 2), 20);
+    check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+    EXPECT_EQ(at(size().first - 10, size().second / 2), 20);
 }
 
 // An operator that somebody puts in does what the rule of the same name does.

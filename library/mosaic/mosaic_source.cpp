@@ -60,32 +60,36 @@ struct MosaicSource::Part {
     }
 };
 
-SourceShape shapeOfAll(std::span<const SourceBands> images) {
+std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
     if (images.empty()) fail(E_INVALIDARG, "There is no image to make a mosaic of.");
-    SourceShape all;
-    Box2 extent;
+    std::vector<SourceBand> all;
     for (const SourceBands& image : images) {
         const std::shared_ptr<const SourceShape> shape = image.source->shape();
-        extent.add(shape->grid.extent());
-        if (&image == &images.front()) {
-            all = {shape->grid, shape->reference, {}, shape->levels};
-            for (int32_t i = 0; i < image.count; ++i) all.bands.push_back(bandOf(image, *shape, i));
-            continue;
-        }
-        if (static_cast<size_t>(image.count) != all.bands.size())
+        if (&image != &images.front() && static_cast<size_t>(image.count) != all.size())
             fail(E_INVALIDARG, "The images of a mosaic have the same number of bands.");
         for (int32_t i = 0; i < image.count; ++i) {
             const SourceBand& band = bandOf(image, *shape, i);
-            SourceBand& whole = all.bands[static_cast<size_t>(i)];
+            if (&image == &images.front()) {
+                all.push_back(band);
+                continue;
+            }
+            SourceBand& whole = all[static_cast<size_t>(i)];
             whole.type = typeHolding(whole.type, band.type);
             if (!sameNoData(whole.noData, band.noData)) whole.noData.reset();  // a pixel, elsewhere
         }
-        std::erase_if(all.levels, [&](double level) {
-            return std::find(shape->levels.begin(), shape->levels.end(), level) == shape->levels.end();
-        });
     }
-    all.grid = GridGeometry::fitted(extent, all.grid.cellWidth, all.grid.cellHeight);
     return all;
+}
+
+SourceShape shapeOfAll(std::span<const SourceBands> images) {
+    std::vector<SourceBand> bands = bandsOfAll(images);
+    const std::shared_ptr<const SourceShape> first = images[0].source->shape();
+    Box2 extent;
+    for (const SourceBands& image : images) extent.add(image.source->shape()->grid.extent());
+    return {GridGeometry::fitted(extent, first->grid.cellWidth, first->grid.cellHeight),
+            first->reference,
+            std::move(bands),
+            {}};
 }
 
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)

@@ -37,8 +37,10 @@ struct MosaicRule {
     std::vector<Shape> footprints;  // of the images, as far as they have some; in the mosaic's reference
 };
 
-// The grid around all images, from the first one's cells, with the smallest pixel types that hold all of their values.
-// Raises E_INVALIDARG when they are none or differ in their number of bands.
+// The smallest pixel types that hold all values of the images. Raises E_INVALIDARG when there is none, or when they differ in
+// their number of bands.
+std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
+// The same in the grid around all images, which share a reference, from the first one's cells.
 SourceShape shapeOfAll(std::span<const SourceBands> images);
 
 class MosaicSource final : public PixelSource, public ColoredSource {
