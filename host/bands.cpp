@@ -88,20 +88,31 @@ std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
     return names;
 }
 
+// None of a band without a valid pixel, which has nothing to keep.
+static std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
+    try {
+        check(band->ComputeStatsAndHist(), "computing the statistics");
+        return statisticsOf(band);
+    } catch (const Error& problem) {
+        Ref<IRasterStatistics> none;
+        if (problem.code == E_FAIL && band->get_Statistics(none.out()) == S_FALSE) return std::nullopt;
+        throw;
+    }
+}
+
 void computeStatistics(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
     const auto bands = openRaster(arguments.words[0]).query<IRasterBandCollection>();
     int32_t count = 0;
     check(bands->get_Count(&count), "counting the bands");
-    std::vector<Statistics> all;
+    std::vector<std::optional<Statistics>> all;
     {
         const Bar bar;
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
             check(bands->Item(i, band.out()), "reading a band");
             try {
-                check(band->ComputeStatsAndHist(), "computing the statistics");
-                all.push_back(statisticsOf(band).value());
+                all.push_back(computed(band));
             } catch (const std::exception& problem) {
                 throw std::runtime_error("band " + std::to_string(i + 1) + ": " + problem.what());
             }
@@ -109,12 +120,15 @@ void computeStatistics(const Arguments& arguments) {
     }
     std::string answer;
     for (size_t i = 0; i < all.size(); ++i) {
-        const Statistics& s = all[i];
-        if (arguments.json)
-            answer += (i > 0 ? ",\n " : "") + ("{\"min\": " + json(s.minimum)) + ", \"max\": " + json(s.maximum) +
-                      ", \"mean\": " + json(s.mean) + ", \"stddev\": " + json(s.deviation) +
-                      ", \"median\": " + json(s.median) + ", \"count\": " + json(s.count) + "}";
-        else answer += "band " + std::to_string(i + 1) + ": " + text(s) + "\n";
+        const auto& s = all[i];
+        if (!arguments.json)
+            answer += "band " + std::to_string(i + 1) + ": " + (s ? text(*s) : "no valid pixels") + "\n";
+        else
+            answer += (i > 0 ? ",\n " : "") +
+                      (s ? "{\"min\": " + json(s->minimum) + ", \"max\": " + json(s->maximum) +
+                               ", \"mean\": " + json(s->mean) + ", \"stddev\": " + json(s->deviation) +
+                               ", \"median\": " + json(s->median) + ", \"count\": " + json(s->count) + "}"
+                         : "null");
     }
     std::printf(arguments.json ? "[%s]\n" : "%s", answer.c_str());
 }

@@ -82,6 +82,9 @@ cat > classed.tif.aux.xml <<'END'
 END
 expect "an attribute table" 0 'table: Value, Land use' "$vexa" info classed.tif
 expect "an attribute table for scripts" 0 '"tables": .."Value", "Land use"..' "$vexa" info classed.tif --json
+gdal_translate -q -a_nodata 0 -b 2 -b 1 classes.vrt holes.tif
+expect "statistics of a band without pixels" 0 'band 1: no valid pixels' "$vexa" stats holes.tif
+expect "statistics of the other band" 0 '^.null,$' "$vexa" stats holes.tif --json
 expect "statistics of nothing" 1 'There is no' "$vexa" stats nothing.tif
 expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img

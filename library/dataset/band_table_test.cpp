@@ -1,5 +1,6 @@
 #include <vexa/attribute_table.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/raster_edit.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -140,6 +141,17 @@ TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     ASSERT_EQ(edit->AlterAttributeTable(own.get()), S_OK) << "made of itself it keeps its rows";
     EXPECT_EQ(column(tableOf(band), "Class")[302], "class 302");
     EXPECT_EQ(toldByGdal("a.tif", 1), "class 2");
+
+    const auto edits = band.query<IRasterTransaction2>();
+    const Ref<IPixelBlock> painted = newPixelBlock({1, 4, 4, PT_S16});
+    check(edits->put_MaxOperations(1));
+    check(edits->BeginOperation());
+    check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), painted.get()));
+    check(edits->EndOperation());
+    check(edits->Commit());
+    EXPECT_EQ(column(tableOf(band), "Class")[302], "class 302") << "painting loses no table";
+    EXPECT_EQ(toldByGdal("a.tif", 1), "class 2");
+
     const Table other = Database::inMemory().createTable("other", {.fields = {{.name = "Name"}}});
     EXPECT_EQ(edit->AlterAttributeTable(newTable(other).get()), E_INVALIDARG);
     EXPECT_TRUE(hasTable(band));
