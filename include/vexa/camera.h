@@ -138,6 +138,50 @@ struct IFrameXform5 : IFrameXform4 {
     virtual HRESULT put_IMUTime(double time) = 0;
 };
 
+// A camera on an aircraft or vehicle that tells where it is and how it lies. Longitudes and latitudes are those of WGS 84 in
+// degrees, heights metres above its ellipsoid. Image points are moved once the image's size, the field of view with the
+// camera's mounting, and the platform's place and attitude are known; the size comes before the field of view.
+struct ICameraXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"2388364F-0C7E-44A8-B27C-CECAA356AEF3"};
+    virtual HRESULT get_PlatformLongitude(double* degrees) = 0;
+    virtual HRESULT get_PlatformLatitude(double* degrees) = 0;
+    virtual HRESULT get_PlatformAltitude(double* height) = 0;
+    virtual HRESULT get_PlatformHeading(double* degrees) = 0;  // clockwise from north
+    virtual HRESULT get_PlatformRoll(double* degrees) = 0;     // lowers the right side
+    virtual HRESULT get_PlatformPitch(double* degrees) = 0;    // raises the nose
+    virtual HRESULT get_Columns(double* columns) = 0;
+    virtual HRESULT get_Rows(double* rows) = 0;
+    virtual HRESULT get_PrincipalPointX(double* x) = 0;  // in pixels from the image's centre, y upwards
+    virtual HRESULT get_PrincipalPointY(double* y) = 0;
+    virtual HRESULT get_HorizontalFOV(double* degrees) = 0;
+    virtual HRESULT get_VerticalFOV(double* degrees) = 0;
+    virtual HRESULT get_RelativeAzimuth(double* degrees) = 0;  // of the view, clockwise from the platform's nose
+    virtual HRESULT get_RelativeDip(double* degrees) = 0;      // -90: straight down
+    virtual HRESULT get_ImageExtent(IEnvelope** ground) = 0;
+    virtual HRESULT get_RadialDistortionsIn(IDoubleArray** radii) = 0;  // kept for callers: points move without them
+    virtual HRESULT get_RadialDistortionsOut(IDoubleArray** radii) = 0;
+    virtual HRESULT get_PlatformEcefX(double* x) = 0;
+    virtual HRESULT get_PlatformEcefY(double* y) = 0;
+    virtual HRESULT get_PlatformEcefZ(double* z) = 0;
+    // Tables that documents may hold; nothing here needs or makes them.
+    virtual HRESULT get_DEMHorizonDip(IDoubleArray** degrees) = 0;
+    virtual HRESULT get_MaskTopRow(IDoubleArray** rows) = 0;
+    virtual HRESULT get_DEMDip(IDoubleArray** degrees) = 0;
+    virtual HRESULT get_DEMRange(IDoubleArray** distances) = 0;
+    virtual HRESULT GetDerivedParameters(IVariantArray** values) = 0;
+    virtual HRESULT SetPlatformPosition(double longitude, double latitude, double altitude) = 0;
+    virtual HRESULT SetPlatformAttitude(double roll, double pitch, double heading) = 0;
+    virtual HRESULT SetCameraGeometry(double columns, double rows, double principalX, double principalY) = 0;
+    virtual HRESULT SetFieldOfView(double horizontal, double vertical) = 0;  // vertical 0: by the image's shape
+    virtual HRESULT SetRelativeOrientation(double azimuth, double dip) = 0;
+    virtual HRESULT Reset() = 0;
+    virtual HRESULT SetRadialDistortions(const double* in, const double* out, int32_t count) = 0;
+    virtual HRESULT ClearRadialDistortions() = 0;
+    // Of something upright, by the image points of its foot and its top; and how much half a pixel makes.
+    virtual HRESULT MeasureHeight(WKSPoint* base, WKSPoint* top, double* height, double* halfPixelHeight) = 0;
+};
+
 // From the pixels of a raw image to those of the one without its lens's distortion. "Model" names the lens,
 // "OpenCV Perspective", "Vexa Perspective" or "Identity"; the other properties are its numbers.
 struct IDistortionXform : IGeodataXform {
@@ -206,6 +250,7 @@ struct ICameraManager : IUnknown {
 };
 
 namespace classes {
+inline constexpr Guid CameraXform{"DF0B7F97-40FE-4BF1-9153-799C348DD841"};
 inline constexpr Guid CameraManager{"A9C358B0-D07A-464D-9A46-5C8FCD568241"};
 inline constexpr Guid FrameInfo{"273C8A80-AE5B-4371-8C1C-F9F13F650449"};
 inline constexpr Guid FrameInfos{"5C8DCDB1-F506-485D-9E36-E0FCC687E8A7"};

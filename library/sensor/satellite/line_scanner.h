@@ -2,7 +2,7 @@
 // into the image, which is searched for.
 #pragma once
 
-#include "platform/geometry/geodesy.h"
+#include "platform/geometry/earth_ray.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,9 +19,6 @@ double valueAt(std::span<const double> times, std::span<const double> values, do
 
 // Turned about z by kappa, then y by phi, then x by omega, in radians.
 Geocentric turned(const Geocentric& vector, double omega, double phi, double kappa);
-
-// Longitude and latitude where a ray first meets the ellipsoid raised by a height; none where it passes the earth.
-std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height);
 
 struct ScannerSearch {
     int32_t columns = 0, rows = 0, rounds = 5;

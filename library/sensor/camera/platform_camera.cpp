@@ -1,0 +1,174 @@
+#include "sensor/camera/platform_camera.h"
+
+#include "platform/geometry/earth_ray.h"
+#include "platform/geometry/vector3.h"
+#include "xform/through.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+PlatformCamera::Turn turnBy(double radians) { return {std::cos(radians), std::sin(radians)}; }
+
+// The first axis towards the second one.
+void turn(Vector3& first, Vector3& second, const PlatformCamera::Turn& by) {
+    const Vector3 from = first;
+    first = plus(scaled(from, by.cosine), scaled(second, by.sine));
+    second = minus(scaled(second, by.cosine), scaled(from, by.sine));
+}
+
+// The topmost ground in the column below an image point that shows the sky, to a hundredth of a pixel.
+WKSPointZ horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
+    constexpr size_t steps = 32;
+    WKSPointZ found{NAN, NAN, NAN};
+    for (int round = 0; round < 12 && sky.y - bottom >= 0.01; ++round) {
+        std::vector<WKSPointZ> column;
+        for (size_t step = 1; step <= steps; ++step)
+            column.push_back({sky.x, sky.y + (bottom - sky.y) * double(step) / steps, noHeight});
+        std::vector<WKSPointZ> ground = column;
+        toGround(ground);
+        size_t first = 0;
+        while (first < steps && std::isnan(ground[first].x)) ++first;
+        if (first == steps) break;
+        found = ground[first], bottom = column[first].y;
+        if (first > 0) sky.y = column[first - 1].y;
+    }
+    return found;
+}
+
+bool isWithin(double value, double lowest, double highest) { return value >= lowest && value <= highest; }
+
+}  // namespace
+
+std::optional<Coord> PlatformView::groundAt(Coord pixel, double height) const {
+    const FrameCamera::Pose pose = camera.poseAt(0);
+    return groundOf(pose.position, camera.directionOf(pose, {pixel.x - axis.x, pixel.y - axis.y}), height);
+}
+
+std::optional<Coord> PlatformView::pixelOf(const Geodetic& place) const {
+    if (!isWithin(place.longitude, -180, 180) || !isWithin(place.latitude, -90, 90)) return std::nullopt;
+    const auto film = camera.filmOf(camera.poseAt(0), toGeocentric(place));
+    if (!film) return std::nullopt;
+    return Coord{film->x + axis.x, film->y + axis.y};
+}
+
+double PlatformView::slopeOf(Coord pixel) const {
+    const Vector3 ray = camera.directionOf(camera.poseAt(0), {pixel.x - axis.x, pixel.y - axis.y});
+    const double rise = dot(ray, up);
+    return rise / lengthOf(minus(ray, scaled(up, rise)));
+}
+
+double PlatformView::distanceTo(const Geodetic& place) const {
+    const Vector3 way = minus(toGeocentric(place), camera.position);
+    return lengthOf(minus(way, scaled(up, dot(way, up))));
+}
+
+bool PlatformCamera::setPosition(double newLongitude, double newLatitude, double newAltitude) {
+    if (!isWithin(newLongitude, -180, 180) || !isWithin(newLatitude, -90, 90) || !(newAltitude > 0)) return false;
+    longitude = newLongitude, latitude = newLatitude, altitude = newAltitude;
+    setLocalFrame();
+    platformSet = platformSet || pitch < unset;
+    return true;
+}
+
+bool PlatformCamera::setAttitude(double newRoll, double newPitch, double newHeading) {
+    if (!isWithin(newRoll, -180, 180) || !isWithin(newPitch, -90, 90) || !isWithin(newHeading, -360, 360)) return false;
+    roll = newRoll, pitch = newPitch, heading = newHeading;
+    rollTurn = turnBy(roll * toRadians), pitchTurn = turnBy(pitch * toRadians),
+    headingTurn = turnBy(heading * toRadians);
+    platformSet = platformSet || altitude > 0;
+    return true;
+}
+
+bool PlatformCamera::setImage(double newColumns, double newRows, double x, double y) {
+    if (!(newColumns >= 1) || !(newRows >= 1)) return false;
+    columns = newColumns, rows = newRows, principalX = x, principalY = y;
+    axis = {(columns - 1) / 2 + x, y - (rows - 1) / 2};
+    if (horizontalFov > 0) setFocalLengths();
+    return cameraSet = true;
+}
+
+bool PlatformCamera::setFieldOfView(double horizontal, double vertical) {
+    if (!(horizontal > 0 && horizontal < 180) || !cameraSet) return false;
+    horizontalFov = horizontal, verticalFov = vertical > 0 ? vertical : rows / columns * horizontal;
+    setFocalLengths();
+    frameSet = frameSet || relativeDip < unset;
+    return true;
+}
+
+bool PlatformCamera::setMounting(double azimuth, double dip) {
+    if (!isWithin(dip, -180, 90)) return false;
+    relativeAzimuth = azimuth, relativeDip = dip;
+    azimuthTurn = turnBy(azimuth * toRadians), dipTurn = turnBy(dip * toRadians);
+    frameSet = frameSet || horizontalFov > 0;
+    return true;
+}
+
+void PlatformCamera::reset() {
+    relativeDip = pitch = unset;
+    cameraSet = frameSet = platformSet = false;
+    columns = horizontalFov = altitude = 0;
+}
+
+void PlatformCamera::setFocalLengths() {
+    horizontalFocalLength = columns / 2 / std::tan(horizontalFov / 2 * toRadians);
+    verticalFocalLength = rows / 2 / std::tan(verticalFov / 2 * toRadians);
+}
+
+// Up stands upright on the ellipsoid and so leans from the earth's radius towards the nearer pole: the deflection has a sign.
+void PlatformCamera::setLocalFrame() {
+    position = toGeocentric({longitude, latitude, altitude});
+    const double across = std::hypot(position[0], position[1]), centric = std::atan2(position[2], across) * toDegrees;
+    longitudeTurn = turnBy((-90 - longitude) * toRadians), latitudeTurn = turnBy((centric - 90) * toRadians);
+    deflectionTurn = turnBy((latitude - centric) * toRadians);
+    centreDistance = lengthOf(position);
+    localFrameSet = true;
+}
+
+PlatformView PlatformCamera::view() const {
+    if (!localFrameSet) {  // as old documents leave it
+        PlatformCamera whole = *this;
+        whole.setLocalFrame();
+        return whole.view();
+    }
+    const auto& [cl, sl] = longitudeTurn;
+    const auto& [cp, sp] = latitudeTurn;
+    Vector3 right{cl, -sl, 0}, forward{sl * cp, cl * cp, -sp}, up{sl * sp, cl * sp, cp};  // east, north, up
+    turn(up, forward, deflectionTurn);
+    PlatformView view{.up = up, .axis = axis};
+    turn(forward, right, headingTurn);
+    turn(forward, up, pitchTurn);
+    turn(up, right, rollTurn);
+    turn(forward, right, azimuthTurn);
+    turn(forward, up, dipTurn);
+    view.camera.position = position;
+    view.camera.focalLength = horizontalFocalLength;
+    view.camera.rotation = {right[0], right[1], right[2], up[0], up[1], up[2], -forward[0], -forward[1], -forward[2]};
+    return view;
+}
+
+std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSide, const ToGround& toGround) {
+    const double left = -0.5, right = camera.columns - 0.5, top = 0.5, bottom = 0.5 - camera.rows;
+    const Coord corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}, {left, top}};
+    std::vector<WKSPointZ> image;
+    for (size_t side = 0; side < 4; ++side) {
+        const Coord from = corners[side], to = corners[side + 1];
+        for (int32_t i = 0; i < perSide; ++i) {
+            const double part = double(i) / perSide;
+            image.push_back({from.x + part * (to.x - from.x), from.y + part * (to.y - from.y), noHeight});
+        }
+    }
+    std::vector<WKSPointZ> ground = image, outline;
+    toGround(ground);
+    for (size_t i = 0; i < image.size(); ++i) {
+        WKSPointZ place = ground[i];
+        if (std::isnan(place.x)) place = horizonBelow({image[i].x, image[i].y}, bottom, toGround);
+        if (std::isnan(place.x)) continue;
+        place.x = camera.longitude + std::remainder(place.x - camera.longitude, 360);  // in one piece over 180 degrees
+        outline.push_back(place);
+    }
+    return outline;
+}
+
+}  // namespace vexa
