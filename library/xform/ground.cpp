@@ -176,6 +176,11 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
             const Coord place{guess[i].x, guess[i].y};
             if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray meets its face
             if (std::isfinite(place.x + place.y) && !ground.grid().extent().contains(place)) beyond.add(place);
+            if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor itself is lower
+                s.high = s.z, s.z = (s.low + s.high) / 2;
+                settled = false;
+                continue;
+            }
             const double below = ground.nearest(place);
             if (!isHeight(below) || std::fabs(below - s.z) <= exact) continue;
             (below > s.z ? s.low : s.high) = s.z;

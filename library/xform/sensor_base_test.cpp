@@ -70,8 +70,9 @@ public:
         void fields(auto& a) { a("ConstantZ", constantZ); }
     };
     State state;
+    double altitude = 1e6;
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
-        for (WKSPointZ& p : points) p.x += (direction == TransformForward ? -0.5 : 0.5) * p.z;
+        for (WKSPointZ& p : points) p.x += p.z > altitude ? NAN : (direction == TransformForward ? -0.5 : 0.5) * p.z;
     }
 };
 
@@ -131,6 +132,10 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     // Behind the step: the ray meets its face.
     const double face = moved(TransformForward, {500 + 0.5 * 250, 50, noHeight}).x;
     EXPECT_NEAR(face, 500, 1.5);
+    // From a valley: much of the ground around is higher than the sensor.
+    xform->altitude = 210;
+    EXPECT_NEAR(moved(TransformForward, {480.5 + 0.5 * groundAt(480.5), 50, noHeight}).x, 480.5, 0.1);
+    xform->altitude = 1e6;
     EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
 
     ASSERT_EQ(xform->put_ZFactor(2), S_OK);
