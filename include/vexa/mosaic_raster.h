@@ -93,6 +93,14 @@ struct IMosaicRaster : IUnknown {
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
 };
 
+struct IMosaicRaster2 : IUnknown {
+    static constexpr Guid iid{"77D428CF-3F55-497D-BD5C-9FB7B2D708A9"};
+    virtual HRESULT get_ItemSource(IUnknown** source) = 0;
+    virtual HRESULT putref_ItemSource(IUnknown* source) = 0;
+    // From those of the members: 1: the smallest; 2: the largest; 3: their mean. The upper left corner stays.
+    virtual HRESULT DeriveCellSize(int32_t rule) = 0;
+};
+
 // How a mosaic blends, and where each member's footprint lies.
 struct IMosaicRasterImpl : IUnknown {
     static constexpr Guid iid{"E47D7D22-E953-4549-AEF4-22367E7E5E92"};

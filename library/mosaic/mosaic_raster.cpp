@@ -38,9 +38,9 @@ struct MosaicRasterState {
     }
 };
 
-class MosaicRaster final : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IRasterCollection, IMosaicRasterImpl,
-                                         StreamForm<MosaicRaster>, VersionForm<MosaicRaster>, XmlForm<MosaicRaster>,
-                                         ClonedByAsking<MosaicRaster>> {
+class MosaicRaster final : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection,
+                                         IMosaicRasterImpl, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>,
+                                         XmlForm<MosaicRaster>, ClonedByAsking<MosaicRaster>> {
 public:
     static constexpr Guid clsid = classes::MosaicRaster;
     static constexpr auto className = "MosaicRaster";
@@ -153,6 +153,31 @@ public:
         });
     }
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return BasicRaster::putref_Colormap(colormap); }
+
+    // IMosaicRaster2
+    HRESULT get_ItemSource(IUnknown** source) override { return give(source, Ref<IUnknown>()); }
+    HRESULT putref_ItemSource(IUnknown* source) override { return source ? E_NOTIMPL : S_OK; }
+    HRESULT DeriveCellSize(int32_t rule) override {
+        if (members_.empty()) return E_FAIL;
+        return evaluated([&] {
+            if (rule < 1 || rule > 3) fail(E_INVALIDARG, "There is no such rule for the size of cells.");
+            double width = 0, height = 0;
+            const auto join = [&](double& size, double own, bool isFirst) {
+                if (rule == 3) size += own / static_cast<double>(members_.size());
+                else size = isFirst ? own : rule == 1 ? std::min(size, own) : std::max(size, own);
+            };
+            for (const Member& member : members_) {
+                const auto [across, down] = cellIn(member.pixels, reference_);
+                join(width, across, &member == &members_.front());
+                join(height, down, &member == &members_.front());
+            }
+            const GridGeometry fitted = GridGeometry::fitted(extent_, width, height);
+            width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
+            extent_ = {fitted.left, fitted.top - height_ * height, fitted.left + width_ * width, fitted.top};
+            sizeSet_ = extentSet_ = true;
+            changed();
+        });
+    }
 
     // IMosaicRasterImpl
     HRESULT AddFootprint(IGeometry* footprint) override {

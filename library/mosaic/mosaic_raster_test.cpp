@@ -126,6 +126,23 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(0, 0), 10);
     EXPECT_EQ(at(2, 1), 20);
 
+    // Cells from those of the members, which are 20 x 10 and 10 x 20.
+    renew();
+    const auto cells = mosaic.query<IMosaicRaster2>();
+    EXPECT_EQ(cells->DeriveCellSize(1), E_FAIL);
+    const Ref<IRaster> wide = image("w.tif", 0, 0, 6, 4, 10), high = image("h.tif", 6, 0, 6, 4, 20);
+    check(wide.query<IRasterProps>()->put_Width(3));
+    check(high.query<IRasterProps>()->put_Height(2));
+    check(members->Append(wide.get()));
+    check(members->Append(high.get()));
+    const std::pair<int32_t, int32_t> expected[] = {{12, 4}, {6, 2}, {8, 3}};
+    for (int32_t rule = 1; rule <= 3; ++rule) {
+        check(cells->DeriveCellSize(rule));
+        EXPECT_EQ(size(), expected[rule - 1]);
+        EXPECT_EQ(at(size().first - 1, 0), 20);
+    }
+    EXPECT_EQ(cells->DeriveCellSize(4), E_INVALIDARG);
+
     // Another reference: the members go along, each by itself.
     renew();
     check(members->Append(image("c.tif", 0, 0, 60, 40, 10).get()));

@@ -1,6 +1,7 @@
 #include "mosaic/mosaic_source.h"
 
 #include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/read_tiles.h"
 
 #include <gtest/gtest.h>
 
@@ -139,6 +140,14 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     for (int rule = 1; rule <= 7; ++rule) {
         const MosaicSource mosaic(shape, images, {static_cast<Overlap>(rule), 6});
         const std::vector<double> whole = valuesIn(mosaic, {0, 0, shape.grid.columns, shape.grid.rows});
+        readTiles(mosaic, 13, 17, [&](const CellWindow& tile, std::span<const Plane> planes) {  // on all cores
+            const auto view = planes[0].as<uint16_t>();
+            for (int32_t i = 0; i < static_cast<int32_t>(view.size()); ++i) {
+                const auto place = (tile.row + i / view.width) * shape.grid.columns + tile.column + i % view.width;
+                const bool valid = view.valid.isValid(static_cast<size_t>(i));
+                EXPECT_EQ(valid ? view.pixels[i] : none, whole[static_cast<size_t>(place)]) << "rule " << rule;
+            }
+        });
         EXPECT_GT(std::count_if(whole.begin(), whole.end(), [](double value) { return value != none; }), 2000);
         for (int i = 0; i < 60; ++i) {
             const auto upTo = [&](int64_t most) {
