@@ -94,6 +94,9 @@ expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 expect "a mosaic dataset, with an image that isn't there" 1 '1 of 3 images can.t be added' "$vexa" mosaic City.qmd ramp.tif none.tif half.img
 expect "another program sees its images" 0 'Feature Count: 2' ogrinfo -so City.qmd QMD_City_CAT
 expect "more images" 0 '"added": 1, "refused": \[\]' "$vexa" mosaic City.qmd degrees.tif --json
+expect "a mosaic dataset as one raster" 0 '"reference": "EPSG:32633"' "$vexa" info City.qmd --json
+expect "a copy of a mosaic dataset" 0 '' "$vexa" copy City.qmd all.tif
+expect "a value of an image" 0 '^ *919 *$' gdallocationinfo -valonly all.tif 19 9
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 cat > sum.qfr <<'END'

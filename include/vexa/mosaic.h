@@ -14,7 +14,8 @@
 
 namespace vexa {
 
-// Also answers IGeoDataset. Its tables belong to the thread that opened it: another opens the file anew.
+// It is a raster dataset, too, which shows all images that aren't set aside as one; workspaces open it by its file. Its
+// tables belong to the thread that opened it: another opens the file anew.
 struct IMosaicDataset : IUnknown {
     static constexpr Guid iid{"73B65B1D-3314-444D-A1E1-64BAE578DF7A"};
     virtual HRESULT Open(BSTR path) = 0;

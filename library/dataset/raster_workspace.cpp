@@ -1,6 +1,7 @@
 // A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset
 // is open once: who asks for it again gets the same object, as long as that lives.
 #include <vexa/function_raster.h>
+#include <vexa/mosaic.h>
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
@@ -231,12 +232,13 @@ public:
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
-            if (hasExtension(given, ".qmd"))
-                fail(E_NOTIMPL, given + " describes other rasters; such datasets can't be opened yet.");
-            if (hasExtension(given, ".qfr") || hasExtension(given, ".qfrx")) {  // it opens others here in turn
-                const auto chain = create<IRasterDataset>(classes::FunctionRasterDataset);
-                check(chain->OpenFromFile(Bstr(full)));
-                return give(dataset, chain);
+            // Both open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
+            const bool isMosaic = IsMosaicDataset(given);
+            if (isMosaic || hasExtension(given, ".qfr") || hasExtension(given, ".qfrx")) {
+                const auto made =
+                    create<IRasterDataset>(isMosaic ? classes::MosaicDataset : classes::FunctionRasterDataset);
+                check(made->OpenFromFile(Bstr(full)));
+                return give(dataset, made);
             }
 
             // One at a time, so that two who ask for the same name don't get two objects.

@@ -4,8 +4,16 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+
+#include <gdal_utils.h>
+
+#include <random>
 
 namespace vexa {
 namespace {
@@ -80,6 +88,72 @@ TEST_F(MosaicDatasetTest, GivesTheRastersOfItsRows) {
     Ref<ITable> pairs;
     ASSERT_EQ(city->get_StereoTable(pairs.out()), S_OK);
     EXPECT_FALSE(pairs.query<IRasterCatalog>());
+}
+
+// The images read as one, as GDAL's virtual raster shows them: that lays each file over those before it.
+TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
+    std::vector<std::string> tiles;
+    for (int i = 0; i < 9; ++i) {  // 40 x 40 cells each, 10 of them over the next
+        const GridGeometry grid{500000.0 + i % 3 * 300, 5000000.0 - i / 3 * 300, 10, 10, 40, 40};
+        tiles.push_back(path("t" + std::to_string(i) + ".tif"));
+        RasterWriter writer(tiles.back(), formatNamed("TIFF"),
+                            {.columns = 40,
+                             .rows = 40,
+                             .transform = transformOf(grid),
+                             .reference = SpatialReference::fromCode(32633),
+                             .noData = 0});
+        const OwnedPlane plane(40, 40, PT_U8);
+        visitPlane(plane.plane(), [&](auto view) {
+            for (int32_t y = 0; y < 40; ++y)
+                for (int32_t x = 0; x < 40; ++x) {
+                    const int value = (x * 7 + y * 3) % 11 == 0 ? 0 : i * 25 + (x + y) % 20 + 1;
+                    view.at(x, y) = static_cast<std::remove_reference_t<decltype(view.at(x, y))>>(value);
+                    view.valid.put(view.index(x, y), value != 0);
+                }
+        });
+        const Plane one = plane.plane();
+        writer.write(0, 0, {&one, 1});
+        writer.finish();
+    }
+    {
+        MosaicStore city = MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633));
+        city.add(tiles);
+    }
+    for (const char* rule : {"2", "1"}) {  // the last on top, the first on top
+        MosaicStore::open(path("City.qmd")).setValue("Operator", rule);
+        std::vector<const char*> names;
+        for (const std::string& tile : tiles) names.push_back(tile.c_str());
+        if (*rule == '1') std::reverse(names.begin(), names.end());
+        const GdalErrors errors("the virtual raster");
+        const DatasetHandle expected(
+            GDALDataset::FromHandle(GDALBuildVRT(path("all.vrt").c_str(), 9, nullptr, names.data(), nullptr, nullptr)));
+        ASSERT_TRUE(expected);
+
+        const auto city = create<IRasterDataset>(classes::MosaicDataset);
+        ASSERT_EQ(city->OpenFromFile(Bstr(path("City.qmd"))), S_OK);
+        Ref<IRaster> raster;
+        ASSERT_EQ(city->CreateDefaultRaster(raster.out()), S_OK);
+        const SourceBands pixels = pixelsOf(raster.get());
+        ASSERT_EQ(pixels.source->shape()->grid, (GridGeometry{500000, 5000000, 10, 10, 100, 100}));
+        std::mt19937 random(1);
+        for (int turn = 0; turn < 20; ++turn) {
+            const auto upTo = [&](int most) { return static_cast<int>(random() % static_cast<unsigned>(most)); };
+            const int x = turn ? upTo(90) : 0, y = turn ? upTo(90) : 0, width = turn ? 1 + upTo(100 - x) : 100,
+                      height = turn ? 1 + upTo(100 - y) : 100;
+            std::vector<uint8_t> wanted(static_cast<size_t>(width * height));
+            ASSERT_EQ(expected->GetRasterBand(1)->RasterIO(GF_Read, x, y, width, height, wanted.data(), width, height,
+                                                           GDT_Byte, 0, 0, nullptr),
+                      CE_None);
+            const OwnedPlane read(width, height, PT_U8);
+            const Plane plane = read.plane();
+            pixels.read({double(x), double(y), double(width), double(height)}, {&plane, 1});
+            const auto* got = static_cast<const uint8_t*>(plane.pixels);
+            int wrong = 0;
+            for (size_t i = 0; i < wanted.size(); ++i)
+                wrong += plane.valid.isValid(i) != (wanted[i] != 0) || (wanted[i] != 0 && got[i] != wanted[i]);
+            EXPECT_EQ(wrong, 0) << rule << " at " << x << ", " << y;
+        }
+    }
 }
 
 }  // namespace vexa

@@ -21,15 +21,6 @@ namespace vexa {
 
 namespace {
 
-SourceShape shapeOf(const RasterInfo& info) {
-    SourceShape shape{info.grid(), info.gridReference(), {}};
-    for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
-    if (!info.bands.empty())
-        for (const auto& [columns, rows] : info.bands[0].pyramids)
-            shape.levels.push_back(static_cast<double>(info.columns) / columns);
-    return shape;
-}
-
 // One name for a file, whichever way it is named.
 std::string identityOf(const std::string& path) {
     std::error_code none;
@@ -55,6 +46,15 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
 }
 
 }  // namespace
+
+SourceShape shapeOf(const RasterInfo& info) {
+    SourceShape shape{info.grid(), info.gridReference(), {}};
+    for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
+    if (!info.bands.empty())
+        for (const auto& [columns, rows] : info.bands[0].pyramids)
+            shape.levels.push_back(static_cast<double>(info.columns) / columns);
+    return shape;
+}
 
 struct RasterSource::State {
     explicit State(const std::string& path) : identity(identityOf(path)), handles(path) {}

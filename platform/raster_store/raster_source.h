@@ -22,6 +22,8 @@ namespace vexa {
 
 struct FileChange;
 
+SourceShape shapeOf(const RasterInfo& info);  // of the raster that it describes
+
 class RasterSource final : public PixelSource {
 public:
     // Raises STG_E_FILENOTFOUND when there is nothing, E_FAIL when it is no raster.

@@ -1,0 +1,67 @@
+#include "platform/mosaic/item_source.h"
+
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+constexpr size_t mostOpen = 100;  // each has a handle for every thread that reads it
+
+// Of all catalogs, the last one first. Never destroyed: sources may outlive the end of main.
+std::mutex& recentMutex = *new std::mutex;
+auto& recent = *new std::list<std::shared_ptr<RasterSource>>;
+
+void keepOpen(const std::shared_ptr<RasterSource>& file) {
+    std::shared_ptr<RasterSource> closed;  // when the lock is gone
+    const std::lock_guard lock(recentMutex);
+    const auto known = std::ranges::find(recent, file);
+    if (known != recent.end()) return recent.splice(recent.begin(), recent, known);
+    recent.push_front(file);
+    if (recent.size() <= mostOpen) return;
+    closed = std::move(recent.back());
+    recent.pop_back();
+}
+
+class ItemSource final : public PixelSource {
+public:
+    explicit ItemSource(const RasterInfo& described)
+        : path_(described.path), shape_(std::make_shared<const SourceShape>(shapeOf(described))) {}
+
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const std::shared_ptr<RasterSource> file = open();
+        keepOpen(file);
+        file->read(first, area, planes, resampling);
+    }
+
+    std::shared_ptr<RasterSource> open() const {
+        const std::lock_guard lock(mutex_);
+        if (auto file = file_.lock()) return file;
+        std::shared_ptr<RasterSource> file = RasterSource::open(path_);
+        const auto now = file->shape();
+        if (now->grid != shape_->grid || now->bands != shape_->bands)
+            fail(E_FAIL, path_ + " has changed since it came into its catalog.");
+        file_ = file;
+        return file;
+    }
+
+    const std::string path_;
+    const std::shared_ptr<const SourceShape> shape_;
+    mutable std::mutex mutex_;
+    mutable std::weak_ptr<RasterSource> file_;
+};
+
+}  // namespace
+
+std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described) {
+    return std::make_shared<ItemSource>(described);
+}
+
+}  // namespace vexa

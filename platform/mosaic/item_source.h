@@ -1,0 +1,12 @@
+// The pixels of an image that a catalog describes. Its file is opened when somebody reads them, and only those that were
+// read last stay open: a mosaic of 100,000 images neither waits for them all nor runs out of file handles.
+#pragma once
+
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+
+// Reading raises E_FAIL when the file has become another raster since it was described.
+std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described);
+
+}  // namespace vexa

@@ -1,0 +1,36 @@
+#include "platform/mosaic/item_source.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+namespace vexa {
+
+class ItemSourceTest : public TestFolder {
+protected:
+    std::shared_ptr<const RasterInfo> write(const std::string& name, int32_t side) {
+        return RasterWriter(path(name), formatNamed("TIFF"), {.columns = side, .rows = side}, true).finish()->info();
+    }
+};
+
+// However many images are read, few stay open; one that has made room for others is opened anew.
+TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
+    constexpr int images = 150;
+    std::vector<std::shared_ptr<const PixelSource>> sources;
+    for (int i = 0; i < images; ++i) sources.push_back(newItemSource(*write(std::to_string(i) + ".tif", 8)));
+    const OwnedPlane read(8, 8, PT_U8);
+    for (const auto& source : sources) source->read(1, {0, 0, 8, 8}, read.plane());
+    int open = 0;
+    for (const auto& handle : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        open += std::filesystem::read_symlink(handle, gone).extension() == ".tif";
+    }
+    EXPECT_GT(open, 0);
+    EXPECT_LE(open, 100);
+    EXPECT_NO_THROW(sources[0]->read(1, {0, 0, 8, 8}, read.plane()));
+    write("1.tif", 9);
+    EXPECT_THROW(sources[1]->read(1, {0, 0, 8, 8}, read.plane()), Failure) << "another raster has its place";
+}
+
+}  // namespace vexa
