@@ -120,6 +120,10 @@ TEST_F(BandTable, IsThatBesideTheRaster) {
     nameValues(table, "class ");
     EXPECT_EQ(column(tableOf(band), "Class")[9], "class 9");
     EXPECT_EQ(toldByGdal("a.tif", 1), "class 9");
+    {
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.tif").c_str()));
+        EXPECT_EQ(file->GetRasterBand(1)->GetDefaultRAT()->GetRowOfValue(9.0), 1) << "GDAL finds the row of a pixel";
+    }
     ASSERT_EQ(table.query<IDataset>()->Delete(), S_OK);
     EXPECT_FALSE(hasTable(band));
     EXPECT_FALSE(listing().contains("a.tif.vat.dbf"));

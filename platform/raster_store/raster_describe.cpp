@@ -146,7 +146,9 @@ std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& tabl
     auto made = std::make_unique<GDALDefaultRasterAttributeTable>();
     for (size_t c = 0; c < table.size(); ++c) {
         const auto& [name, cells] = table[c];
-        const GDALRATFieldUsage use = name == "Value" ? GFU_MinMax : name == "Count" ? GFU_PixelCount : GFU_Generic;
+        const GDALRATFieldUsage use = equalNoCase(name, "Value")   ? GFU_MinMax
+                                      : equalNoCase(name, "Count") ? GFU_PixelCount
+                                                                   : GFU_Generic;
         std::visit(
             [&](const auto& values) {
                 using T = typename std::decay_t<decltype(values)>::value_type;
