@@ -195,6 +195,9 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     const auto row = [&] { return std::vector{at(4, 9), at(5, 9), at(6, 9), at(7, 9), at(8, 9), at(9, 9), at(19, 9)}; };
     EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
 
+    check(blending->put_BlendWidth(1e12));
+    EXPECT_EQ(at(19, 9), 100);  // the second never gains any weight
+
     // The operator by itself, in one block: 6 columns of the first, 6 of the second, two of them shared.
     const auto blend = create<IMosaicOperator>(classes::BlendMosaicker);
     const auto properties = newPropertySet();

@@ -260,8 +260,12 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
                                Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height;
     const BlendZone zone{std::max(blendWidth_ / stepX, 1e-3), std::max(blendWidth_ / stepY, 1e-3)};
-    const auto marginX = static_cast<int32_t>(std::ceil(zone.x)) + 1,
-               marginY = static_cast<int32_t>(std::ceil(zone.y)) + 1;
+    // No seam lies farther away than the mosaic is large.
+    const auto margin = [](double reach, double cells) {
+        return static_cast<int32_t>(std::ceil(std::min({reach, cells, 1e8}))) + 1;
+    };
+    const int32_t marginX = margin(zone.x, shape_->grid.columns / stepX),
+                  marginY = margin(zone.y, shape_->grid.rows / stepY);
     const int32_t width = planes[0].width + 2 * marginX, height = planes[0].height + 2 * marginY;
     const CellArea around{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX, height * stepY};
     const std::vector<Part> parts = partsIn(around, width, height);
