@@ -249,12 +249,22 @@ struct ICameraManager : IUnknown {
     virtual HRESULT FindRig(BSTR name, IPropertySet** rig) = 0;
 };
 
+// An oblique image whose model a library of its supplier knows: the user's setting "Library" under
+// "Software\Pictometry\VEXA" names it. Without that library points stay where they are. It also answers ICustomXform.
+struct IPictometryXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"D47F4661-86C5-4DEE-95E9-09DA54B4B7B5"};
+    virtual HRESULT get_ImageFile(BSTR* name) = 0;
+    virtual HRESULT put_ImageFile(BSTR name) = 0;  // E_FAIL: the library is missing, or refuses the image
+};
+
 namespace classes {
 inline constexpr Guid CameraXform{"DF0B7F97-40FE-4BF1-9153-799C348DD841"};
 inline constexpr Guid CameraManager{"A9C358B0-D07A-464D-9A46-5C8FCD568241"};
 inline constexpr Guid FrameInfo{"273C8A80-AE5B-4371-8C1C-F9F13F650449"};
 inline constexpr Guid FrameInfos{"5C8DCDB1-F506-485D-9E36-E0FCC687E8A7"};
 inline constexpr Guid DistortionXform{"C738D503-4340-470F-9D59-F71068A46EB0"};
+inline constexpr Guid PictometryXform{"3ED1BB30-ECAB-4CF2-BE54-DE2BD8D71357"};
 inline constexpr Guid FrameXform{"D3E347AC-80E5-4A75-B4A8-1E7AC5D50710"};
 }  // namespace classes
 

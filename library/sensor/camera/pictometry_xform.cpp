@@ -1,0 +1,106 @@
+// Oblique images whose supplier gives the way between pixels and the earth as a library. It is looked for once in a process and
+// then stays loaded; nothing is known of its threads, so it is called by one at a time.
+#include <vexa/camera.h>
+
+#include "platform/core/settings.h"
+#include "xform/xform_class.h"
+
+#include <dlfcn.h>
+
+#include <mutex>
+
+namespace vexa {
+namespace {
+
+struct Translator {
+    using Translate = int32_t (*)(int32_t count, WKSPoint* points, int32_t image);
+    int32_t (*setImage)(const char16_t* name) = nullptr;  // negative: refused
+    Translate toMap = nullptr, toImage = nullptr;
+
+    explicit operator bool() const { return setImage && toMap && toImage; }
+
+    static Translator load() {
+        const std::string file = setting("Software\\Pictometry\\VEXA", "Library").value_or("PictTranslate.dll");
+        void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+        if (!library) return {};
+        Translator found;
+        found.setImage = reinterpret_cast<int32_t (*)(const char16_t*)>(dlsym(library, "SetPictometryImage"));
+        found.toMap = reinterpret_cast<Translate>(dlsym(library, "TranslateImageToLatLongArrayEx"));
+        found.toImage = reinterpret_cast<Translate>(dlsym(library, "TranslateLatLongToImageArrayEx"));
+        if (found) return found;
+        dlclose(library);
+        return {};
+    }
+};
+const Translator& translator() {
+    static const Translator once = Translator::load();
+    return once;
+}
+std::mutex calling;
+
+struct PictometryState : XformState {
+    std::string file;
+    int32_t image = 0;  // as the library knows it
+
+    void fields(auto& a) {
+        const bool found = a("ImageFile", file);
+        if (a.xml && a.reading && !found) fail(E_FAIL, "The text doesn't name an image.");
+    }
+    void check() {
+        image = 0;
+        if (!file.empty()) image = imageOf(file);
+    }
+    static int32_t imageOf(const std::string& name) {
+        if (!translator()) fail(E_FAIL, "The library that knows oblique images isn't there.");
+        const std::lock_guard lock(calling);
+        const int32_t image = translator().setImage(toUtf16(name).c_str());
+        if (image < 0) fail(E_FAIL, "The library for oblique images refuses " + name + ".");
+        return image;
+    }
+};
+
+class PictometryXform final : public Object<PictometryXform, BasicXform<PictometryXform, IPictometryXform>,
+                                            ICustomXform, Persisted<PictometryXform>, XmlForm<PictometryXform>> {
+public:
+    static constexpr Guid clsid = classes::PictometryXform;
+    static constexpr auto className = "PictometryXform";
+    static constexpr Versions versions{-1, -1, -1, -1, 1, 2};
+    using State = PictometryState;
+    State state;
+
+    PictometryXform() { stateChanged(); }
+    void stateChanged() { state.reference = newReference(SpatialReference::fromCode(4326)); }
+
+    HRESULT putref_SpatialReference(ISpatialReference*) override { return E_INVALIDARG; }
+    HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
+        return state.image ? BasicXform::Transform(direction, count, points) : E_PENDING;
+    }
+    void move(vexaTransformDirection direction, std::span<Coord> points) const {
+        const auto translate = direction == TransformForward ? translator().toMap : translator().toImage;
+        const std::lock_guard lock(calling);
+        translate(static_cast<int32_t>(points.size()), reinterpret_cast<WKSPoint*>(points.data()), state.image);
+    }
+
+    HRESULT get_ImageFile(BSTR* name) override { return give(name, state.file); }
+    HRESULT put_ImageFile(BSTR name) override {
+        return guarded([&] {
+            const std::string file = bstrToUtf8(name);
+            state.image = PictometryState::imageOf(file), state.file = file;
+        });
+    }
+    HRESULT Initialize(BSTR path, BSTR) override { return put_ImageFile(path); }
+    HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, true); }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        const auto same = implementation<PictometryXform>(other);
+        const NoCaseLess less;
+        return give(equal, same && !less(state.file, same->state.file) && !less(same->state.file, state.file));
+    }
+
+private:
+    bool isIdentity() override { return !translator(); }
+};
+REGISTER_CLASS(PictometryXform);
+
+}  // namespace
+}  // namespace vexa
