@@ -1,0 +1,149 @@
+// Selected rows of a raster's attribute table. Another selection does the selecting; this one knows the raster, and
+// saves the cells whose values were selected, with these rows as the attribute table.
+#include <vexa/dataset_edit.h>
+#include <vexa/persist.h>
+#include <vexa/pixel_filters.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/selection_set.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/tables/objects.h"
+
+namespace vexa {
+namespace {
+
+template<class I> Ref<I> ask(IUnknown* object, const char* otherwise) {
+    Ref<I> answer = queryAs<I>(object);
+    if (!answer) fail(E_NOINTERFACE, otherwise);
+    return answer;
+}
+
+// In memory: the table that the rows come from may change, or be the one that is written.
+Table copyOf(ISelectionSet* selection, IQueryFilter* filter) {
+    Ref<ICursor> rows;
+    Ref<IFields> fields;
+    check(selection->Search(filter, rows.out()));
+    check(rows->get_Fields(fields.out()));
+    const Table copy = Database::inMemory().createTable("Values", schemaOf(fields.get()));
+    CopyRows(rows.get(), nullptr, newTable(copy).get());
+    return copy;
+}
+
+// Lets whole numbers pass that are in the rows; every other pixel becomes NoData.
+Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
+    const int place = rows.schema().find("Value");
+    if (place < 0) fail(E_INVALIDARG, "The selected rows have no field \"Value\".");
+    const auto remap = create<IRemapFilter>(classes::RemapFilter);
+    check(remap->put_KeepUnmatched(VARIANT_FALSE));
+    Row row;
+    for (Cursor cursor = rows.search(); cursor.next(row);)
+        if (const auto* whole = std::get_if<int64_t>(&row.values[static_cast<size_t>(place)])) {
+            const auto value = static_cast<double>(*whole);
+            check(remap->AddClass(value, value, value));
+        }
+    int32_t count = 0;
+    check(remap->get_ClassCount(&count));
+    if (count == 0) check(remap->AddNoDataClass(0, 0));  // without classes it would let everything pass
+    return remap.query<IPixelFilter>();
+}
+
+// A copy of the raster that shows only what passes the filter.
+Ref<IRaster> filtered(IRaster* raster, const Ref<IPixelFilter>& first) {
+    Ref<IClone> copy;
+    check(ask<IClone>(raster, "The raster can't be copied.")->Clone(copy.out()));
+    const auto operation = ask<IPixelOperation>(copy.get(), "The raster takes no filter.");
+    Ref<IPixelFilter> own;
+    check(operation->get_PixelFilter(own.out()));
+    if (own) {
+        // The raster and its copy share their filter, so it must stay as it is, also where it is a chain.
+        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+        check(chain->Add(first.get()));
+        check(chain->Add(own.get()));
+        check(operation->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+    } else {
+        check(operation->putref_PixelFilter(first.get()));
+    }
+    if (const auto more = copy.query<IRaster2>()) check(more->putref_AttributeTable(nullptr));
+    return ask<IRaster>(copy.get(), "The copy is no raster.");
+}
+
+class RasterSelectionSet final
+    : public Object<RasterSelectionSet, ISelectionSet, ISaveAs2, ISaveAsImpl, IRasterSelectionSet> {
+public:
+    static constexpr Guid clsid = classes::RasterSelectionSet;
+    static constexpr auto className = "RasterSelectionSet";
+
+    HRESULT get_Target(ITable** table) override { return selection_ ? selection_->get_Target(table) : E_PENDING; }
+    HRESULT get_Count(int64_t* count) override { return selection_ ? selection_->get_Count(count) : E_PENDING; }
+    HRESULT get_IDs(IFIDSet** ids) override { return selection_ ? selection_->get_IDs(ids) : E_PENDING; }
+    HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
+        return selection_ ? selection_->Search(filter, cursor) : E_PENDING;
+    }
+    HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
+        if (!selection_) return E_PENDING;
+        if (!selection) return E_POINTER;
+        *selection = nullptr;
+        return guarded([&] {
+            const Ref<RasterSelectionSet> made = make<RasterSelectionSet>();
+            check(selection_->Select(filter, made->selection_.out()));
+            made->raster_ = raster_;
+            return give(selection, made);
+        });
+    }
+
+    HRESULT get_Raster(IRaster** raster) override { return give(raster, raster_); }
+    HRESULT putref_Raster(IRaster* raster) override { return raster_ = Ref(raster), S_OK; }
+    HRESULT get_SelectionSet(ISelectionSet** selection) override { return give(selection, selection_); }
+    HRESULT putref_SelectionSet(ISelectionSet* selection) override { return selection_ = Ref(selection), S_OK; }
+    HRESULT get_QueryFilter(IQueryFilter** filter) override { return give(filter, filter_); }
+    HRESULT putref_QueryFilter(IQueryFilter* filter) override { return filter_ = Ref(filter), S_OK; }
+
+    HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            Ref<IRasterDataset> saved;
+            const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
+            check(SaveAsRasterDataset(name, workspace, format, storage.get(), saved.out()));
+            return give(dataset, ask<IDataset>(saved.get(), "What was saved is no dataset."));
+        });
+    }
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override {
+        if (!raster_) return E_PENDING;
+        return guarded([&] { return saverOf(raster_.get())->CanSaveAs(format, can); });
+    }
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                IRasterDataset** dataset) override {
+        return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, dataset);
+    }
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
+                                  IPropertySet*, IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        if (!raster_) return E_PENDING;
+        return guarded([&] {
+            if (!selection_)
+                return saverOf(raster_.get())->SaveAsRasterDataset(name, workspace, format, storage, dataset);
+            const Table rows = copyOf(selection_.get(), filter_.get());
+            const Ref<IRaster> selected = filtered(raster_.get(), onlyValuesOf(rows));
+            Ref<IRasterDataset> saved;
+            check(saverOf(selected.get())->SaveAsRasterDataset(name, workspace, format, storage, saved.out()));
+            check(ask<IRasterDatasetEdit2>(saved.get(), "The new dataset takes no attribute table.")
+                      ->AlterAttributeTable(newTable(rows).get()));
+            return give(dataset, saved);
+        });
+    }
+
+private:
+    static Ref<ISaveAs2> saverOf(IRaster* raster) { return ask<ISaveAs2>(raster, "The raster can't be saved."); }
+
+    Ref<ISelectionSet> selection_;
+    Ref<IRaster> raster_;
+    Ref<IQueryFilter> filter_;
+};
+REGISTER_CLASS(RasterSelectionSet);
+
+}  // namespace
+}  // namespace vexa
