@@ -8,6 +8,7 @@
 
 #include <csignal>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -196,6 +197,35 @@ TEST_F(RasterTransactionTest, KeepsTheFileAndTheEditsWhereACommitFails) {
     std::signal(SIGXFSZ, old);
     check(transaction->Commit());
     EXPECT_EQ(inFile(path("a.tif"), 11, 9), 7);
+}
+
+TEST_F(RasterTransactionTest, CommitsIntoTheFileBehindALinkUnlessItIsReadOnly) {
+    std::filesystem::create_directory(path("real"));
+    check(make("real/a.tif").query<IRasterStorage>()->BuildPyramids(2, ResampleNearest, Bstr(""), 0));
+    std::filesystem::create_symlink("real/a.tif", path("a.tif"));
+    const Ref<IRasterDataset> dataset = open("a.tif");
+    const Ref<IRasterBand> band = bandOf(dataset);
+    const auto transaction = band.query<IRasterTransaction2>();
+    check(transaction->put_MaxOperations(5));
+    edit(band, 10, 8, 12, 10, 7);
+
+    // Its owner may write the folder, and so could put another file in its place.
+    std::filesystem::permissions(path("real"), std::filesystem::perms::all);
+    std::filesystem::permissions(path("real/a.tif"), std::filesystem::perms{0444});
+    const uid_t user = ::geteuid();
+    if (user == 0) ASSERT_EQ(::seteuid(65534), 0);  // nothing is read-only to root
+    const HRESULT refused = transaction->Commit();
+    ASSERT_EQ(::seteuid(user), 0);
+    EXPECT_EQ(refused, STG_E_ACCESSDENIED);
+    EXPECT_EQ(inFile(path("real/a.tif"), 11, 9), valueAt(11, 9));
+
+    std::filesystem::permissions(path("real/a.tif"), std::filesystem::perms{0644});
+    check(transaction->Commit());
+    EXPECT_TRUE(std::filesystem::is_symlink(path("a.tif")));
+    EXPECT_EQ(inFile(path("real/a.tif"), 11, 9), 7);
+    GDALDataset* const file = GDALDataset::Open(path("real/a.tif").c_str());
+    EXPECT_EQ(file->GetRasterBand(1)->GetOverviewCount(), 2);
+    GDALClose(file);
 }
 
 TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {

@@ -6,7 +6,6 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
-#include "platform/raster_store/save_folder.h"
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
@@ -100,16 +99,14 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
     target.flush();
 }
 
-// A copy of a raster with the edits in it. A format that can't be changed once it is written goes by way of one that can.
-void copyWithEdits(const std::shared_ptr<const RasterSource>& file, int32_t band,
-                   const std::shared_ptr<EditJournal>& edits, std::optional<Resampling> pyramids,
-                   const std::string& copy) {
+// Brings the edits into a copy of the raster. A format that can't be changed once it is written goes by way of one that can.
+void editCopy(const std::shared_ptr<const RasterSource>& file, int32_t band, const std::shared_ptr<EditJournal>& edits,
+              Resampling pyramids, const std::string& copy) {
     const std::vector<EditedArea> areas = edits->editedAreas();
     const EditedBand edited(file, band, edits);
-    std::shared_ptr<RasterSource> target;
-    copyRasterFiles(file->path(), copy);
+    std::shared_ptr<RasterSource> target = RasterSource::open(copy);
+    const auto levels = static_cast<int32_t>(target->info()->bands.at(static_cast<size_t>(band - 1)).pyramids.size());
     try {
-        target = RasterSource::open(copy);
         writeEdits(edited, band, areas, *target);
     } catch (const Failure& failure) {
         if (failure.code() == STG_E_MEDIUMFULL) throw;
@@ -120,7 +117,7 @@ void copyWithEdits(const std::shared_ptr<const RasterSource>& file, int32_t band
         writeEdits(edited, band, areas, *plain);
         target = saveRaster(*plain, copy, formatNamed(file->info()->format));
     }
-    if (pyramids) target->buildPyramids(*pyramids);
+    if (levels > 0) target->buildPyramids(pyramids, levels);
 }
 
 }  // namespace
@@ -140,10 +137,10 @@ void RasterBand::commitEdits() {
 
     const auto file = this->file();
     file->flush();
-    SaveFolder save(file->path(), SaveFolder::Others::wait);
-    copyWithEdits(file, number(), edits, info().pyramids.empty() ? std::nullopt : std::optional(pyramidMethod()),
-                  save.path());
-    save.publish(true);
+    editRasterFiles(file->path(), [&](const std::string& copy) {
+        editCopy(file, number(), edits, pyramidMethod(), copy);
+        file->flush();  // what was written into other bands meanwhile
+    });
     file->refresh();
     edits->clear();
 }

@@ -4,10 +4,12 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/write_claim.h"
 
 #include <cpl_string.h>
 
@@ -158,6 +160,35 @@ void replaceRasterFiles(const std::string& path, const std::string& by) {
     copyRasterFiles(by, save.path());
     save.publish(true);
     removeRasterFiles(by);
+}
+
+void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit) {
+    std::error_code none;
+    const std::string found = fs::canonical(path, none).string();
+    const std::string real = none ? path : found;  // a link goes on to show the raster
+    const auto stamps = [&] {
+        std::vector<FileStamp> all;
+        for (const std::string& file : datasetFiles(real)) all.push_back(stampOf(file));
+        return all;
+    };
+    SaveFolder save(real, SaveFolder::Others::wait);
+    for (int turns = 3; turns > 0; --turns) {
+        std::vector<FileStamp> before;
+        {
+            const WriteClaim claim(real);  // also refuses what this user may not write
+            before = stamps();
+            copyRasterFiles(real, save.path());
+        }
+        edit(save.path());
+        const WriteClaim claim(real);
+        if (stamps() == before) {
+            save.publish(true);
+            if (real != path) dropDerivedCompanions(path);
+            return;
+        }
+        removeRasterFiles(save.path());
+    }
+    fail(STG_E_ACCESSDENIED, path + " is being written by somebody else.");
 }
 
 void removeRasterFiles(const std::string& path) {

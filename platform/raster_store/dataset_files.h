@@ -3,6 +3,7 @@
 // anything missing: a killed process leaves the old raster or the new one, at worst with a companion too many.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -26,5 +27,9 @@ void copyRasterFiles(const std::string& from, const std::string& to);
 void moveRasterFiles(const std::string& from, const std::string& to);
 void replaceRasterFiles(const std::string& path, const std::string& by);  // which goes
 void removeRasterFiles(const std::string& path);
+
+// Lets `edit` change a copy, which then takes the raster's place. Nobody has to wait that long to read or write the
+// raster: when somebody wrote, `edit` is asked again, with a copy that has it.
+void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit);
 
 }  // namespace vexa

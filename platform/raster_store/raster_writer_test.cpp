@@ -334,6 +334,27 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
 
+TEST_F(RasterWriterTest, editsACopyAndKeepsWhatOthersWriteMeanwhile) {
+    const auto source = write("a.tif", "TIFF", plain);
+    const auto put = [](RasterSource& target, int32_t column, uint8_t value) {
+        const OwnedPlane pixel(1, 1, PT_U8);
+        pixel.plane().as<uint8_t>().at(0, 0) = value;
+        pixel.plane().valid.setAll();
+        target.write(1, column, 0, pixel.plane());
+        target.flush();
+    };
+    int turns = 0;
+    editRasterFiles(path("a.tif"), [&](const std::string& copy) {
+        put(*RasterSource::open(copy), 0, 99);
+        if (++turns == 1) put(*source, 1, 77);
+    });
+    EXPECT_EQ(turns, 2);
+    const OwnedPlane all = readAll(*RasterSource::open(path("a.tif")), 1);
+    EXPECT_EQ(all.plane().as<uint8_t>().at(0, 0), 99);
+    EXPECT_EQ(all.plane().as<uint8_t>().at(1, 0), 77);
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
+}
+
 TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     const auto make = [&](const std::string& name) {
         write(name, "TIFF", plain)->setStatistics(1, {1, 2, 3, 4});
