@@ -38,11 +38,15 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     const auto remap = create<IRemapFilter>(classes::RemapFilter);
     check(remap->put_KeepUnmatched(VARIANT_FALSE));
     Row row;
-    for (Cursor cursor = rows.search(); cursor.next(row);)
-        if (const auto* whole = std::get_if<int64_t>(&row.values[static_cast<size_t>(place)])) {
+    for (Cursor cursor = rows.search(); cursor.next(row);) {
+        const Value& found = row.values[static_cast<size_t>(place)];
+        // A filter that asks for other fields alone would select no cell, and nobody would be told.
+        if (isNull(found)) fail(E_INVALIDARG, "A selected row has no \"Value\".");
+        if (const auto* whole = std::get_if<int64_t>(&found)) {
             const auto value = static_cast<double>(*whole);
             check(remap->AddClass(value, value, value));
         }
+    }
     int32_t count = 0;
     check(remap->get_ClassCount(&count));
     if (count == 0) check(remap->AddNoDataClass(0, 0));  // without classes it would let everything pass
@@ -130,8 +134,13 @@ public:
             const Ref<IRaster> selected = filtered(raster_.get(), onlyValuesOf(rows));
             Ref<IRasterDataset> saved;
             check(saverOf(selected.get())->SaveAsRasterDataset(name, workspace, format, storage, saved.out()));
-            check(ask<IRasterDatasetEdit2>(saved.get(), "The new dataset takes no attribute table.")
-                      ->AlterAttributeTable(newTable(rows).get()));
+            try {
+                check(ask<IRasterDatasetEdit2>(saved.get(), "The new dataset takes no attribute table.")
+                          ->AlterAttributeTable(newTable(rows).get()));
+            } catch (const Failure&) {
+                if (const auto half = saved.query<IDataset>()) half->Delete();  // the first failure is the one to tell
+                throw;
+            }
             return give(dataset, saved);
         });
     }

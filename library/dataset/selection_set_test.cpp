@@ -2,6 +2,7 @@
 #include <vexa/selection_set.h>
 
 #include "dataset/ramp_folder.h"
+#include "platform/core/file.h"
 #include "platform/tables/objects.h"
 
 namespace vexa {
@@ -83,6 +84,24 @@ TEST_F(RasterSelection, SavesTheCellsAndRowsThatWereSelected) {
     const Ref<IRasterDataset> whole = save("whole.tif");
     EXPECT_EQ(valuesOf(whole).size(), static_cast<size_t>(columns * rows - 1));
     EXPECT_EQ(classesOf(whole), "no table");
+}
+
+TEST_F(RasterSelection, LeavesNothingBehindWhereItFails) {
+    const auto saves = [&] {
+        Ref<IDataset> saved;
+        return set.query<ISaveAs>()->SaveAs(Bstr("half.tif"), place.get(), Bstr("TIFF"), saved.out());
+    };
+    check(set->putref_Raster(raster.get()));
+    check(set->putref_SelectionSet(select(FieldType::integer, "").get()));
+    const Ref<IQueryFilter> namesAlone = newQueryFilter("");
+    check(namesAlone->put_SubFields(Bstr("Class")));
+    check(set->putref_QueryFilter(namesAlone.get()));
+    EXPECT_EQ(saves(), E_INVALIDARG);
+
+    check(set->putref_QueryFilter(nullptr));
+    check(raster.query<IRasterProps>()->put_PixelType(PT_F32));  // real numbers have no attribute table
+    EXPECT_TRUE(failed(saves()));
+    EXPECT_FALSE(fileExists(path("half.tif")));
 }
 
 // What the raster's own filters make of the values comes after the selection, and they stay the raster's.
