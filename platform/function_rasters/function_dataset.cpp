@@ -11,6 +11,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/inner_dataset.h"
 
 namespace vexa {
 namespace {
@@ -266,15 +267,9 @@ protected:
     void* answer(const Guid& id) override {
         if (void* own = Object::answer(id)) return own;
         guarded([&] { catchUp(); });
-        void* found = nullptr;
-        if (!dataset() || failed(dataset_->QueryInterface(id, &found))) return nullptr;
-        outer()->Release();  // who asks counts
-        return found;
+        return inside_.answer(outer(), id);
     }
-    void lastRelease() override {
-        ending_ = true;  // the dataset inside may ask for the whole once more
-        dataset_ = nullptr;
-    }
+    void lastRelease() override { inside_.end(); }
 
 private:
     struct Binding {  // while it lasts, questions are answered as things are
@@ -309,18 +304,7 @@ private:
         return bound_;
     }
 
-    IUnknown* dataset() {
-        if (!dataset_ && !ending_)
-            JxCreateInstance(classes::RasterDataset, outer(), 23, IUnknown::iid,
-                             reinterpret_cast<void**>(dataset_.out()));
-        return dataset_.get();
-    }
-    // Of the dataset inside, also where the whole answers for itself.
-    template<class I> Ref<I> inner() {
-        Ref<I> part = queryAs<I>(dataset());
-        if (!part) fail(E_FAIL, "Function rasters need the raster library, which isn't loaded.");
-        return part;
-    }
+    template<class I> Ref<I> inner() { return inside_.as<I>(outer()); }
     template<class I, class Base, class... Parameters, class... Values>
     HRESULT passTo(HRESULT (Base::*operation)(Parameters...), Values... values) {
         return guarded([&] {
@@ -366,12 +350,12 @@ private:
         return behind.query<IRasterKeyProperties>();
     }
 
-    Ref<IUnknown> dataset_;
+    InnerDataset inside_;
     FunctionChain chain_;
     PlacedPixels bound_;
     std::string file_;                 // from which it was read, or to which it was saved
     uint64_t boundAt_ = 0, seen_ = 0;  // changes of arguments until then
-    bool refreshes_ = true, binding_ = false, ending_ = false;
+    bool refreshes_ = true, binding_ = false;
 };
 REGISTER_CLASS(FunctionRasterDataset);
 

@@ -13,6 +13,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/tables/objects.h"
+#include "platform/raster_store/inner_dataset.h"
 
 namespace vexa {
 namespace {
@@ -136,16 +137,11 @@ public:
 protected:
     void* answer(const Guid& id) override {
         if (void* own = Object::answer(id)) return own;
-        void* found = nullptr;
-        if (!dataset() || failed(dataset_->QueryInterface(id, &found))) return nullptr;
-        outer()->Release();  // who asks counts
-        guarded([&] { read(); });
+        void* const found = inside_.answer(outer(), id);
+        if (found) guarded([&] { read(); });
         return found;
     }
-    void lastRelease() override {
-        ending_ = true;  // the dataset inside may ask for the whole once more
-        dataset_ = nullptr;
-    }
+    void lastRelease() override { inside_.end(); }
 
 private:
     void take(MosaicStore store, const std::string& path) {
@@ -159,20 +155,10 @@ private:
         return *store_;
     }
 
-    IUnknown* dataset() {
-        if (!dataset_ && !ending_)
-            JxCreateInstance(classes::RasterDataset, outer(), 23, IUnknown::iid,
-                             reinterpret_cast<void**>(dataset_.out()));
-        return dataset_.get();
-    }
-    template<class I> Ref<I> inner() {
-        Ref<I> part = queryAs<I>(dataset());
-        if (!part) fail(E_FAIL, "Mosaic datasets need the raster library, which isn't loaded.");
-        return part;
-    }
+    template<class I> Ref<I> inner() { return inside_.as<I>(outer()); }
     // Lets the dataset inside show the images that the catalog has now.
     void read() {
-        if (isRead_ || isReading_ || ending_) return;
+        if (isRead_ || isReading_ || inside_.isEnding()) return;
         struct Reading {  // questions that come meanwhile are answered as things are
             explicit Reading(bool& now) : now(now) { now = true; }
             ~Reading() { now = false; }
@@ -193,9 +179,9 @@ private:
 
     std::optional<MosaicStore> store_;
     Ref<IFeatureWorkspace> home_;  // one for all tables, as it knows which transactions were started
-    Ref<IUnknown> dataset_;
+    InnerDataset inside_;
     std::string path_;
-    bool isRead_ = false, isReading_ = false, ending_ = false;
+    bool isRead_ = false, isReading_ = false;
 };
 REGISTER_CLASS(MosaicDataset);
 
