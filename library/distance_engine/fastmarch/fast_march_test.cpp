@@ -90,6 +90,32 @@ TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
               0.35);
 }
 
+TEST(FastMarch, CellsNeedNotBeSquare) {
+    const int width = 61, height = 21;
+    for (const int rule : {0, 1, 2}) {
+        SCOPED_TRACE(rule);
+        DistanceCase request = marchCase(width, height, {{30, 10}});
+        request.settings.cellWidth = 10;
+        request.settings.cellHeight = 30;
+        request.settings.outputs.localDirection = true;
+        if (rule == 1) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
+        if (rule == 2) request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
+        const DistanceResults results = runDistance(request);
+        const std::vector<double>& back = results.bands.at(Output::localDirection)[0];
+        for (int row = 0; row < height; ++row)
+            for (int column = 0; column < width; ++column) {
+                const double east = 10 * (column - 30), south = 30 * (row - 10), exact = std::hypot(east, south);
+                ASSERT_NEAR(results.distance()[row * width + column], exact, 16) << column << ' ' << row;
+                if (exact > 100) {
+                    ASSERT_LT(std::abs(std::remainder(
+                                  back[row * width + column] - std::atan2(-east, south) * degreesPerRadian, 360)),
+                              12)
+                        << column << ' ' << row;
+                }
+            }
+    }
+}
+
 TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
     const Vector north{0, 1, 0}, east{1, 0, 0};
     const TriangleArrival level = SolvePlainTriangle(north, east, 0, 0, 1);

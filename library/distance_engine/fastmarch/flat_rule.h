@@ -1,8 +1,8 @@
 #pragma once
-// The front on flat ground of square cells, where all that counts is the cost of the cell it enters.
+// The front on flat ground, where all that counts is the cost of the cell it enters.
 //
 //      Q  T      A has just been taken, T is open. The front reaches T straight from A, or, when Q belongs to it too,
-//      K  A      as a line through A and Q: T's value u then solves (u - a)^2 + (u - q)^2 = (cell size x cost)^2.
+//      K  A      as a line through A and Q: T's value u then solves ((u - a) / TA)^2 + ((u - q) / TQ)^2 = cost^2.
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/offers.h"
@@ -16,13 +16,19 @@ class FlatRule {
 public:
     static constexpr int reach = 1;
 
-    explicit FlatRule(const Tiles& tiles) : size_(tiles.settings().cellSize()) {}
+    explicit FlatRule(const Tiles& tiles)
+        : lengths_(MoveTable(tiles.settings().cellWidth, tiles.settings().cellHeight).length) {
+        const double east = lengths_[0] * lengths_[0], south = lengths_[2] * lengths_[2], both = east + south;
+        squaredDiagonal_ = both;
+        rootWeight_ = lengths_[0] * lengths_[2] / both;
+        weight_ = {south / both, east / both};
+    }
 
     void settle(FmmRunState&, bool&) const {}
     void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
         const Cell* const here = &run.tiles.cells[taken.cell];
         const auto& steps = run.tiles.steps();
-        const double size = size_ * taken.characteristics.costMultiplier;
+        const double multiplier = taken.characteristics.costMultiplier;
 
         // Around A, clockwise from the east: four sides, and behind each a corner that may belong to the front.
         std::array<bool, 4> ground;
@@ -36,22 +42,22 @@ public:
         for (int k = 0; k < 4; ++k) {
             const Cell& target = here[steps[2 * k]];
             if (!(target.value > taken.value)) continue;
-            const double cost = size * costOf(target, warned);
+            const double cost = multiplier * costOf(target, warned);
             // The cell K of each line's square must be open ground too, or the line would cut a corner.
             const int before = (k + 3) & 3, after = (k + 1) & 3;
             const double left = ground[before] ? corner[before] : noLine, right = ground[after] ? corner[k] : noLine;
-            const double fromLeft = lineArrival(taken.value, left, cost);
-            const double fromRight = lineArrival(taken.value, right, cost);
+            const double fromLeft = lineArrival(k, taken.value, left, cost);
+            const double fromRight = lineArrival(k, taken.value, right, cost);
             Offer offer{fromLeft, fromLeft - left, -1};
             if (fromRight < fromLeft) offer = {fromRight, fromRight - right, 1};
-            if (!(offer.value <= taken.characteristics.capacity)) offer = straight(taken, cost);
+            if (!(offer.value <= taken.characteristics.capacity)) offer = straight(taken, cost * lengths_[2 * k]);
             make(run, taken, 2 * k, offer, warned);
         }
         for (Direction d = 1; d < directions; d += 2) {
             const Cell& target = here[steps[d]];
             if (!(target.value > taken.value)) continue;
-            const double cost = size * costOf(target, warned) * squareRootOf2;
-            make(run, taken, d, straight(taken, cost), warned);
+            const double cost = multiplier * costOf(target, warned);
+            make(run, taken, d, straight(taken, cost * lengths_[d]), warned);
         }
     }
 
@@ -69,15 +75,16 @@ private:
     }
     static constexpr double noLine = closed;
 
-    // When a front that passed A at `a` and Q at `q` reaches the cell beside both. It must have passed A before, as
-    // far as results in single precision can tell.
-    static double lineArrival(double a, double q, double cost) {
-        const double apart = a - q, root = 2 * cost * cost - apart * apart;
-        const double value = (a + q + std::sqrt(std::max(root, 0.0))) * 0.5;
+    // When a front that passed A at `a` and Q at `q` reaches the cell beside both, to the east, south, west or north of
+    // A. It must have passed A before, as far as results in single precision can tell.
+    double lineArrival(int side, double a, double q, double cost) const {
+        const double apart = a - q, root = squaredDiagonal_ * cost * cost - apart * apart;
+        const double value =
+            a * weight_[side & 1] + q * weight_[~side & 1] + std::sqrt(std::max(root, 0.0)) * rootWeight_;
         return root >= 0 && static_cast<float>(value) > static_cast<float>(a) ? value : impossible;
     }
 
-    static void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer, bool& warned) {
+    void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer, bool& warned) const {
         const CellIndex target = taken.cell + run.tiles.steps()[d];
         if (!(offer.value < run.tiles.cells[target].value) || !(offer.value <= taken.characteristics.capacity)) return;
         warned |= offer.raised;
@@ -85,15 +92,18 @@ private:
     }
 
     // The way back runs down the slope of the values.
-    static float back(const Taken& taken, Direction d, const Offer& offer) {
-        if (offer.side == 0) return DirectionFromVector({-1.0 * columnStep[d], 1.0 * rowStep[d]});
+    float back(const Taken& taken, Direction d, const Offer& offer) const {
+        const double width = lengths_[0], height = lengths_[2];
+        if (offer.side == 0) return DirectionFromVector({-width * columnStep[d], height * rowStep[d]});
         const Direction aside = (d + 2 * offer.side) & 7;
         const double aboveA = offer.value - taken.value;
-        return DirectionFromVector({columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA,
-                                    rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner});
+        return DirectionFromVector({(columnStep[aside] * offer.aboveCorner - columnStep[d] * aboveA) / width,
+                                    (rowStep[d] * aboveA - rowStep[aside] * offer.aboveCorner) / height});
     }
 
-    double size_;
+    std::array<double, directions> lengths_;
+    double squaredDiagonal_, rootWeight_;  // of a cell; see lineArrival
+    std::array<double, 2> weight_;         // of the taken cell when it lies beside, and when it lies above or below
 };
 
 }  // namespace vexa::fmm

@@ -33,15 +33,15 @@ inline MapVector between(const MapVector& a, const MapVector& b, double t) {
     return {between(a.east, b.east, t), between(a.north, b.north, t)};
 }
 
-// Offsets between cells. In the plane they are squares of their mean size; on the spheroid, where a cell's width and
-// height tell apart only directions, lengths are chords between points in space.
+// Offsets between cells. On the spheroid a cell's width and height tell apart only directions: lengths are chords between
+// points in space.
 class CellGeometry {
 public:
     explicit CellGeometry(const Tiles& tiles)
         : tiles_(tiles),
           geodesic_(tiles.settings().geodesic),
-          width_(geodesic_ ? tiles.settings().cellWidth : tiles.settings().cellSize()),
-          height_(geodesic_ ? tiles.settings().cellHeight : tiles.settings().cellSize()),
+          width_(tiles.settings().cellWidth),
+          height_(tiles.settings().cellHeight),
           lengthScale_(geodesic_ ? 1 / tiles.settings().metresPerUnit : 1) {}
 
     bool geodesic() const { return geodesic_; }

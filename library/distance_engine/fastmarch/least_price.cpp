@@ -43,7 +43,8 @@ double least(const VfCosSec& law) { return least(law.table); }
 
 LeastPrice::LeastPrice(const Tiles& tiles)
     : tiles_(tiles),
-      size_(tiles.settings().cellSize()),
+      width_(tiles.settings().cellWidth),
+      height_(tiles.settings().cellHeight),
       walking_(tiles.vertical ? std::get_if<VfHikingTime>(&tiles.settings().verticalFactor) : nullptr) {
     const auto leastOf = [](const auto& factors) {
         return std::visit([](const auto& law) { return std::max(least(law), 0.0); }, factors);
@@ -90,17 +91,17 @@ double LeastPrice::leastPace(double slopeA, double slopeB) {
 }
 
 LeastPrice::Shape LeastPrice::shapeOf(const Offset& toA, const Offset& along) const {
-    const Offset toB = toA + along;
+    const auto placed = [&](const Offset& offset) { return Vector{offset.columns * width_, offset.rows * height_}; };
+    const Vector a = placed(toA), side = placed(along);
     Shape shape{};
-    shape.a = size_ * std::hypot(toA.columns, toA.rows);
-    shape.b = size_ * std::hypot(toB.columns, toB.rows);
-    shape.side = size_ * std::hypot(along.columns, along.rows);
+    shape.a = a.length();
+    shape.b = placed(toA + along).length();
+    shape.side = side.length();
     shape.perA = 1 / shape.a;
     shape.perB = 1 / shape.b;
     shape.perSide = 1 / shape.side;
-    const double square = size_ * size_ * shape.perSide;
-    shape.height = std::abs(toA.columns * along.rows - toA.rows * along.columns) * square;
-    shape.foot = -(toA.columns * along.columns + toA.rows * along.rows) * square;
+    shape.height = std::abs(a.x * side.y - a.y * side.x) * shape.perSide;
+    shape.foot = -a.dot(side) * shape.perSide;
     return shape;
 }
 

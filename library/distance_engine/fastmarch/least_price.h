@@ -6,6 +6,7 @@
 // h from the line of the segment. With an even cost r the best crossing lies where the way meets the line at the angle
 // whose cosine is q / r, and the target gets the value at the foot of h plus h times the root of r^2 - q^2.
 
+#include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/ways.h"
 
 #include <array>
@@ -38,7 +39,7 @@ private:
     static double leastPace(double slopeA, double slopeB);
 
     const Tiles& tiles_;
-    double size_;
+    double width_, height_;        // of a cell
     double leastFactor_ = 1;       // that the laws of the run know
     const VfHikingTime* walking_;  // of which more can be told: it depends on the slope alone
     std::array<Shape, (2 * farthest + 1) * (2 * farthest + 1) * directions> shapes_;

@@ -4,7 +4,9 @@
 // Columns grow eastwards and rows grow southwards; all angles are degrees clockwise from north.
 
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <numbers>
 #include <vector>
 
 namespace vexa::fmm {
@@ -46,9 +48,19 @@ using Direction = int;
 inline constexpr int directions = 8;
 inline constexpr std::array<int, directions> columnStep = {1, 1, 0, -1, -1, -1, 0, 1};
 inline constexpr std::array<int, directions> rowStep = {0, 1, 1, 1, 0, -1, -1, -1};
-// Azimuth of a move. North is 0 here; results that mean "towards the source" write it as 360, since 0 marks a source.
-inline constexpr std::array<double, directions> DirectionAzimuth = {90, 135, 180, 225, 270, 315, 0, 45};
 inline constexpr double squareRootOf2 = 1.4142135623730951;
+
+// How long the move in each direction is, and its azimuth. North is 0 here; results that mean "towards the source" write
+// it as 360, since 0 marks a source.
+struct MoveTable {
+    MoveTable(double cellWidth, double cellHeight) {
+        const double diagonal = std::hypot(cellWidth, cellHeight);
+        const double slant = std::atan2(cellWidth, cellHeight) * (180 / std::numbers::pi);
+        length = {cellWidth, diagonal, cellHeight, diagonal, cellWidth, diagonal, cellHeight, diagonal};
+        azimuth = {90, 180 - slant, 180, 180 + slant, 270, 360 - slant, 0, slant};
+    }
+    std::array<double, directions> length, azimuth;
+};
 
 constexpr bool isDiagonal(Direction d) { return d & 1; }
 constexpr Direction opposite(Direction d) { return (d + 4) & 7; }

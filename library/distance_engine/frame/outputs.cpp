@@ -15,8 +15,10 @@ std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source
     const DistanceSettings& settings = tiles.settings();
     double east = source.column - cell.column;
     if (settings.wrapAround) east = std::remainder(east, settings.raster.width);  // the shorter way round the world
-    double degrees = settings.geodesic ? mapAzimuth(settings, tiles.host(), cell, source)
-                                       : std::atan2(east, cell.row - source.row) * degreesPerRadian;
+    double degrees =
+        settings.geodesic
+            ? mapAzimuth(settings, tiles.host(), cell, source)
+            : std::atan2(east * settings.cellWidth, (cell.row - source.row) * settings.cellHeight) * degreesPerRadian;
     if (degrees < 0) degrees += 360;
     const int rounded = static_cast<int>(std::lround(degrees));
     return static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);

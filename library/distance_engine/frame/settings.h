@@ -92,8 +92,6 @@ struct DistanceSettings {
         0;                      // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's
 
-    // Planar runs take cells for squares of this size.
-    double cellSize() const { return (cellWidth + cellHeight) * 0.5; }
     bool hasFactors() const { return inputs.horizontal || inputs.vertical; }
     // The cells that blocks can hold: the raster, and with wrap-around the copies of its outer columns.
     Box heldCells() const { return wrapAround ? raster.grown(margin, 0) : raster; }

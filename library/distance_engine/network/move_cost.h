@@ -43,9 +43,9 @@ inline void addCosts(Moves& moves, bool& refused) {
 }
 
 // Costs weighted by how each of the two cells lies to the direction of travel. For moves that addCosts left open.
-template<AngleLaw Law> void weigh(const Law& law, Moves& moves, bool& refused) {
+template<AngleLaw Law> void weigh(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
-        const double azimuth = DirectionAzimuth[moves.towardsSource ? opposite(d) : d];
+        const double azimuth = table.azimuth[moves.towardsSource ? opposite(d) : d];
         const double factor0 = EvaluateHorizontalFactor(law, moves.horizontal0, azimuth);
         const double factor = EvaluateHorizontalFactor(law, moves.horizontal[d], azimuth);
         moves.step[d] = moves.cost0 * factor0 + moves.cost[d] * factor;
@@ -56,12 +56,11 @@ template<AngleLaw Law> void weigh(const Law& law, Moves& moves, bool& refused) {
     });
 }
 
-// The slope of the vertical raster. `cellSize` has the unit of its heights.
-template<SlopeLaw Law> void slope(const Law& law, double cellSize, Moves& moves, bool& refused) {
-    const std::array<double, 2> run = {cellSize, cellSize * squareRootOf2};
+// The slope of the vertical raster. Lengths have the unit of its heights.
+template<SlopeLaw Law> void slope(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         const double climb = moves.vertical[d] - moves.vertical0;
-        const double factor = law(moves.towardsSource ? -climb : climb, run[isDiagonal(d)]);
+        const double factor = law(moves.towardsSource ? -climb : climb, table.length[d]);
         moves.step[d] *= factor;
         if (!isPositive(factor)) {
             refused = true;
@@ -71,15 +70,11 @@ template<SlopeLaw Law> void slope(const Law& law, double cellSize, Moves& moves,
 }
 
 // The way over the surface is longer than the way on the map. It never counts as a slope.
-inline void stretch(double cellSize, Moves& moves) {
-    const std::array<double, 2> perLength = {1 / cellSize, 1 / (cellSize * squareRootOf2)};
+inline void stretch(const MoveTable& table, Moves& moves) {
     moves.forEachOpen([&](Direction d) {
-        const double rise = std::abs(moves.surface[d] - moves.surface0) * perLength[isDiagonal(d)];
+        const double rise = (moves.surface[d] - moves.surface0) / table.length[d];
         moves.step[d] *= std::sqrt(rise * rise + 1);
     });
 }
-
-// Half the length of a move, in cells.
-constexpr double halfLength(Direction d) { return isDiagonal(d) ? 0.7071067811865476 : 0.5; }
 
 }  // namespace vexa::fmm

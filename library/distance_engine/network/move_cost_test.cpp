@@ -5,6 +5,8 @@
 namespace vexa::fmm {
 namespace {
 
+const MoveTable squares(10, 10);
+
 // A cell of cost 1 among cells of cost 3.
 Moves allMoves() {
     Moves moves;
@@ -24,9 +26,9 @@ TEST(MoveCost, TermsMultiplyInAllEightDirections) {
     moves.surface0 = 10;
     addCosts(moves, refused);
     EXPECT_EQ(moves.step[0], 4);
-    weigh(HfForward{0.5, 2}, moves, refused);
-    slope(VfBinary{{-0.2, 0.2}, 3}, 10, moves, refused);
-    stretch(10, moves);
+    weigh(HfForward{0.5, 2}, squares, moves, refused);
+    slope(VfBinary{{-0.2, 0.2}, 3}, squares, moves, refused);
+    stretch(squares, moves);
     const double s2 = std::sqrt(2), diagonal = std::sqrt(1.5);
     const double expected[] = {3.5 * 3 * s2, 5 * 3 * diagonal, 0, 0, 0, 0, 0, 5 * 3 * diagonal};
     for (const Direction d : {0, 1, 7}) EXPECT_DOUBLE_EQ(moves.step[d], expected[d]) << d;
@@ -41,8 +43,8 @@ TEST(MoveCost, TowardsTheSourceTheMoveIsReversed) {
     moves.horizontal0 = 90;
     moves.vertical0 = 1;
     addCosts(moves, refused);
-    weigh(HfForward{0.5, 2}, moves, refused);
-    slope(VfBinary{{0, 1}, 1}, 10, moves, refused);  // uphill only: from the neighbours up to the cell
+    weigh(HfForward{0.5, 2}, squares, moves, refused);
+    slope(VfBinary{{0, 1}, 1}, squares, moves, refused);  // uphill only: from the neighbours up to the cell
     EXPECT_EQ(moves.step[0], impossible);
     EXPECT_EQ(moves.step[4], 3.5);
 }
@@ -59,8 +61,8 @@ TEST(MoveCost, WhatIsNotPositiveInSinglePrecisionIsRefused) {
         moves.cost.fill(c.cost);
         moves.horizontal.fill(0);
         addCosts(moves, refused);
-        weigh(HfBinary{c.horizontal, 180}, moves, refused);
-        slope(VfBinary{{-1, 1}, c.vertical}, 1, moves, refused);
+        weigh(HfBinary{c.horizontal, 180}, squares, moves, refused);
+        slope(VfBinary{{-1, 1}, c.vertical}, squares, moves, refused);
         EXPECT_EQ(refused, c.refused) << c.cost << ' ' << c.horizontal << ' ' << c.vertical;
         EXPECT_EQ(moves.open, c.refused ? 0u : 0xFFu);
     }

@@ -6,25 +6,24 @@ namespace vexa::fmm {
 
 namespace {
 
-// Azimuth from a cell back to where a move in each direction began; north is 360.
-constexpr std::array<float, directions> wayBack = {270, 315, 360, 45, 90, 135, 180, 225};
-
 // The moves of a run with factors or a surface. The laws are chosen once, as functions over all eight moves.
 class MoveCosts {
 public:
-    explicit MoveCosts(const Tiles& tiles) : tiles_(tiles), settings_(tiles.settings()) {
+    explicit MoveCosts(const Tiles& tiles)
+        : tiles_(tiles), settings_(tiles.settings()), table_(settings_.cellWidth, settings_.cellHeight) {
         if (tiles.horizontal)
             weigh_ = std::visit(
                 []<class Law>(const Law&) -> Weigh {
-                    return
-                        [](const HorizontalFactor& f, Moves& m, bool& refused) { weigh(std::get<Law>(f), m, refused); };
+                    return [](const HorizontalFactor& f, const MoveTable& table, Moves& m, bool& refused) {
+                        weigh(std::get<Law>(f), table, m, refused);
+                    };
                 },
                 settings_.horizontalFactor);
         if (tiles.vertical)
             slope_ = std::visit(
                 []<class Law>(const Law&) -> Slope {
-                    return [](const VerticalFactor& f, double size, Moves& m, bool& refused) {
-                        slope(std::get<Law>(f), size, m, refused);
+                    return [](const VerticalFactor& f, const MoveTable& table, Moves& m, bool& refused) {
+                        slope(std::get<Law>(f), table, m, refused);
                     };
                 },
                 settings_.verticalFactor);
@@ -39,15 +38,15 @@ public:
         }
         gather(cell, moves);
         addCosts(moves, refused);
-        if (weigh_) weigh_(settings_.horizontalFactor, moves, refused);
-        if (slope_) slope_(settings_.verticalFactor, settings_.cellSize(), moves, refused);
-        if (tiles_.surface) stretch(settings_.cellSize(), moves);
-        moves.forEachOpen([&](Direction d) { moves.step[d] *= halfLength(d); });
+        if (weigh_) weigh_(settings_.horizontalFactor, table_, moves, refused);
+        if (slope_) slope_(settings_.verticalFactor, table_, moves, refused);
+        if (tiles_.surface) stretch(table_, moves);
+        moves.forEachOpen([&](Direction d) { moves.step[d] *= table_.length[d] * 0.5; });
     }
 
 private:
-    using Weigh = void (*)(const HorizontalFactor&, Moves&, bool&);
-    using Slope = void (*)(const VerticalFactor&, double, Moves&, bool&);
+    using Weigh = void (*)(const HorizontalFactor&, const MoveTable&, Moves&, bool&);
+    using Slope = void (*)(const VerticalFactor&, const MoveTable&, Moves&, bool&);
 
     void gather(CellIndex cell, Moves& moves) const {
         const auto read = [&](const CellPlane<double>& plane, double& own, std::array<double, directions>& others) {
@@ -64,6 +63,7 @@ private:
 
     const Tiles& tiles_;
     const DistanceSettings& settings_;
+    MoveTable table_;
     Weigh weigh_ = nullptr;
     Slope slope_ = nullptr;
 };
@@ -71,7 +71,11 @@ private:
 // The moves of a run with costs alone, by far the most common one: no branch and no call.
 class PlainCosts {
 public:
-    explicit PlainCosts(const Tiles& tiles) : withRefusals_(tiles), cells_(tiles.cells.data()), steps_(tiles.steps()) {}
+    explicit PlainCosts(const Tiles& tiles)
+        : withRefusals_(tiles),
+          cells_(tiles.cells.data()),
+          steps_(tiles.steps()),
+          halfLengths_(MoveTable(tiles.settings().cellWidth / 2, tiles.settings().cellHeight / 2).length) {}
 
     void operator()(CellIndex cell, Moves& moves, bool& refused) const {
         const float cost0 = cells_[cell].cost;
@@ -79,7 +83,7 @@ public:
         for (Direction d = 0; d < directions; ++d) {
             const float cost = cells_[cell + steps_[d]].cost;
             least = std::min(least, cost);
-            moves.step[d] = (double{cost0} + double{cost}) * halfLength(d);
+            moves.step[d] = (double{cost0} + double{cost}) * halfLengths_[d];
         }
         moves.open = 0xFF;
         if (!(least > 0)) withRefusals_(cell, moves, refused);
@@ -89,6 +93,7 @@ private:
     MoveCosts withRefusals_;
     const Cell* cells_;
     std::array<CellIndex, directions> steps_;
+    std::array<double, directions> halfLengths_;
 };
 
 // The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
@@ -96,7 +101,11 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
     Tiles& tiles = run.tiles;
     Cell* const cells = tiles.cells.data();
     const std::array<CellIndex, directions> steps = tiles.steps();
-    const double cellSize = tiles.settings().cellSize();
+    // From a cell back to where a move began; north is 360.
+    std::array<float, directions> wayBack;
+    const MoveTable table(tiles.settings().cellWidth, tiles.settings().cellHeight);
+    for (Direction d = 0; d < directions; ++d)
+        wayBack[d] = d == 2 ? 360 : static_cast<float>(table.azimuth[opposite(d)]);
     bool warned = false;
 
     while (run.PopCheapest()) {
@@ -115,7 +124,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         std::array<double, directions> offers;
         unsigned gains = 0;
         for (Direction d = 0; d < directions; ++d) {
-            offers[d] = cellSize * source.costMultiplier * moves.step[d] * weightOfMove + value * weightOfWay;
+            offers[d] = source.costMultiplier * moves.step[d] * weightOfMove + value * weightOfWay;
             gains |= static_cast<unsigned>(cells[cell + steps[d]].value > offers[d]) << d;
         }
         moves.open &= gains;

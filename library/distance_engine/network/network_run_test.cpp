@@ -67,8 +67,10 @@ std::vector<double> leastCosts(const DistanceCase& request) {
     const auto price = [&](int column, int row, Direction d) {
         const std::int64_t a = raster.at(column, row), b = raster.at(column + columnStep[d], row + rowStep[d]);
         const bool reversed = request.settings.defaultCharacteristics.towardsSource;
-        const double azimuth = std::fmod(90 + 45 * d + (reversed ? 180 : 0), 360);
-        const double length = (d % 2 ? std::sqrt(2) : 1) * request.settings.cellSize();
+        const double east = columnStep[d] * request.settings.cellWidth,
+                     south = rowStep[d] * request.settings.cellHeight;
+        const double length = std::hypot(east, south);
+        const double azimuth = std::fmod(std::atan2(east, -south) * degreesPerRadian + (reversed ? 540 : 360), 360);
         const double rise = value(Input::vertical, b) - value(Input::vertical, a);
         const auto weighted = [&](std::int64_t cell) {
             return std::visit(
@@ -173,6 +175,7 @@ TEST(NetworkDistance, IsTheLeastCostForEveryPairOfFactors) {
             for (const bool towardsSource : {false, true}) {
                 DistanceCase request = randomCase(17, 13, ++seed, horizontal, verticalLaw(kind));
                 request.settings.defaultCharacteristics.towardsSource = towardsSource;
+                request.settings.cellHeight = seed % 2 ? 1 : 1.75;
                 const std::vector<double> expected = leastCosts(request);
                 const DistanceResults results = runDistance(request);
                 for (std::size_t i = 0; i < expected.size(); ++i) {
@@ -204,6 +207,8 @@ TEST(NetworkDistance, BackLinksLeadToTheSource) {
                                 .sourceLocation = true,
                                 .backlink = true,
                                 .localDirectionAsBand = true};
+    request.settings.cellHeight = 2;
+    const MoveTable moves(1, 2);
     const DistanceResults results = runDistance(request, {23, 40});
     const Box& raster = request.settings.raster;
     const auto band = [&](Output output, int b, std::int64_t i) { return results.bands.at(output)[b][i]; };
@@ -214,7 +219,7 @@ TEST(NetworkDistance, BackLinksLeadToTheSource) {
             int c = column, r = row;
             for (std::int64_t i = start; band(Output::backlink, 0, i) != 0; i = raster.at(c, r)) {
                 const Direction back = static_cast<int>(band(Output::backlink, 0, i)) - 1;
-                EXPECT_EQ(band(Output::distance, 1, i), back == 6 ? 360 : DirectionAzimuth[back]);
+                EXPECT_EQ(band(Output::distance, 1, i), back == 6 ? 360 : static_cast<float>(moves.azimuth[back]));
                 c += columnStep[back];
                 r += rowStep[back];
                 ASSERT_LT(results.distance()[raster.at(c, r)], results.distance()[i]);
@@ -223,7 +228,7 @@ TEST(NetworkDistance, BackLinksLeadToTheSource) {
             EXPECT_EQ(band(Output::sourceLocation, 0, start), r);
             EXPECT_EQ(band(Output::sourceLocation, 1, start), c);
             EXPECT_EQ(band(Output::allocation, 0, start), request.inputs.at(Input::source).values[raster.at(c, r)]);
-            const double towards = std::atan2(c - column, row - r) * degreesPerRadian;
+            const double towards = std::atan2(c - column, 2 * (row - r)) * degreesPerRadian;
             const double rounded = std::round(towards < 0 ? towards + 360 : towards);
             EXPECT_EQ(band(Output::globalDirection, 0, start), start == raster.at(c, r) ? 0
                                                                : rounded == 0           ? 360

@@ -168,9 +168,6 @@ private:
         raised_ = dropped_ = false;
         if (!settings_.geodesic && !shape().reference.isProjected())
             notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
-        // One length stands for both sides of a cell: that is exact for squares alone.
-        if (!settings_.geodesic && std::abs(settings_.cellWidth - settings_.cellHeight) > 0.001 * settings_.cellSize())
-            notice("The raster's cells aren't square: distances are those of squares as large as their mean side.");
     }
 
     std::vector<int32_t> run(int32_t index, bool) override {
