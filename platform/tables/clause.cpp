@@ -35,7 +35,8 @@ Value calculated(const Value& a, char sign, const Value& b) {
                                         : !(x == INT64_MIN && y == -1) && (result = x / y, true);
         if (fits) return result;
     }
-    return sign == '+' ? p + q : sign == '-' ? p - q : sign == '*' ? p * q : p / q;
+    const double result = sign == '+' ? p + q : sign == '-' ? p - q : sign == '*' ? p * q : p / q;
+    return std::isnan(result) ? Value() : result;  // infinity less infinity is nothing that is known
 }
 
 // A whole number against a real one, without rounding either.

@@ -37,6 +37,7 @@ public:
 
 private:
     friend class ClauseParser;
+    friend class CellClause;  // asks the cells of rasters, thousands at once
     enum class Op {
         literal,
         column,

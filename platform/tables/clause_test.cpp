@@ -69,6 +69,7 @@ const char* const clauses[] = {"Name = 'Berlin'",
                                "LENGTH(Real) = 3",
                                "Whole = LOWER(Whole)",
                                "7 % Real > 0",
+                               "(Real * 1e300 - Real * 1e300) IS NULL",
                                "Real || '' = '1.0e+300'"};
 
 TEST(Clause, AnswersAsSqliteDoes) {
