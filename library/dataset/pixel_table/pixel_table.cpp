@@ -1,0 +1,232 @@
+#include <vexa/persist.h>
+#include <vexa/pixel_table.h>
+
+#include "dataset/pixel_table/pixel_rows.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/containers.h"
+#include "platform/geometry/objects.h"
+#include "raster/raw_blocks.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+class PixelTable final
+    : public Object<PixelTable, IPixelTable, IFeatureClass, ITableCapabilities, IDataset, IGeoDataset> {
+public:
+    static constexpr Guid clsid = classes::PixelTable;
+    static constexpr auto className = "PixelTable";
+
+    HRESULT Init(BSTR name, IUnknown* raster) override {
+        return guarded([&] {
+            name_ = bstrToUtf8(name);
+            schema_ = nullptr, raster_ = nullptr, fields_ = nullptr;
+            const auto given = queryAs<IRaster2>(raster);
+            Ref<IClone> copy;
+            if (const auto original = given.query<IClone>()) check(original->Clone(copy.out()));
+            const auto kept = copy.query<IRaster2>();
+            if (!kept) fail(E_FAIL, "Only a raster that can be copied can be shown as a table.");
+
+            const SourceBands pixels = pixelsOf(kept.get());
+            const std::shared_ptr<const SourceShape> shape = pixels.source->shape();
+            BlockLayout layout{shape->grid, shape->reference, shape->bands.at(0).type, pixels.count};
+            layout.blockWidth = std::min(shape->grid.columns, 512);
+            layout.blockHeight = std::min(shape->grid.rows, 512);
+            if (const auto properties = kept.query<IRasterProps>())
+                check(properties->get_NoDataValue(layout.noData.out()));
+            if (name_.empty()) name_ = nameOfDataset(kept);
+
+            TableSchema schema{
+                .idName = "PixelID", .shapeName = "Location", .shape = ShapeKind::point, .reference = shape->reference};
+            const auto bands = kept.query<IRasterBandCollection>();
+            for (int32_t i = 0; i < pixels.count; ++i) {
+                Ref<IRasterBand> band;
+                Bstr bandName;
+                check(bands->Item(i, band.out()));
+                check(band->get_BandName(bandName.out()));
+                schema.fields.push_back({.name = bandName.str(), .type = FieldType::real});
+            }
+            layout_ = layout;
+            raster_ = kept;
+            schema_ = std::make_shared<const TableSchema>(std::move(schema));
+        });
+    }
+    HRESULT get_RasterInfo(IUnknown** info) override {
+        if (!info) return E_POINTER;
+        return bound([&] { return give(info, newRasterInfo(layout_)); });
+    }
+    HRESULT get_BandFieldIndices(ILongArray** indices) override {
+        if (!indices) return E_POINTER;
+        return bound([&] {
+            std::vector<int32_t> fields(schema_->fields.size());
+            std::iota(fields.begin(), fields.end(), firstBandField);
+            return give(indices, newLongArray(fields));
+        });
+    }
+    HRESULT GetFieldStatistics(BSTR field, IRasterStatistics** statistics, IRasterHistogram** histogram) override {
+        int32_t index = -1;
+        if (schema_) FindField(field, &index);
+        return GetBandStatistics(index < firstBandField ? -1 : index - firstBandField, statistics, histogram);
+    }
+    HRESULT GetBandStatistics(int32_t band, IRasterStatistics** statistics, IRasterHistogram** histogram) override {
+        if (!statistics && !histogram) return E_POINTER;
+        if (statistics) *statistics = nullptr;
+        if (histogram) *histogram = nullptr;
+        return bound([&] {
+            if (band < 0 || band >= layout_.bands) fail(E_INVALIDARG, "There is no such band.");
+            Ref<IRasterBand> found;
+            check(raster_.query<IRasterBandCollection>()->Item(band, found.out()));
+            const bool all = (!statistics || succeeded(found->get_Statistics(statistics))) &
+                             (!histogram || succeeded(found->get_Histogram(histogram)));
+            return all ? S_OK : S_FALSE;
+        });
+    }
+
+    // ---- the table
+
+    HRESULT FindField(BSTR name, int32_t* index) override {
+        if (!index) return E_POINTER;
+        return bound([&] { return give(index, fieldIndex(*schema_, bstrToUtf8(name))); });
+    }
+    HRESULT get_Fields(IFields** fields) override {
+        if (!fields) return E_POINTER;
+        return bound([&] {
+            if (!fields_) fields_ = newFields(*schema_);
+            return give(fields, fields_);
+        });
+    }
+    HRESULT get_OIDFieldName(BSTR* name) override { return give(name, "PixelID"); }
+    HRESULT get_ShapeType(vexaGeometryType* type) override { return type ? *type = GeometryPoint, S_OK : E_POINTER; }
+    HRESULT get_ShapeFieldName(BSTR* name) override { return give(name, "Location"); }
+    HRESULT get_CanSelect(VARIANT_BOOL* can) override { return give(can, true); }
+
+    HRESULT GetRow(int64_t id, IRow** row) override {
+        if (!row) return E_POINTER;
+        *row = nullptr;
+        return bound([&] { return give(row, newPixelRow(home(), id)); });
+    }
+    HRESULT GetRows(VARIANT ids, ICursor** cursor) override {
+        if (!cursor) return E_POINTER;
+        *cursor = nullptr;
+        return bound([&] {
+            const Ref<IFIDSet> set = newFIDSet(Variant(ids).list<int64_t>());
+            return give(cursor, find(home(), {.ids = idsOf(set.get())}));
+        });
+    }
+    HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
+        if (!count) return E_POINTER;
+        *count = 0;
+        return bound([&] {
+            Query query = asked(filter);
+            query.fields = schema_->idName;
+            *count = PixelSearch(pixelsOf(raster_.get()), *schema_, query).count();
+        });
+    }
+    HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
+        if (!cursor) return E_POINTER;
+        *cursor = nullptr;
+        return bound([&] {
+            const std::shared_ptr<PixelHome> home = this->home();
+            if (filter) check(filter->get_OutputSpatialReference(Bstr(schema_->shapeName), home->output.out()));
+            return give(cursor, find(home, asked(filter)));
+        });
+    }
+    HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
+        if (!selection) return E_POINTER;
+        *selection = nullptr;
+        return bound([&] {
+            const auto made = create<ISelectionSetInit>(classes::SelectionSet);
+            check(made->Init(this, filter));
+            return give(selection, made.query<ISelectionSet>());
+        });
+    }
+
+    HRESULT AddField(IField*) override { return E_NOTIMPL; }
+    HRESULT AddIndex(BSTR) override { return E_NOTIMPL; }
+    HRESULT CreateRowBuffer(IRow**) override { return E_NOTIMPL; }
+    HRESULT Update(IQueryFilter*, ICursor**) override { return E_NOTIMPL; }
+    HRESULT Insert(ICursor**) override { return E_NOTIMPL; }
+    HRESULT UpdateSearchedRows(IQueryFilter*, IRow*) override { return E_NOTIMPL; }
+    HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
+
+    // ---- the dataset
+
+    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT get_FullName(IName**) override { return E_NOTIMPL; }
+    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
+    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetFeatureClass); }
+    HRESULT get_Category(BSTR* category) override { return give(category, "Pixel Table"); }
+    HRESULT get_Subsets(IEnumDataset** subsets) override { return give(subsets, Ref<IEnumDataset>()); }
+    HRESULT get_Workspace(IWorkspace** workspace) override { return give(workspace, Ref<IWorkspace>()); }
+    HRESULT get_PropertySet(IPropertySet** properties) override {
+        return guarded([&] {
+            if (!properties_) properties_ = create<IPropertySet>(classes::PropertySet);
+            return give(properties, properties_);
+        });
+    }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+    HRESULT CanDelete(VARIANT_BOOL* can) override {
+        const HRESULT given = give(can, false);
+        return given == S_OK ? S_FALSE : given;
+    }
+    HRESULT Delete() override { return E_NOTIMPL; }
+    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        *reference = nullptr;
+        return bound([&] { return newRasterInfo(layout_)->get_SpatialReference(reference); });
+    }
+    HRESULT get_Extent(IEnvelope** extent) override {
+        if (!extent) return E_POINTER;
+        *extent = nullptr;
+        return bound([&] { return newRasterInfo(layout_)->get_Extent(extent); });
+    }
+
+private:
+    static constexpr int32_t firstBandField = 2;
+
+    template<class Body> HRESULT bound(Body&& body) { return schema_ ? guarded(std::forward<Body>(body)) : E_PENDING; }
+
+    static std::string nameOfDataset(const Ref<IRaster2>& raster) {
+        Ref<IRasterDataset> dataset;
+        Bstr name;
+        if (succeeded(raster->get_RasterDataset(dataset.out())))
+            if (const auto named = dataset.query<IDataset>()) check(named->get_Name(name.out()));
+        return name.str();
+    }
+
+    // The pixels as they are now: the raster's bands may have been written to.
+    std::shared_ptr<PixelHome> home() {
+        return std::make_shared<PixelHome>(PixelHome{Ref<ITable>(this), schema_, pixelsOf(raster_.get()), layout_.grid,
+                                                     newReference(layout_.reference)});
+    }
+    Ref<ICursor> find(const std::shared_ptr<PixelHome>& home, const Query& query) const {
+        return newPixelCursor(home, PixelSearch(home->pixels, *schema_, query));
+    }
+    // Neither an empty shape nor an empty set of numbers asks for anything.
+    Query asked(IQueryFilter* filter) const {
+        Query query = queryOf(filter, *schema_);
+        if (query.area && query.area->isEmpty()) query.area.reset();
+        if (query.ids && query.ids->empty()) query.ids.reset();
+        return query;
+    }
+
+    std::string name_;
+    Ref<IRaster2> raster_;
+    BlockLayout layout_;
+    std::shared_ptr<const TableSchema> schema_;  // null: there is no raster
+    Ref<IFields> fields_;
+    Ref<IPropertySet> properties_;
+};
+REGISTER_CLASS(PixelTable);
+
+}  // namespace
+}  // namespace vexa
