@@ -1,14 +1,18 @@
-// A mosaic of a thousand files beside a virtual file of GDAL's over the same: bench_mosaic [folder]
+// A mosaic of a thousand files beside a virtual file of GDAL's over the same, and one over a catalog of a hundred thousand
+// images: bench_mosaic [folder]
 #include <vexa/mosaic_raster.h>
 #include <vexa/raster_dataset.h>
 
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/geometry/objects.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/tables/objects.h"
 
 #include <gdal_utils.h>
 
@@ -43,6 +47,29 @@ std::vector<std::string> makeTiles(const std::string& folder) {
             fail(E_FAIL, "A tile can't be written.");
     }
     return files;
+}
+
+// The files, and so many more images that were there once.
+Ref<ITable> makeCatalog(const std::string& folder, const std::vector<std::string>& files) {
+    const std::string path = folder + "/bench.qmd";
+    std::filesystem::remove(path);
+    MosaicStore store = MosaicStore::create(path, SpatialReference::fromCode(32633));
+    const std::vector<int64_t> ids = store.add(files).ids;
+    Table catalog = store.catalog();
+    Transaction all(store.database());
+    const auto raster = static_cast<size_t>(catalog.schema().findRaster());
+    for (int i = across * down; i < 100'000; ++i) {
+        Row row = *catalog.get(ids[static_cast<size_t>(i % (across * down))]);
+        ItemRecord item = ItemRecord::unpack(std::get<Blob>(row.values[raster]));
+        (*item.raster.transform)[0] += i / (across * down) * across * static_cast<double>(step);
+        item.raster.path += ".gone";
+        row.id = 0;
+        row.values[raster] = item.pack();
+        row.shape = polygonOf(item.raster.grid().extent());
+        catalog.insert(row);
+    }
+    all.commit();
+    return newTable(catalog);
 }
 
 }  // namespace
@@ -108,4 +135,19 @@ int main(int count, char** arguments) {
         3, [&] { readTiles(*pixels.source, 1024, 1024, [](const CellWindow&, std::span<const Plane>) {}); });
     printf("%-34s %8.3f s %8.3f s\n", "read whole, all cores (GDAL: one)", all, gdal);
     printf("%-34s %8.3f s %8.3f s\n", "1000 random windows of 256", windows(ours), windows(theirs));
+
+    const Ref<ITable> catalog = makeCatalog(folder, files);
+    const double opened = bestSeconds(3, [&] {
+        mosaic = create<IRaster>(classes::MosaicRaster);
+        check(mosaic.query<IMosaicRaster>()->putref_Catalog(catalog.get()));
+        int32_t width = 0;
+        check(mosaic.query<IRasterProps>()->get_Width(&width));
+    });
+    printf("%-34s %8.3f s\n", "opened: a catalog of 100,000", opened);
+    const SourceBands large = pixelsOf(mosaic.get());
+    const double read = windows([&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        const OwnedPlane plane(width, height, PT_U8);
+        large.source->read(1, {double(x), double(y), double(width), double(height)}, plane.plane());
+    });
+    printf("%-34s %8.3f s\n", "the same windows of it", read);
 }

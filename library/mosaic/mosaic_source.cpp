@@ -113,6 +113,13 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
         images_.push_back({std::move(image),
                            {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows},
                            std::move(rule.footprints[i])});
+        const CellWindow& place = images_.back().place;
+        if (images_.size() % groupSize == 1) groups_.push_back(place);
+        CellWindow& all = groups_.back();
+        const int64_t right = std::max(all.column + all.columns, place.column + place.columns),
+                      bottom = std::max(all.row + all.rows, place.row + place.rows);
+        all.column = std::min(all.column, place.column), all.row = std::min(all.row, place.row);
+        all.columns = right - all.column, all.rows = bottom - all.row;
     }
 }
 
@@ -134,8 +141,16 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
         const auto cell = [&](double at) { return static_cast<int32_t>(std::clamp<double>(at, 0, cells)); };
         return std::pair(cell(std::floor(first + 1e-9)), cell(std::ceil(end - 1e-9)));
     };
+    const CellWindow touched{
+        static_cast<int64_t>(std::floor(area.column)) - 1, static_cast<int64_t>(std::floor(area.row)) - 1,
+        static_cast<int64_t>(std::ceil(area.columns)) + 3, static_cast<int64_t>(std::ceil(area.rows)) + 3};
     std::vector<Part> parts;
-    for (const Image& image : images_) {
+    for (size_t i = 0; i < images_.size(); ++i) {
+        if (i % groupSize == 0 && groups_[i / groupSize].common(touched).isEmpty()) {
+            i += groupSize - 1;
+            continue;
+        }
+        const Image& image = images_[i];
         const auto [left, right] = across(area.column, area.columns, width, image.place.column, image.place.columns);
         const auto [top, bottom] = across(area.row, area.rows, height, image.place.row, image.place.rows);
         if (left < right && top < bottom) parts.push_back({&image, left, top, right - left, bottom - top});

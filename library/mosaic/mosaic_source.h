@@ -81,6 +81,10 @@ private:
     const Colors colors_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
+    // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are
+    // looked at.
+    static constexpr size_t groupSize = 64;
+    std::vector<CellWindow> groups_;
 };
 
 }  // namespace vexa
