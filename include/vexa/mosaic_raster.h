@@ -5,13 +5,21 @@
 //     const auto mosaic = create<IRaster>(classes::MosaicRaster);
 //     const auto members = mosaic.query<IRasterCollection>();
 //     for (const auto& raster : rasters) check(members->Append(raster.get()));
+//
+// Its members can also be those of a catalog, which is any table with a field of rasters:
+//
+//     check(mosaic.query<IMosaicRaster>()->putref_Catalog(table.get()));
 #pragma once
 
 #include <vexa/containers.h>
 #include <vexa/geometry.h>
+#include <vexa/multidimensional.h>
 #include <vexa/raster.h>
 
 namespace vexa {
+
+struct IFields;
+struct IJSONObject;
 
 using rstMosaicOperatorType = int32_t;
 enum : rstMosaicOperatorType {
@@ -68,10 +76,15 @@ struct IRasterCollection : IUnknown {
     virtual HRESULT get_Raster(int32_t index, IRaster** raster) = 0;  // S_FALSE: there is no such
     virtual HRESULT putref_Raster(int32_t index, IRaster* raster) = 0;
     virtual HRESULT Empty() = 0;  // the grid stays
+    // Of a catalog: looks at it anew, and shows here only the members that touch the area; null: all. Pixels come from
+    // all of them in any case.
     virtual HRESULT Prepare(IEnvelope* area) = 0;
 };
 
 // E_PENDING from a mosaic's properties means that it has no member yet from which they could follow.
+//
+// The rows of a catalog that the clause chooses lie over each other in the order of a field. They are read when the mosaic
+// is first used, and no image is opened before its pixels are. Such a mosaic can't be cloned or stored.
 struct IMosaicRaster : IUnknown {
     static constexpr Guid iid{"6CCD314B-1153-42B5-A5F1-AA56E070159C"};
     virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // S_FALSE: it has none
@@ -93,10 +106,19 @@ struct IMosaicRaster : IUnknown {
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
 };
 
+// Rasters by their ids, for a mosaic that shall read them like those of a table.
+struct IMosaicItems : IUnknown {
+    static constexpr Guid iid{"C41B0E6A-5D27-4F8E-9A33-7B1E2C60D9F4"};
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_ID(int32_t index, int32_t* id) = 0;
+    virtual HRESULT GetItem(int32_t id, IRasterDataset** dataset) = 0;
+    virtual HRESULT GetFootprint(int32_t id, IGeometry** footprint) = 0;
+};
+
 struct IMosaicRaster2 : IUnknown {
     static constexpr Guid iid{"77D428CF-3F55-497D-BD5C-9FB7B2D708A9"};
     virtual HRESULT get_ItemSource(IUnknown** source) = 0;
-    virtual HRESULT putref_ItemSource(IUnknown* source) = 0;
+    virtual HRESULT putref_ItemSource(IUnknown* source) = 0;  // an IMosaicItems, in place of a catalog
     // From those of the members: 1: the smallest; 2: the largest; 3: their mean. The upper left corner stays.
     virtual HRESULT DeriveCellSize(int32_t rule) = 0;
 };
@@ -109,9 +131,34 @@ struct IMosaicRasterImpl : IUnknown {
     virtual HRESULT put_BlendWidth(double width) = 0;
     virtual HRESULT get_BlendWidthUnit(int32_t* unit) = 0;  // 1: pixels; 2: units of the map
     virtual HRESULT put_BlendWidthUnit(int32_t unit) = 0;
-    virtual HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) = 0;  // also datasets, and their names
+    // Rasters, datasets or their names take the members' place. Attributes are lists with a value for each, under any names:
+    // numbers and times ("StdTime") are dimensions along which the members lie. "Variable" names what they show.
+    virtual HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) = 0;
     virtual HRESULT Reserved() = 0;
-    virtual HRESULT InitFromJSON(IUnknown* object) = 0;
+    // {"rasters": ["a.tif", "b.tif"], "Variable": "temp", "StdTime": ["2024-01-01", "2024-01-02"]}
+    virtual HRESULT InitFromJSON(IJSONObject* object) = 0;
+};
+
+// A mosaic as a small catalog of its members, whose ids count from 1. Their fields are the lists of values that
+// InitFromArguments was given beside them, and "Raster".
+struct IImageCatalog : IUnknown {
+    static constexpr Guid iid{"8606C338-6DB1-416F-A561-C4727177D4B3"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_CatalogKind(int32_t* kind) = 0;  // 1
+    virtual HRESULT get_MosaicOperatorValue(
+        VARIANT* value) = 0;  // a rstMosaicOperatorType, or the operator that was put in
+    virtual HRESULT put_MosaicOperatorValue(VARIANT value) = 0;  // S_FALSE, and nothing changed, for anything else
+    virtual HRESULT get_CatalogExtent(IGeometry** extent) = 0;
+    // Slices along these dimensions ("StdTime, Depth"; empty: those named by the value "Dimensions") of the variable that
+    // stands under a key (empty: "Variable"). S_FALSE and null: there is nothing but the members' own ids.
+    virtual HRESULT BuildMultidimensionalInfo(BSTR variableKey, BSTR dimensions, IMultidimensionalInfo** info) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT GetItemProperties(int32_t id, IPropertySet** properties) = 0;
+    virtual HRESULT get_SliceCount(int32_t* count) = 0;
+    virtual HRESULT get_ItemIDs(ILongArray** ids) = 0;
+    virtual HRESULT GetColumnValues(BSTR field, int32_t count,
+                                    IVariantArray** values) = 0;  // of the first ones; 0: of all
+    virtual HRESULT GetItemDataset(int32_t id, VARIANT* dataset) = 0;
 };
 
 namespace classes {

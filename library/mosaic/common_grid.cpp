@@ -36,6 +36,10 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
                                      std::span<const SourceBands> images, rstResamplingTypes method) {
     std::vector<SourceBands> all;
     for (const SourceBands& image : images) {
+        if (!image.source) {
+            all.emplace_back();
+            continue;
+        }
         const auto shape = image.source->shape();
         const Box2 extent = extentIn(image, reference);
         const CellWindow place =

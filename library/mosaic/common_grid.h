@@ -13,7 +13,7 @@ Box2 extentIn(const SourceBands& image, const SpatialReference& reference);
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference);
 
 // The images in the cells of this grid. Those that lie in such cells already are read as they are; those that lie outside of
-// it have no source.
+// it, or had no source, have none.
 std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
                                      std::span<const SourceBands> images, rstResamplingTypes method);
 

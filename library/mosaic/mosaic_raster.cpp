@@ -2,8 +2,11 @@
 // member or the grid has changed, before the next operation that needs it.
 #include <vexa/mosaic_raster.h>
 
+#include "mosaic/catalog_images.h"
 #include "mosaic/common_grid.h"
+#include "mosaic/member_filters.h"
 #include "mosaic/mosaic_source.h"
+#include "mosaic/sliced_mosaic.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/core/clone.h"
@@ -19,10 +22,12 @@ namespace vexa {
 namespace {
 
 struct Member {
-    Ref<IRaster> raster;
+    Ref<IRaster> raster;  // null while nobody has asked the catalog for it
     SourceBands pixels;
     bool isHeld = false;                      // somebody else has it, and may change it
     std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
+    int64_t id = 0;                           // in the catalog
+    bool hasColors = true;                    // it may have some
 };
 
 // Only the members are stored; a mosaic that is read again combines them as a new one does.
@@ -38,9 +43,10 @@ struct MosaicRasterState {
     }
 };
 
-class MosaicRaster final : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection,
-                                         IMosaicRasterImpl, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>,
-                                         XmlForm<MosaicRaster>, ClonedByAsking<MosaicRaster>> {
+class MosaicRaster final
+    : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection, IMosaicRasterImpl,
+                    SlicedMosaic, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>, XmlForm<MosaicRaster>,
+                    ClonedByAsking<MosaicRaster>> {
 public:
     static constexpr Guid clsid = classes::MosaicRaster;
     static constexpr auto className = "MosaicRaster";
@@ -57,9 +63,16 @@ public:
     HRESULT get_RasterDataset(IRasterDataset** dataset) override { return give(dataset, Ref<IRasterDataset>()); }
 
     // IRasterCollection
-    HRESULT get_RasterCount(int32_t* count) override { return give(count, static_cast<int32_t>(members_.size())); }
+    HRESULT get_RasterCount(int32_t* count) override {
+        if (!catalog_.isGiven()) return SlicedMosaic::get_RasterCount(count);
+        return guarded([&] {
+            readCatalog();
+            return give(count, static_cast<int32_t>(shownCount()));
+        });
+    }
     HRESULT Insert(int32_t index, IRaster* raster) override {
         return guarded([&] {
+            checkFree();
             const auto count = static_cast<int32_t>(members_.size());
             if (index < -1 || index > count) fail(E_INVALIDARG, "There is no such place among the members.");
             Member member = newMember(raster);
@@ -69,9 +82,12 @@ public:
     }
     HRESULT Append(IRaster* raster) override { return Insert(-1, raster); }
     HRESULT Remove(int32_t index) override {
-        if (!isMember(index)) return E_INVALIDARG;
-        members_.erase(members_.begin() + index);
-        return changed(), S_OK;
+        return guarded([&] {
+            checkFree();
+            if (!isMember(index)) fail(E_INVALIDARG, "There is no such member.");
+            members_.erase(members_.begin() + index);
+            changed();
+        });
     }
     HRESULT Find(IRaster* raster, int32_t* index) override {
         if (!index) return E_POINTER;
@@ -83,14 +99,20 @@ public:
     HRESULT get_Raster(int32_t index, IRaster** raster) override {
         if (!raster) return E_POINTER;
         *raster = nullptr;
-        if (!isMember(index)) return S_FALSE;
-        Member& member = members_[static_cast<size_t>(index)];
-        member.isHeld = member.raster.query<IPixelSource>() != nullptr;
-        return give(raster, member.raster);
+        return guarded([&] {
+            readCatalog();
+            const auto place = static_cast<size_t>(index);
+            if (index < 0 || place >= shownCount()) return S_FALSE;
+            Member& member = members_[shown_ ? (*shown_)[place] : place];
+            if (catalog_.isGiven()) return give(raster, catalog_.raster(member.id));
+            member.isHeld = member.raster.query<IPixelSource>() != nullptr;
+            return give(raster, member.raster);
+        });
     }
     HRESULT putref_Raster(int32_t index, IRaster* raster) override {
-        if (!isMember(index)) return E_INVALIDARG;
         return guarded([&] {
+            checkFree();
+            if (!isMember(index)) fail(E_INVALIDARG, "There is no such member.");
             members_[static_cast<size_t>(index)] = newMember(raster);
             changed();
         });
@@ -99,19 +121,40 @@ public:
     HRESULT Empty() override {
         if (isComplete()) referenceSet_ = extentSet_ = sizeSet_ = true;
         members_.clear();
+        shown_.reset();
         return changed(), S_OK;
     }
-    HRESULT Prepare(IEnvelope*) override { return S_OK; }
+    HRESULT Prepare(IEnvelope* area) override {
+        if (!catalog_.isGiven()) return S_OK;
+        catalogChanged();
+        return evaluated([&] {
+            if (!area) return;
+            const Box2 box = boxIn(area, newReference(reference_).get());
+            std::vector<size_t> shown;
+            for (size_t i = 0; i < members_.size(); ++i)
+                if (isArea(extentIn(members_[i].pixels, reference_).common(box))) shown.push_back(i);
+            shown_ = std::move(shown);
+        });
+    }
 
-    // IMosaicRaster. Members come from rasters alone, not from a catalog.
-    HRESULT get_Catalog(IUnknown** catalog) override { return catalog ? (*catalog = nullptr, S_FALSE) : E_POINTER; }
-    HRESULT putref_Catalog(IUnknown* catalog) override { return catalog ? E_NOTIMPL : S_OK; }
-    HRESULT get_WhereClause(BSTR*) override { return E_NOTIMPL; }
-    HRESULT put_WhereClause(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_OrderByField(BSTR*) override { return E_NOTIMPL; }
-    HRESULT put_OrderByField(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return give(ascending, true); }
-    HRESULT put_Ascending(VARIANT_BOOL) override { return E_NOTIMPL; }
+    // IMosaicRaster
+    HRESULT get_Catalog(IUnknown** catalog) override {
+        if (!catalog) return E_POINTER;
+        give(catalog, catalog_.table.query<IRasterCatalog>());
+        return catalog_.table ? S_OK : S_FALSE;
+    }
+    HRESULT putref_Catalog(IUnknown* catalog) override {
+        catalog_.table = queryAs<ITable>(catalog), catalog_.items = nullptr;
+        return catalogChanged(), S_OK;
+    }
+    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, catalog_.where); }
+    HRESULT put_WhereClause(BSTR clause) override { return choose(catalog_.where, bstrToUtf8(clause)); }
+    HRESULT get_OrderByField(BSTR* field) override { return give(field, catalog_.orderField); }
+    HRESULT put_OrderByField(BSTR field) override { return choose(catalog_.orderField, bstrToUtf8(field)); }
+    HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return give(ascending, catalog_.isAscending); }
+    HRESULT put_Ascending(VARIANT_BOOL ascending) override {
+        return choose(catalog_.isAscending, ascending != VARIANT_FALSE);
+    }
     HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) override {
         return give(type, static_cast<rstMosaicOperatorType>(overlap_));
     }
@@ -148,17 +191,31 @@ public:
         *colormap = nullptr;
         return guarded([&] {
             check(BasicRaster::get_Colormap(colormap));
+            readCatalog();
             if (*colormap || bandCount() != 1) return S_OK;
             return give(colormap, colormapOfMembers());
         });
     }
     HRESULT putref_Colormap(IRasterColormap* colormap) override { return BasicRaster::putref_Colormap(colormap); }
 
+    // That of the first member, unless the mosaic was given one.
+    HRESULT get_AttributeTable(ITable** table) override {
+        if (!table) return E_POINTER;
+        give(table, givenTable());
+        return guarded([&] {
+            if (*table || memberCount() == 0) return;
+            if (const auto first = member(0).query<IRaster2>()) check(first->get_AttributeTable(table));
+        });
+    }
+
     // IMosaicRaster2
-    HRESULT get_ItemSource(IUnknown** source) override { return give(source, Ref<IUnknown>()); }
-    HRESULT putref_ItemSource(IUnknown* source) override { return source ? E_NOTIMPL : S_OK; }
+    HRESULT get_ItemSource(IUnknown** source) override { return give(source, catalog_.items); }
+    HRESULT putref_ItemSource(IUnknown* source) override {
+        catalog_.items = queryAs<IMosaicItems>(source), catalog_.table = nullptr;
+        return catalogChanged(), S_OK;
+    }
     HRESULT DeriveCellSize(int32_t rule) override {
-        if (members_.empty()) return E_FAIL;
+        if (members_.empty() && !catalog_.isGiven()) return E_FAIL;
         return evaluated([&] {
             if (rule < 1 || rule > 3) fail(E_INVALIDARG, "There is no such rule for the size of cells.");
             double width = 0, height = 0;
@@ -200,12 +257,33 @@ public:
     HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) override {
         if (!rasters) return E_INVALIDARG;
         return guarded([&] {
-            replaceMembers(objectsOf<IUnknown>(rasters));
-            state.attributes = Ref(attributes);
+            const std::vector<Ref<IUnknown>> arguments = objectsOf<IUnknown>(rasters);
+            replaceMembers(arguments, memberAttributes(attributes, arguments.size()));
         });
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
-    HRESULT InitFromJSON(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT InitFromJSON(IJSONObject* object) override {
+        if (!object) return E_INVALIDARG;
+        return guarded([&] {
+            const MosaicArguments arguments = argumentsIn(object);
+            return InitFromArguments(arguments.rasters.get(), arguments.attributes.get());
+        });
+    }
+
+    // A correction of colours in it is for the members, before they are put together.
+    HRESULT putref_PixelFilter(IPixelFilter* filter) override {
+        return guarded([&] {
+            correction_ = takeCorrection(filter);
+            changed();
+            return BasicRaster::putref_PixelFilter(filter);
+        });
+    }
+
+    // IRaster
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
+        const HRESULT read = BasicRaster::Read(topLeft, block);
+        return read == S_OK && showsNothing_ ? S_FALSE : read;
+    }
 
     // What callers may say before there is a member.
     HRESULT put_Width(int32_t width) override {
@@ -240,13 +318,19 @@ public:
         methodSet_ = true;
         return changed(), BasicRaster::put_ResampleMethod(method);
     }
-    HRESULT get_Count(int32_t* count) override { return give(count, bandCount()); }
+    HRESULT get_Count(int32_t* count) override {
+        return guarded([&] {
+            readCatalog();
+            return give(count, bandCount());
+        });
+    }
     HRESULT CopyProperties(IRaster*) override { return E_NOTIMPL; }
 
     // Stored forms
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         if (!stream) return E_POINTER;
         return guarded([&] {
+            checkFree();
             for (const Member& member : members_) {
                 Ref<IRasterDataset> dataset;
                 Ref<IName> name;
@@ -263,6 +347,7 @@ public:
     }
     HRESULT Serialize(IXMLSerializeData* data) override {
         return guarded([&] {
+            checkFree();
             state.rasters = create<IArray>(classes::ArgumentArray);
             for (const Member& member : members_) check(state.rasters->Add(storable(member.raster).get()));
             const HRESULT written = XmlForm<MosaicRaster>::Serialize(data);
@@ -271,15 +356,18 @@ public:
         });
     }
     void stateChanged() {
-        const std::vector<Ref<IUnknown>> names = std::exchange(state.names, {});
-        const Ref<IArray> rasters = std::exchange(state.rasters, nullptr);
-        replaceMembers(rasters ? objectsOf<IUnknown>(rasters.get()) : names);
+        std::vector<Ref<IUnknown>> arguments = std::exchange(state.names, {});
+        if (const Ref<IArray> rasters = std::exchange(state.rasters, nullptr))
+            arguments = objectsOf<IUnknown>(rasters.get());
+        replaceMembers(arguments, state.attributes ? memberAttributes(state.attributes.get(), arguments.size())
+                                                   : Ref<IPropertySet>());
     }
 
     // The members of the other one come behind those that are here; they are shared.
     void takeFrom(IUnknown& source) {
         const Ref<MosaicRaster> other = implementation<MosaicRaster>(&source);
         if (!other) fail(E_INVALIDARG, "Only another mosaic can be copied.");
+        checkFree(), other->checkFree();
         if (!members_.empty() && !other->members_.empty() && bandCount() != other->bandCount())
             fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
         for (Member& member : other->members_) {
@@ -295,19 +383,32 @@ public:
         blendWidth_ = other->blendWidth_, blendUnit_ = other->blendUnit_;
         overlap_ = other->overlap_, operator_ = other->operator_, colormapMode_ = other->colormapMode_;
         state.attributes = other->state.attributes;
+        takeChoice(*other);
         rstResamplingTypes method = ResampleNearest;
         Ref<IPixelFilter> filter;
-        Ref<ITable> table;
         Ref<IRasterColormap> colormap;
         check(other->get_ResampleMethod(&method));
         check(other->get_PixelFilter(filter.out()));
-        check(other->get_AttributeTable(table.out()));
         check(other->BasicRaster::get_Colormap(colormap.out()));
         check(BasicRaster::put_ResampleMethod(method));
         check(putref_PixelFilter(filter.get()));
-        check(putref_AttributeTable(table.get()));
+        check(putref_AttributeTable(other->givenTable().get()));
         check(BasicRaster::putref_Colormap(colormap.get()));
     }
+
+protected:
+    // SlicedMosaic
+    size_t memberCount() override {
+        readCatalog();
+        return members_.size();
+    }
+    Ref<IRaster> member(size_t index) override {
+        const Member& own = members_.at(index);
+        return own.raster ? own.raster : catalog_.raster(own.id);
+    }
+    IPropertySet* attributes() override { return state.attributes.get(); }
+    ITable* catalog() override { return catalog_.table.get(); }
+    void choiceChanged() override { changed(); }
 
 private:
     bool isMember(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(members_.size()); }
@@ -318,6 +419,27 @@ private:
         bands_.clear();
         invalidate();
     }
+    size_t shownCount() const { return shown_ ? shown_->size() : members_.size(); }
+    // Members of a catalog come and go with it alone.
+    void checkFree() const {
+        if (catalog_.isGiven()) fail(E_FAIL, "The members of this mosaic are those of its catalog.");
+    }
+    void catalogChanged() {
+        members_.clear();
+        shown_.reset();
+        changed();
+    }
+    template<class T> HRESULT choose(T& which, T now) {
+        which = std::move(now);
+        if (catalog_.isGiven()) catalogChanged();
+        return S_OK;
+    }
+    void readCatalog() {
+        if (!catalog_.isGiven() || !members_.empty()) return;
+        for (CatalogImage& image : catalog_.images())
+            members_.push_back(
+                {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, image.hasColors});
+    }
     template<class Work> HRESULT set(Work&& work) {
         changed();
         isMade_ = true;  // there is nothing to make for it
@@ -327,7 +449,7 @@ private:
     }
 
     // All or none of them come in.
-    void replaceMembers(const std::vector<Ref<IUnknown>>& arguments) {
+    void replaceMembers(const std::vector<Ref<IUnknown>>& arguments, const Ref<IPropertySet>& attributes) {
         std::vector<Member> before = std::exchange(members_, {});
         try {
             for (const Ref<IUnknown>& argument : arguments) members_.push_back(newMember(rasterOf(argument).get()));
@@ -335,6 +457,10 @@ private:
             members_ = std::move(before);
             throw;
         }
+        state.attributes = attributes;
+        forgetSlices();
+        catalog_.table = nullptr, catalog_.items = nullptr;
+        shown_.reset();
         changed();
     }
     // Behind a raster, a dataset or the name of one.
@@ -362,6 +488,7 @@ private:
             if (const Ref<IRasterColormap> colormap = colormapOfMembers()) colors = colorsOf(colormap.get());
         } catch (const Failure&) {}  // those of values below 0 can be seen, but no file keeps them
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}};
+        if (overlap_ != Overlap::blend) return rule;
         for (const Member& member : members_)
             rule.footprints.push_back(member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), reference_)
                                                                          : Shape());
@@ -391,10 +518,11 @@ private:
         check(bands.query<IClone>()->Assign(original.get()));
         return bands;
     }
-    static Ref<IRasterColormap> colormapOf(const Member& member) {
+    Ref<IRasterColormap> colormapOf(const Member& member) const {
         Ref<IRasterColormap> colormap;
-        if (const auto more = member.raster.query<IRaster2>(); more && member.pixels.count == 1)
-            check(more->get_Colormap(colormap.out()));
+        if (member.pixels.count != 1 || !member.hasColors) return colormap;
+        const Ref<IRaster> raster = member.raster ? member.raster : catalog_.raster(member.id);
+        if (const auto more = raster.query<IRaster2>()) check(more->get_Colormap(colormap.out()));
         return colormap;
     }
 
@@ -415,6 +543,7 @@ private:
                     if (isMade_) changed();
                 }
             if (isMade_) return S_OK;
+            readCatalog();
             if (!members_.empty()) make();
             if (!isComplete()) return E_PENDING;
             isMade_ = true;
@@ -449,13 +578,25 @@ private:
         }
         for (SourceBand& band : shape.bands) band.type = type_;
         rstResamplingTypes method = ResampleNearest;
-        if (!methodSet_) {
+        if (!methodSet_ && members_[0].raster) {
             check(members_[0].raster->get_ResampleMethod(&method));
             check(BasicRaster::put_ResampleMethod(method));
         }
         check(get_ResampleMethod(&method));
 
         shape.grid = grid(), shape.reference = reference_;
+        if (correction_)
+            for (size_t i = 0; i < images.size(); ++i)
+                images[i] = throughFilter(images[i], type_, newMemberCorrection(correction_, member(i)));
+        // The others leave their place in the grid empty.
+        if (const auto chosen = chosenMembers()) {
+            std::vector<SourceBands> shown(images.size());
+            for (const size_t member : *chosen) shown[member] = images[member];
+            images = std::move(shown);
+            showsNothing_ = chosen->empty();
+        } else {
+            showsNothing_ = false;
+        }
         images = broughtInto(shape.grid, reference_, images, method);
         const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
@@ -467,7 +608,10 @@ private:
         invalidate();
     }
 
+    ImageCatalog catalog_;
     std::vector<Member> members_;
+    std::shared_ptr<ColorCorrection> correction_;
+    std::optional<std::vector<size_t>> shown_;  // to callers, of those that a catalog gave
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
     static constexpr int32_t inPixels = 1, inMapUnits = 2;
@@ -477,6 +621,7 @@ private:
     SpatialReference extentReference_;  // of an extent that was given before the mosaic had a reference
     bool typeSet_ = false, methodSet_ = false;
     bool isMade_ = false;
+    bool showsNothing_ = false;  // of what was asked for there is none
 };
 REGISTER_CLASS(MosaicRaster);
 

@@ -1,78 +1,22 @@
+#include <vexa/color_correction.h>
+#include <vexa/mosaic.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
 
-#include "dataset/ramp_folder.h"
-#include "platform/com/variant.h"
+#include "mosaic/mosaic_fixture.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
-#include "platform/raster_store/gdal.h"
 
 #include <gdal_utils.h>
 
+#include <filesystem>
 #include <random>
 
 namespace vexa {
-namespace {
-
-class MosaicRaster : public RampFolder {
-protected:
-    void SetUp() override {
-        RampFolder::SetUp();
-        renew();
-    }
-    void TearDown() override {
-        mosaic = nullptr, members = nullptr, rules = nullptr, properties = nullptr;
-        RampFolder::TearDown();
-    }
-    void renew() {
-        mosaic = create<IRaster>(classes::MosaicRaster);
-        members = mosaic.query<IRasterCollection>();
-        rules = mosaic.query<IMosaicRaster>();
-        properties = mosaic.query<IRasterProps>();
-    }
-    // A file of one value, so many columns and rows from the others' corner.
-    Ref<IRaster> image(const std::string& name, int column, int row, int width, int height, double value,
-                       GDALDataType type = GDT_Byte, const char* reference = "EPSG:32633") {
-        setUpGdal();
-        OGRSpatialReference system;
-        system.SetFromUserInput(reference);
-        system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-        DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path(name).c_str(), width, height,
-                                                                                    1, type, nullptr));
-        double transform[] = {left + column * cell, cell, 0, top - row * cell, 0, -cell};
-        file->SetGeoTransform(transform);
-        file->SetSpatialRef(&system);
-        file->GetRasterBand(1)->Fill(value);
-        file.reset();
-        return full(open(name.c_str()));
-    }
-    std::pair<int32_t, int32_t> size() {
-        int32_t width = 0, height = 0;
-        check(properties->get_Width(&width));
-        check(properties->get_Height(&height));
-        return {width, height};
-    }
-    rstPixelType type() {
-        rstPixelType type = PT_U8;
-        check(properties->get_PixelType(&type));
-        return type;
-    }
-    double at(int32_t x, int32_t y) {
-        Variant value;
-        check(mosaic.query<IRaster2>()->GetPixelValue(0, x, y, value.out()));
-        return value.empty() ? -1 : value.as<double>();
-    }
-
-    Ref<IRaster> mosaic;
-    Ref<IRasterCollection> members;
-    Ref<IMosaicRaster> rules;
-    Ref<IRasterProps> properties;
-};
-
-}  // namespace
-
 // The grid and the type follow from the members, until somebody says otherwise.
 TEST_F(MosaicRaster, FollowsFromItsMembers) {
     int32_t width = 0, place = 0;
@@ -294,6 +238,125 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(8, 0), 20);
     use(fromXml(toXml(mosaic.get())).query<IRaster>());
     EXPECT_EQ(at(8, 0), 20);
+}
+
+namespace {
+
+// Adds the columns of the raster that it is told of, and 10 where a pixel lies in its first column.
+class Correction final : public Object<Correction, IRasterColorCorrection> {
+public:
+    static constexpr Guid clsid{"0A7C2B1E-94D3-4F60-8E5B-3C61D7A2F980"};
+    static constexpr auto className = "Correction";
+    HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
+        int32_t columns = 0;
+        check(queryAs<IRasterProps>(raster)->get_Width(&columns));
+        const auto plane = planesOf(block)[0].as<uint8_t>();
+        for (int32_t y = 0; y < plane.height; ++y)
+            for (int32_t x = 0; x < plane.width; ++x)
+                plane.at(x, y) =
+                    static_cast<uint8_t>(plane.at(x, y) + columns + (x + coordsOf(topLeft).first == 0 ? 10 : 0));
+        return S_OK;
+    }
+};
+class CorrectionFilter final : public Object<CorrectionFilter, IPixelFilter, IColorCorrectionFilter> {
+public:
+    static constexpr Guid clsid{"1B8D3C2F-A5E4-4071-9F6C-4D72E8B30A91"};
+    static constexpr auto className = "CorrectionFilter";
+    HRESULT GetSize(int32_t* columns, int32_t* rows) override { return *columns = *rows = 1, S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
+    HRESULT Filter(IPixelBlock*) override { return isOn_ ? E_FAIL : S_OK; }
+    HRESULT get_ColorCorrection(IRasterColorCorrection** correction) override {
+        return give(correction, Ref<IRasterColorCorrection>(make<Correction>()));
+    }
+    HRESULT putref_ColorCorrection(IRasterColorCorrection*) override { return E_NOTIMPL; }
+    HRESULT put_Raster(IRaster* raster) override { return isOn_ = raster != nullptr, S_OK; }
+
+private:
+    bool isOn_ = true;
+};
+
+}  // namespace
+
+TEST_F(MosaicRaster, CorrectsTheColoursOfEachMember) {
+    check(members->Append(image("a.tif", 0, 0, 6, 4, 100).get()));
+    check(members->Append(image("b.tif", 3, 0, 8, 4, 50).get()));
+    check(rules->put_MosaicOperatorType(MosaicLast));
+    const auto list = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+    check(list->Add(vexa::make<CorrectionFilter>().get()));
+    const auto operation = mosaic.query<IPixelOperation>();
+    check(operation->putref_PixelFilter(list.query<IPixelFilter>().get()));
+    const auto row = [&] { return std::vector{at(0, 1), at(1, 1), at(3, 1), at(4, 1), at(10, 1)}; };
+    EXPECT_EQ(row(), (std::vector<double>{116, 106, 68, 58, 58}));
+    check(operation->putref_PixelFilter(nullptr));
+    EXPECT_EQ(row(), (std::vector<double>{100, 100, 50, 50, 50}));
+}
+
+// Any table with a field of rasters will do. Three images of 6 x 4 cells, each 3 columns farther right.
+TEST_F(MosaicRaster, ReadsTheImagesOfATable) {
+    const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
+    check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Images.qmd")),
+                                                      newReference(SpatialReference::fromCode(32633)).get()));
+    std::vector<std::string> files;
+    for (const int value : {30, 10, 20}) {
+        files.push_back(path(std::to_string(value) + ".tif"));
+        image(std::to_string(value) + ".tif", static_cast<int>(files.size() - 1) * 3, 0, 6, 4, value);
+    }
+    check(dataset.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    Ref<IFeatureClass> catalog;
+    Ref<IWorkspace> home;
+    Ref<IDataset> table;
+    check(dataset->get_Catalog(catalog.out()));
+    check(dataset.query<IDataset>()->get_Workspace(home.out()));
+    check(catalog.query<IDataset>()->Copy(Bstr("Plain"), home.get(), table.out()));
+    check(rules->putref_Catalog(table.get()));
+
+    const auto row = [&] {
+        std::vector<double> values;
+        for (int32_t x = 1; x < size().first; x += 3) values.push_back(at(x, 2));
+        return values;
+    };
+    using Row = std::vector<double>;
+    EXPECT_EQ(row(), (Row{30, 30, 10, 20}));
+    const struct {
+        const char *where, *order;
+        bool isAscending;
+        rstMosaicOperatorType rule;
+        Row expected;
+    } cases[] = {
+        {"", "Name", true, MosaicFirst, {30, 10, 10, 20}},       {"", "Name", false, MosaicFirst, {30, 30, 20, 20}},
+        {"", "OBJECTID", true, MosaicLast, {30, 10, 20, 20}},    {"", "", true, MosaicSum, {30, 40, 30, 20}},
+        {"Name <> '10'", "", true, MosaicMax, {30, 30, 20, 20}}, {"Name = '10'", "", true, MosaicFirst, {10, 10}},
+    };
+    for (const auto& [where, order, isAscending, rule, expected] : cases) {
+        check(rules->put_WhereClause(Bstr(where)));
+        check(rules->put_OrderByField(Bstr(order)));
+        check(rules->put_Ascending(isAscending ? VARIANT_TRUE : VARIANT_FALSE));
+        check(rules->put_MosaicOperatorType(rule));
+        EXPECT_EQ(row(), expected) << where << order << rule;
+    }
+
+    // Only what is read is opened, and the collection shows what touches an area.
+    check(rules->put_WhereClause(nullptr));
+    std::filesystem::remove(files[2]);
+    EXPECT_EQ(at(2, 0), 30);
+    Variant value;
+    EXPECT_LT(mosaic.query<IRaster2>()->GetPixelValue(0, 11, 0, value.out()), 0);
+    int32_t count = 0;
+    Ref<IRaster> member;
+    check(members->Prepare(newEnvelope({left + 5, top - 20, left + 40, top}, nullptr).get()));
+    check(members->get_RasterCount(&count));
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(members->get_Raster(1, member.out()), S_OK);
+    EXPECT_EQ(members->get_Raster(2, member.out()), S_FALSE);
+    EXPECT_EQ(members->Append(full(make("ramp.tif")).get()), E_FAIL);
+    Ref<IClone> copy;
+    EXPECT_EQ(mosaic.query<IClone>()->Clone(copy.out()), E_FAIL);
+
+    check(rules->put_WhereClause(Bstr("Name = 'none'")));
+    EXPECT_EQ(members->Prepare(nullptr), E_FAIL);
+    check(rules->putref_Catalog(nullptr));
+    check(members->Append(image("plain.tif", 0, 0, 6, 4, 5).get()));
+    EXPECT_EQ(at(0, 0), 5);
 }
 
 // Noise with holes in overlapping tiles: what gdalbuildvrt makes of the same files, whole and in windows, bit by bit.

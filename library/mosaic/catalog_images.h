@@ -1,0 +1,40 @@
+// The images that a mosaic takes from a catalog: a table with a field of rasters, or an object that hands them out by their
+// ids. What the table knows of an image is enough to place it; its file is opened when its pixels are read.
+#pragma once
+
+#include <vexa/mosaic.h>
+#include <vexa/mosaic_raster.h>
+
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+struct CatalogImage {
+    int64_t id = 0;
+    SourceBands pixels;
+    Ref<IGeometry> footprint;  // null: the catalog has none
+    bool hasColors = true;     // false: its values surely don't stand for colours
+};
+
+class ImageCatalog {
+public:
+    Ref<ITable> table;
+    Ref<IMosaicItems> items;  // in place of a table
+    std::string where;        // which rows of the table count
+    std::string orderField;   // without one they come as the table gives them
+    bool isAscending = true;
+
+    bool isGiven() const { return table || items; }
+    // Those with as many bands as the first one. Raises E_FAIL when there is none.
+    std::vector<CatalogImage> images() const;
+    Ref<IRaster> raster(int64_t id) const;  // opens it
+
+private:
+    std::vector<CatalogImage> rowsOfTable() const;
+    std::vector<CatalogImage> itemsOfSource() const;
+};
+
+}  // namespace vexa

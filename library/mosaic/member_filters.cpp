@@ -1,0 +1,72 @@
+#include "mosaic/member_filters.h"
+
+#include "filter/filter_at.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/raster_core/block_planes.h"
+#include "raster/raster_view.h"
+
+namespace vexa {
+namespace {
+
+class MemberCorrection final : public Object<MemberCorrection, IPixelFilter, IFilterAt> {
+public:
+    static constexpr Guid clsid{"6E1B7A54-2F0C-4D8B-90E7-D35C8A1F46B2"};
+    static constexpr auto className = "MemberCorrection";
+    MemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member)
+        : correction_(correction), member_(member) {}
+
+    HRESULT GetSize(int32_t* columns, int32_t* rows) override { return both(columns, rows, 1); }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return both(column, row, 0); }
+    HRESULT Filter(IPixelBlock* block) override { return FilterAt({}, block); }
+
+    bool IsSerial() override { return false; }
+    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
+        return guarded([&] {
+            const std::lock_guard lock(correction_->mutex);
+            return correction_->object->CorrectNamedRasterBlock(member_.get(), newPnt(place.column, place.row).get(),
+                                                                block);
+        });
+    }
+
+private:
+    static HRESULT both(int32_t* x, int32_t* y, int32_t value) { return x && y ? (*x = *y = value, S_OK) : E_POINTER; }
+
+    const std::shared_ptr<ColorCorrection> correction_;
+    const Ref<IRaster> member_;
+};
+
+}  // namespace
+
+SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref<IPixelFilter>& filter) {
+    const auto shape = image.source->shape();
+    std::vector<BandOfRaster> bands;
+    for (int32_t i = image.first; i < image.first + image.count; ++i)
+        bands.push_back({SourceBands{image.source, i, 1}, std::nullopt, nullptr, shape});
+    const View view{shape->grid, shape->reference, nullptr, ResampleNearest};
+    return {std::make_shared<RasterView>(view, std::move(bands), type, filter), 1, image.count};
+}
+
+std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter) {
+    auto holder = queryAs<IColorCorrectionFilter>(filter);
+    if (const auto list = holder ? nullptr : queryAs<IPixelFilterCollection>(filter)) {
+        int32_t count = 0;
+        check(list->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IPixelFilter> one;
+            check(list->get_Filter(i, one.out()));
+            if (auto own = one.query<IColorCorrectionFilter>()) holder = std::move(own);
+        }
+    }
+    if (!holder) return nullptr;
+    auto correction = std::make_shared<ColorCorrection>();
+    check(holder->get_ColorCorrection(correction->object.out()));
+    check(holder->put_Raster(nullptr));
+    return correction->object ? correction : nullptr;
+}
+
+Ref<IPixelFilter> newMemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
+    return make<MemberCorrection>(correction, member);
+}
+
+}  // namespace vexa

@@ -1,0 +1,69 @@
+// A place with where it lies along other dimensions, and how far from it something was found. As a geometry it is its location.
+#include <vexa/multidimensional.h>
+
+#include "platform/core/persisted.h"
+
+namespace vexa {
+namespace {
+
+class MultidimensionalGeometry final
+    : public Object<MultidimensionalGeometry, IMultidimensionalGeometry, IGeometry,
+                    StreamForm<MultidimensionalGeometry>, VersionForm<MultidimensionalGeometry>,
+                    XmlForm<MultidimensionalGeometry>> {
+public:
+    static constexpr Guid clsid = classes::MultidimensionalGeometry;
+    static constexpr auto className = "MultidimensionalGeometry";
+    static constexpr Versions versions = Versions::from(11, 2);
+    struct State {
+        int32_t id = -1;
+        Ref<IGeometry> location;
+        Ref<IMultidimensionalDefinition> definition;
+        double distance = 0;
+        void fields(auto& a) {
+            a("ID", id, {.since = 2});
+            a("Location", location, {.type = "Geometry"});
+            a("MdDef", definition, {.forms = inStream});
+            a("Distance", distance);
+            a("MdDef", definition, {.forms = inText, .type = "MultidimensionalDefinition"});
+        }
+    };
+    State state;
+
+    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
+    HRESULT put_ID(int32_t id) override { return state.id = id, S_OK; }
+    HRESULT get_Location(IGeometry** location) override { return give(location, state.location); }
+    HRESULT putref_Location(IGeometry* location) override { return state.location = Ref(location), S_OK; }
+    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) override {
+        return give(definition, state.definition);
+    }
+    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override {
+        return state.definition = Ref(definition), S_OK;
+    }
+    HRESULT get_Distance(double* distance) override { return give(distance, state.distance); }
+    HRESULT put_Distance(double distance) override { return state.distance = distance, S_OK; }
+
+    // IGeometry
+    HRESULT get_GeometryType(vexaGeometryType* type) override { return pass(&IGeometry::get_GeometryType, type); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return pass(&IGeometry::get_SpatialReference, reference);
+    }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        return pass(&IGeometry::putref_SpatialReference, reference);
+    }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IGeometry::get_IsEmpty, empty); }
+    HRESULT SetEmpty() override { return pass(&IGeometry::SetEmpty); }
+    HRESULT QueryEnvelope(IEnvelope* envelope) override { return pass(&IGeometry::QueryEnvelope, envelope); }
+    HRESULT get_Envelope(IEnvelope** envelope) override { return pass(&IGeometry::get_Envelope, envelope); }
+    HRESULT Project(ISpatialReference* reference) override { return pass(&IGeometry::Project, reference); }
+    HRESULT SnapToSpatialReference() override { return pass(&IGeometry::SnapToSpatialReference); }
+
+private:
+    template<class... Parameters, class... Values>
+    HRESULT pass(HRESULT (IGeometry::*operation)(Parameters...), Values... values) {
+        return state.location ? (state.location.get()->*operation)(values...) : E_PENDING;
+    }
+};
+REGISTER_CLASS(MultidimensionalGeometry);
+
+}  // namespace
+}  // namespace vexa
