@@ -5,6 +5,7 @@
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
+#include "dataset/elements/workspace_elements.h"
 #include "dataset/enum_raster_dataset.h"
 #include "dataset/raster_dataset.h"
 #include "dataset/workspace_names.h"
@@ -49,7 +50,7 @@ class RasterWorkspace final
     : public Object<RasterWorkspace, WorkspaceFace, DatasetFace, IWorkspaceConnection, IRasterWorkspace,
                     IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4, IRasterWorkspaceImpl,
                     IWorkspaceMetadataImpl, IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl,
-                    WorkspaceProperties, WorkspaceEvents, WorkspaceNames> {
+                    WorkspaceProperties, WorkspaceEvents, WorkspaceNames, WorkspaceElements> {
 public:
     static constexpr Guid clsid = classes::RasterWorkspace;
     static constexpr auto className = "RasterWorkspace";

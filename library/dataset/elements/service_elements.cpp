@@ -1,0 +1,190 @@
+// The elements of services: maps, coverages and images that a server shows. They say where the service is; what a host
+// keeps with them beside that is copied with them and stored nowhere.
+#include "platform/elements/data_element.h"
+#include "platform/elements/data_type.h"
+
+#include <cctype>
+
+namespace vexa {
+namespace {
+
+// Where a text has another in any letter case; npos when it hasn't.
+size_t findNoCase(const std::string& text, std::string_view part) { return lowerCase(text).find(lowerCase(part)); }
+bool standsWithin(const std::string& text, std::string_view part) {  // after the first character
+    const size_t place = findNoCase(text, part);
+    return place != std::string::npos && place > 0;
+}
+
+constexpr std::string_view viewMark = "viewID=";
+
+std::string escaped(std::string_view text) {
+    std::string safe;
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        char code[4];
+        if ((byte < 0x80 && std::isalnum(byte)) || std::string_view("-._~").find(c) != std::string_view::npos)
+            safe += c;
+        else std::snprintf(code, sizeof code, "%%%02X", byte), safe += code;
+    }
+    return safe;
+}
+std::string unescaped(std::string_view text) {
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto digits = text.substr(i + 1 < text.size() ? i + 1 : text.size(), 2);
+        const bool isCode = text[i] == '%' && digits.size() == 2 &&
+                            std::isxdigit(static_cast<unsigned char>(digits[0])) &&
+                            std::isxdigit(static_cast<unsigned char>(digits[1]));
+        plain += isCode ? static_cast<char>(std::stoi(std::string(digits), nullptr, 16)) : text[i];
+        if (isCode) i += 2;
+    }
+    return plain;
+}
+
+struct ServiceState : ElementState, NameState {
+    std::string serverObjectType, url;
+    Ref<IUnknown> objects[3];
+    int32_t code = 0;
+    std::string texts[2], viewId;
+
+    void fields(auto& a) {
+        elementFields(a);
+        nameFields(a);
+        a("ServerObjectType", serverObjectType);
+        a("URL", url);
+        constexpr FieldOptions kept{.forms = 0, .shared = true};
+        a("ObjectProperty1", objects[0], kept);
+        a("ObjectProperty2", objects[1], kept);
+        a("ObjectProperty3", objects[2], kept);
+        a("ServiceCode", code, kept);
+        a("ServiceText1", texts[0], kept);
+        a("ServiceText2", texts[1], kept);
+        a("ViewID", viewId, kept);
+    }
+};
+
+// All that any of the services has; each interface takes what it asks for.
+template<class Self, class Service>
+class ServiceElement : public DataElement<Self, Service, IDEServerObject, NamedElement<Self>> {
+public:
+    using State = ServiceState;
+    State state;
+
+    HRESULT get_ServerObjectType(BSTR* type) override { return give(type, state.serverObjectType); }
+    HRESULT put_ServerObjectType(BSTR type) override { return this->set(state.serverObjectType, type); }
+    HRESULT get_URL(BSTR* url) override {
+        const std::string& plain = state.url;
+        if (state.viewId.empty() || (standsWithin(plain, "?") && standsWithin(plain, viewMark)))
+            return give(url, plain);
+        return this->guarded([&] {
+            return give(url,
+                        plain + (standsWithin(plain, "?") ? "&" : "?") + std::string(viewMark) + escaped(state.viewId));
+        });
+    }
+    HRESULT put_URL(BSTR url) override { return this->set(state.url, url); }
+
+    HRESULT get_ObjectProperty1(IUnknown** object) { return give(object, state.objects[0]); }
+    HRESULT putref_ObjectProperty1(IUnknown* object) { return this->set(state.objects[0], object); }
+    HRESULT get_ObjectProperty2(IUnknown** object) { return give(object, state.objects[1]); }
+    HRESULT putref_ObjectProperty2(IUnknown* object) { return this->set(state.objects[1], object); }
+    HRESULT get_ObjectProperty3(IUnknown** object) { return give(object, state.objects[2]); }
+    HRESULT putref_ObjectProperty3(IUnknown* object) { return this->set(state.objects[2], object); }
+    HRESULT get_ServiceCode(int32_t* code) { return give(code, state.code); }
+    HRESULT put_ServiceCode(int32_t code) { return this->set(state.code, code); }
+    HRESULT get_ServiceText1(BSTR* text) { return give(text, state.texts[0]); }
+    HRESULT put_ServiceText1(BSTR text) { return this->set(state.texts[0], text); }
+    HRESULT get_ServiceText2(BSTR* text) { return give(text, state.texts[1]); }
+    HRESULT put_ServiceText2(BSTR text) { return this->set(state.texts[1], text); }
+    HRESULT get_ViewID(BSTR* id) {
+        if (!id) return E_POINTER;
+        return this->guarded([&] {
+            if (state.viewId.empty() && standsWithin(state.url, viewMark)) {
+                const std::string found = state.url.substr(findNoCase(state.url, viewMark) + viewMark.size());
+                state.viewId = unescaped(std::string_view(found).substr(0, found.find('&')));
+            }
+            return give(id, state.viewId);
+        });
+    }
+    HRESULT put_ViewID(BSTR id) { return this->set(state.viewId, id); }
+};
+
+class DEWMTS final : public ServiceElement<DEWMTS, IDEWMTS> {
+public:
+    static constexpr Guid clsid = classes::DEWMTS, typeId = classes::DEWMTSType;
+    static constexpr auto className = "DEWMTS";
+    static constexpr Versions versions = Versions::from(3);
+};
+REGISTER_CLASS(DEWMTS);
+
+class DEWCSCoverage final : public ServiceElement<DEWCSCoverage, IDEWCSCoverage> {
+public:
+    static constexpr Guid clsid = classes::DEWCSCoverage, typeId = classes::DEWCSCoverageType;
+    static constexpr auto className = "DEWCSCoverage";
+    static constexpr Versions versions = Versions::from(3);
+};
+REGISTER_CLASS(DEWCSCoverage);
+
+class DEWMSMap final : public ServiceElement<DEWMSMap, IDEWMSMap> {
+public:
+    static constexpr Guid clsid = classes::DEWMSMap, typeId = classes::DEWMSMapType;
+    static constexpr auto className = "DEWMSMap";
+    static constexpr Versions versions = Versions::from(5);
+};
+REGISTER_CLASS(DEWMSMap);
+
+class DEImageServer final : public ServiceElement<DEImageServer, IDEImageServer2> {
+public:
+    static constexpr Guid clsid = classes::DEImageServer, typeId = classes::DEImageServerType;
+    static constexpr auto className = "DEImageServer";
+    static constexpr Versions versions = Versions::from(3);
+};
+REGISTER_CLASS(DEImageServer);
+
+// Addresses of the web are taken by the types of other libraries.
+bool isWebAddress(const std::string& text) { return findNoCase(text, "http://") != std::string::npos; }
+
+class DEWMTSType final : public DataElementType<DEWMTSType, IDEServerObjectType, IDEWMTSType> {
+public:
+    static constexpr Guid clsid = classes::DEWMTSType, valueId = classes::DEWMTS,
+                          filterId{"C5240D58-2127-4E54-8299-903BC71FE33C"};
+    static constexpr auto className = "DEWMTSType", valueName = "DEWMTS";
+    static constexpr uint32_t displayName = 1069;
+    static bool refuses(const std::string& text) { return isWebAddress(text); }
+};
+REGISTER_CLASS(DEWMTSType);
+
+class DEWCSCoverageType final : public DataElementType<DEWCSCoverageType, IDEServerObjectType, IDEWCSCoverageType> {
+public:
+    static constexpr Guid clsid = classes::DEWCSCoverageType, valueId = classes::DEWCSCoverage,
+                          filterId{"C5240D58-2127-4E54-8299-903BC71FE33C"};
+    static constexpr auto className = "DEWCSCoverageType", valueName = "DEWCSCoverage";
+    static constexpr uint32_t displayName = 663;
+    static bool refuses(const std::string& text) { return isWebAddress(text); }
+};
+REGISTER_CLASS(DEWCSCoverageType);
+
+class DEWMSMapType final : public DataElementType<DEWMSMapType, IDEServerObjectType, IDEWMSMapType> {
+public:
+    static constexpr Guid clsid = classes::DEWMSMapType, valueId = classes::DEWMSMap,
+                          filterId{"DE622381-4F00-4555-8200-01D886697C67"};
+    static constexpr auto className = "DEWMSMapType", valueName = "DEWMSMap";
+    static constexpr uint32_t displayName = 621;
+    static bool refuses(const std::string& text) { return isWebAddress(text); }
+};
+REGISTER_CLASS(DEWMSMapType);
+
+class DEImageServerType final : public DataElementType<DEImageServerType, IDEServerObjectType, IDEImageServerType> {
+public:
+    static constexpr Guid clsid = classes::DEImageServerType, valueId = classes::DEImageServer,
+                          filterId{"9ADBEEFA-CF26-432F-B87F-33BD5261663E"};
+    static constexpr auto className = "DEImageServerType", valueName = "DEImageServer";
+    static constexpr uint32_t displayName = 648;
+    static bool refuses(const std::string& text) {
+        return (isWebAddress(text) || findNoCase(text, "https://") != std::string::npos) &&
+               standsWithin(text, "/ImageServer");
+    }
+};
+REGISTER_CLASS(DEImageServerType);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,248 @@
+// What all data elements share. An element names the fields of its State once, and is stored, copied, compared and
+// described by that list:
+//
+//     struct State : ElementState, GeoState {
+//         std::string format;
+//         void fields(auto& a) {
+//             elementFields(a);
+//             geoFields(a);
+//             a("Format", format);
+//         }
+//     };
+//     class DEPicture final : public DataElement<DEPicture, GeoElement<DEPicture>, IDEPicture> {
+//     public:
+//         static constexpr Guid clsid = ..., typeId = ...;     // typeId: the class of its type
+//         static constexpr auto className = "DEPicture";
+//         static constexpr Versions versions{1};
+//         State state;
+//         HRESULT get_Format(BSTR* format) override { return give(format, state.format); }
+//         HRESULT put_Format(BSTR format) override { return set(state.format, format); }
+//     };
+//
+// Each field is a property, too, that tools ask for by its name.
+#pragma once
+
+#include <vexa/data_elements.h>
+
+#include "platform/core/containers.h"
+#include "platform/core/path.h"
+#include "platform/core/persisted.h"
+
+namespace vexa {
+
+struct ElementState {
+    std::string type, name, catalogPath;
+    bool fullPropsRetrieved = false, metadataRetrieved = false, childrenExpanded = false;
+    std::string metadata;  // the document as text
+    Ref<IArray> children;
+
+    void elementFields(auto& a) {
+        a("ElementType", type);
+        a("Name", name);
+        a("CatalogPath", catalogPath);
+        a("FullPropsRetrieved", fullPropsRetrieved);
+        a("MetadataRetrieved", metadataRetrieved);
+        a("ChildrenExpanded", childrenExpanded);
+        a("Metadata", metadata);
+        a("Children", children);
+    }
+};
+
+// Finds the field of a name in a list, and gives its value as hosts get it.
+struct Describer : FormFacts<false, 0> {
+    std::string_view wanted;
+    std::optional<Variant> found;
+
+    explicit Describer(std::string_view name) : wanted(name) {}
+    bool option(const char*) const { return false; }
+    template<class T> bool operator()(const char* name, T&& value, FieldOptions = {}) {
+        if (equalNoCase(name, wanted)) found = valueOf(value);
+        return true;
+    }
+
+private:
+    template<class T> static Variant valueOf(const T& value) {
+        if constexpr (isAs<T>) return valueOf(value.value);
+        else if constexpr (std::is_enum_v<T>) return static_cast<int32_t>(value);
+        else return value;
+    }
+};
+
+Ref<IPropertySet> metadataFrom(const std::string& document);
+std::string documentOf(IPropertySet* metadata);
+
+template<class Self, class... Parts>
+class DataElement
+    : public Object<Self, IGPValue, IGPDescribe, IDataElement, IMetadata, Parts..., PersistedInText<Self>> {
+public:
+    bool changed = false;
+
+    // IGPValue
+    HRESULT get_DataType(IGPDataType** type) override {
+        if (!type) return E_POINTER;
+        *type = nullptr;
+        if constexpr (requires { Self::typeId; })
+            return guarded([&] { return give(type, create<IGPDataType>(Self::typeId)); });
+        return S_FALSE;
+    }
+    HRESULT IsEmpty(VARIANT_BOOL* empty) override { return give(empty, state().catalogPath.empty()); }
+    HRESULT Empty() override {
+        return guarded([&] { PersistedState<Self>::take(self(), {}); });
+    }
+    HRESULT GetAsText(BSTR* text) override { return give(text, state().catalogPath); }
+    HRESULT SetAsText(BSTR text) override { return put_CatalogPath(text); }
+
+    // IGPDescribe
+    HRESULT Describe(BSTR name, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        if (!name || !*name) return E_INVALIDARG;
+        return guarded([&] { return describe(bstrToUtf8(name), value); });
+    }
+
+    // IDataElement
+    HRESULT get_Type(BSTR* type) override { return give(type, state().type); }
+    HRESULT put_Type(BSTR type) override { return set(state().type, type); }
+    HRESULT get_Name(BSTR* name) override { return give(name, state().name); }
+    HRESULT put_Name(BSTR name) override { return set(state().name, name); }
+    HRESULT get_CatalogPath(BSTR* path) override { return give(path, state().catalogPath); }
+    HRESULT put_CatalogPath(BSTR path) override {
+        return guarded([&] {
+            set(state().catalogPath, path);
+            state().name = splitPath(state().catalogPath).name;
+        });
+    }
+    HRESULT get_Children(IArray** children) override { return give(children, state().children); }
+    HRESULT putref_Children(IArray* children) override { return set(state().children, children); }
+    HRESULT get_ChildrenExpanded(VARIANT_BOOL* is) override { return give(is, state().childrenExpanded); }
+    HRESULT put_ChildrenExpanded(VARIANT_BOOL is) override { return set(state().childrenExpanded, is); }
+    HRESULT get_MetadataRetrieved(VARIANT_BOOL* is) override { return give(is, state().metadataRetrieved); }
+    HRESULT put_MetadataRetrieved(VARIANT_BOOL is) override { return set(state().metadataRetrieved, is); }
+    HRESULT get_FullPropsRetrieved(VARIANT_BOOL* is) override { return give(is, state().fullPropsRetrieved); }
+    HRESULT put_FullPropsRetrieved(VARIANT_BOOL is) override { return set(state().fullPropsRetrieved, is); }
+    HRESULT GetPath(BSTR* folder) override { return give(folder, splitPath(state().catalogPath).folder); }
+    HRESULT GetFile(BSTR* file) override { return give(file, splitPath(state().catalogPath).name); }
+    HRESULT GetBaseName(BSTR* name) override { return give(name, stemOf(state().catalogPath)); }
+    HRESULT GetExtension(BSTR* extension) override {
+        const std::string dotted = extensionOf(state().catalogPath);
+        return give(extension, std::string_view(dotted).substr(dotted.empty() ? 0 : 1));
+    }
+
+    // IMetadata
+    HRESULT get_Metadata(IPropertySet** metadata) override {
+        if (!metadata) return E_POINTER;
+        return guarded([&] { return give(metadata, metadataFrom(state().metadata)); });
+    }
+    HRESULT put_Metadata(IPropertySet* metadata) override {
+        if (!metadata) return E_INVALIDARG;
+        return guarded([&] {
+            state().metadata = documentOf(metadata);
+            changed = state().metadataRetrieved = true;
+        });
+    }
+    HRESULT Synchronize(int32_t, int32_t) override { return E_NOTIMPL; }  // an element doesn't open its data
+
+    // What a caller gives becomes the value of a field.
+    template<class T, class Given> HRESULT set(T& field, Given given) {
+        return guarded([&] {
+            if constexpr (std::is_same_v<T, std::string>) field = bstrToUtf8(given);
+            else if constexpr (std::is_same_v<T, bool>) field = given != 0;
+            else field = T(given);
+            changed = true;
+        });
+    }
+protected:
+    using ObjectBase::guarded;
+
+    // S_FALSE, with the value left alone: no such property.
+    virtual HRESULT describe(const std::string& name, VARIANT* value) {
+        Describer describer(name);
+        state().fields(describer);
+        if (!describer.found) return S_FALSE;
+        *value = describer.found->detach();
+        return S_OK;
+    }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+    auto& state() { return self().state; }
+};
+
+// ---- parts of elements
+
+// Which objects open the data; nothing stores them, as the catalog path says the same.
+struct NameState {
+    Ref<IName> fullName, parentName;
+
+    void nameFields(auto& a) {
+        a("FullName", fullName, {.forms = 0, .shared = true});
+        a("FullParentName", parentName, {.forms = 0, .shared = true});
+    }
+};
+template<class Self> struct NamedElement : IDataElementImpl {
+    OBJECT_PART(IDataElementImpl);
+
+    HRESULT get_FullName(IName** name) override { return give(name, self().state.fullName); }
+    HRESULT putref_FullName(IName* name) override { return self().set(self().state.fullName, name); }
+    HRESULT get_FullParentName(IName** name) override { return give(name, self().state.parentName); }
+    HRESULT putref_FullParentName(IName* name) override { return self().set(self().state.parentName, name); }
+    HRESULT SetCatalogPath(BSTR path) override { return self().put_CatalogPath(path); }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+struct GeoState {
+    vexaDatasetType datasetType = 0;
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+
+    void geoFields(auto& a) {
+        a("DatasetType", datasetType);
+        a("Extent", extent);
+        a("SpatialReference", reference);
+    }
+};
+template<class Self> struct GeoElement : IDEDataset4, IDEGeoDataset {
+    OBJECT_PART(IDEDataset4, IDEGeoDataset);
+
+    HRESULT get_DatasetType(vexaDatasetType* type) override { return give(type, self().state.datasetType); }
+    HRESULT put_DatasetType(vexaDatasetType type) override { return self().set(self().state.datasetType, type); }
+    HRESULT get_Extent(IEnvelope** extent) override { return give(extent, self().state.extent); }
+    HRESULT putref_Extent(IEnvelope* extent) override { return self().set(self().state.extent, extent); }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, self().state.reference);
+    }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        return self().set(self().state.reference, reference);
+    }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+struct TableState {
+    bool hasOID = false;
+    std::string oidFieldName;
+    Ref<IFields> columns;
+
+    void tableFields(auto& a) {
+        a("HasOID", hasOID);
+        a("OIDFieldName", oidFieldName);
+        a("Fields", columns);
+    }
+};
+template<class Self> struct TableElement : IDETable {
+    OBJECT_PART(IDETable);
+
+    HRESULT get_HasOID(VARIANT_BOOL* has) override { return give(has, self().state.hasOID); }
+    HRESULT put_HasOID(VARIANT_BOOL has) override { return self().set(self().state.hasOID, has); }
+    HRESULT get_OIDFieldName(BSTR* name) override { return give(name, self().state.oidFieldName); }
+    HRESULT put_OIDFieldName(BSTR name) override { return self().set(self().state.oidFieldName, name); }
+    HRESULT get_Fields(IFields** fields) override { return give(fields, self().state.columns); }
+    HRESULT putref_Fields(IFields* fields) override { return self().set(self().state.columns, fields); }
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+}  // namespace vexa
