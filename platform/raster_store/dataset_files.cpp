@@ -115,6 +115,10 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
     SaveFolder save(to);
     for (const std::string& file : files) {
         const std::string copy = companionOf(save.path(), from, file);
+        if (!fs::is_directory(file)) {
+            copyFile(file, copy);
+            continue;
+        }
         std::error_code error;
         fs::copy(file, copy, fs::copy_options::recursive, error);
         if (!error) continue;
@@ -162,7 +166,9 @@ void replaceRasterFiles(const std::string& path, const std::string& by) {
     removeRasterFiles(by);
 }
 
-void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit) {
+namespace {
+
+void takePlace(const std::string& path, bool beginsWithCopy, const std::function<void(const std::string& next)>& work) {
     std::error_code none;
     const std::string found = fs::canonical(path, none).string();
     const std::string real = none ? path : found;  // a link goes on to show the raster
@@ -177,9 +183,9 @@ void editRasterFiles(const std::string& path, const std::function<void(const std
         {
             const WriteClaim claim(real);  // also refuses what this user may not write
             before = stamps();
-            copyRasterFiles(real, save.path());
+            if (beginsWithCopy) copyRasterFiles(real, save.path());
         }
-        edit(save.path());
+        work(save.path());
         const WriteClaim claim(real);
         if (stamps() == before) {
             save.publish(true);
@@ -189,6 +195,15 @@ void editRasterFiles(const std::string& path, const std::function<void(const std
         removeRasterFiles(save.path());
     }
     fail(STG_E_ACCESSDENIED, path + " is being written by somebody else.");
+}
+
+}  // namespace
+
+void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit) {
+    takePlace(path, true, edit);
+}
+void remakeRasterFiles(const std::string& path, const std::function<void(const std::string& made)>& make) {
+    takePlace(path, false, make);
 }
 
 void removeRasterFiles(const std::string& path) {

@@ -31,5 +31,7 @@ void removeRasterFiles(const std::string& path);
 // Lets `edit` change a copy, which then takes the raster's place. Nobody has to wait that long to read or write the
 // raster: when somebody wrote, `edit` is asked again, with a copy that has it.
 void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit);
+// The same with a raster that `make` writes anew under the name that it is given.
+void remakeRasterFiles(const std::string& path, const std::function<void(const std::string& made)>& make);
 
 }  // namespace vexa

@@ -91,11 +91,27 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     source->setNoData(2, 17);
     source->setNoData(3, 18);
     ASSERT_EQ(source->info()->bands[0].noData, std::nullopt);
-    for (const auto& [format, type] : {std::pair("TIFF", PT_U8), {"TIFF", PT_S16}, {"IMG", PT_U8}, {"CRF", PT_U8}}) {
+    for (const auto& [format, type] : {std::pair("TIFF", PT_U8),
+                                       {"TIFF", PT_S16},
+                                       {"COG", PT_U8},
+                                       {"IMG", PT_U8},
+                                       {"CRF", PT_U8},
+                                       {"ENVI", PT_U8},
+                                       {"ENVI", PT_S16},
+                                       {"BSQ", PT_U8},
+                                       {"MRF", PT_U8},
+                                       {"PNG", PT_U8},
+                                       {"NITF", PT_U8}}) {
         SCOPED_TRACE(format);
         const std::string name = path("copy." + formatNamed(format).extension);
-        const auto copy = saveRaster(*source, name, formatNamed(format), {.type = type, .replace = true});
-        for (int32_t band = 1; band <= 3; ++band) EXPECT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << band;
+        try {
+            const auto copy = saveRaster(*source, name, formatNamed(format), {.type = type});
+            for (int32_t band = 1; band <= 3; ++band) EXPECT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << band;
+            removeRasterFiles(name);
+        } catch (const Failure& failure) {
+            EXPECT_TRUE(std::string(format) == "MRF" || std::string(format) == "PNG") << failure.text();
+            EXPECT_TRUE(failure.text().find("can't keep") != std::string::npos) << failure.text();
+        }
     }
 }
 
@@ -201,5 +217,34 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
         replaceFile(half, content.substr(0, content.size() / 2));
         EXPECT_THROW(saveRaster(*RasterSource::open(half), path("copy.tif"), formatNamed("TIFF")), Failure);
         EXPECT_FALSE(fileExists(path("copy.tif")));
+    }
+}
+
+// Formats that give zeros for what is missing.
+TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
+    const std::string original = make("a.tif", GDT_Byte, 1, {});
+    for (const char* driver : {"ENVI", "netCDF", "PCIDSK"}) {
+        SCOPED_TRACE(driver);
+        const std::string name = path(std::string("cut.") + driver);
+        {
+            const GdalErrors errors(name);
+            const DatasetHandle source(GDALDataset::Open(original.c_str()));
+            const DatasetHandle made(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
+                name.c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
+            ASSERT_TRUE(made);
+        }
+        saveRaster(*RasterSource::open(name), path("copy.tif"), formatNamed("TIFF"));
+        removeRasterFiles(path("copy.tif"));
+        const auto size = std::filesystem::file_size(name);
+        std::filesystem::resize_file(name, size - width * height / 2);
+        const auto half = RasterSource::open(name);
+        EXPECT_THROW(saveRaster(*half, path("copy.tif"), formatNamed("TIFF")), Failure);
+        EXPECT_THROW(saveRaster(*half, path("copy.crf"), formatNamed("CRF")), Failure);
+        EXPECT_FALSE(fileExists(path("copy.tif")) || fileExists(path("copy.crf")));
+        if (std::string(driver) == "ENVI") {  // what is there can be read
+            const OwnedPlane line(width, 1, PT_U8);
+            EXPECT_NO_THROW(half->read(1, {0, height / 2 - 1, width, 1}, line.plane()));
+            EXPECT_THROW(half->read(1, {0, height / 2, width, 1}, line.plane()), Failure);
+        }
     }
 }

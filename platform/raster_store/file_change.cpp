@@ -9,6 +9,7 @@
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/write_claim.h"
 
+#include <exception>
 #include <filesystem>
 
 namespace vexa {
@@ -42,45 +43,48 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
 }
 
 // Products of many files, and rasters inside of others, often can't be opened for changes; GDAL then keeps what is said of
-// them in their companion.
-DatasetHandle openForChange(const std::string& path) {
-    try {
-        return openRasterFile(path, true);
-    } catch (const Failure&) {
-        return openRasterFile(path, false);
-    }
-}
-
+// them in their companion. Where that doesn't help, the reason why they couldn't be opened is the one to tell.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
     if (change.dropsDerivedData) dropDerivedCompanions(path);
-    DatasetHandle dataset = openForChange(path);
-    const GdalErrors errors(path);
-    if (change.make(*dataset) != CE_None) refuse(path);
-    closeChecked(std::move(dataset), errors);
-    restoreAuxElements(path, foreign);
-}
-
-void changeCopy(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
-    const WriteClaim claim(path);
-    SaveFolder save(path, SaveFolder::Others::wait);
-    for (const std::string& file : filesOfRaster(path))
-        copyFile(file, joinPath(splitPath(save.path()).folder, splitPath(file).name));
-    if (change.dropsDerivedData) dropDerivedCompanions(save.path());
-    const GdalErrors errors(path);
+    std::exception_ptr reason;
     DatasetHandle dataset = [&] {
         try {
-            return openRasterFile(save.path(), true);
+            return openRasterFile(path, true);
         } catch (const Failure&) {
-            refuse(path);  // it can be read, so its format doesn't let anybody change it
+            reason = std::current_exception();
+            return openRasterFile(path, false);
         }
     }();
-    if (change.dropsDerivedData) dropDerivedData(*dataset);
-    if (change.make(*dataset) != CE_None) refuse(path);
+    const auto giveUp = [&] {
+        if (reason) std::rethrow_exception(reason);
+        refuse(path);
+    };
+    const GdalErrors errors(path);
+    if (change.make(*dataset) != CE_None) giveUp();
     closeChecked(std::move(dataset), errors);
-    restoreAuxElements(save.path(), foreign);
-    if (!isThere(save.path(), change)) refuse(path);
-    save.publish(true);
+    restoreAuxElements(path, foreign);
+    if (!isThere(path, change)) giveUp();
+}
+
+void changeCopy(const std::string& path, const FileChange& change) {
+    editRasterFiles(path, [&](const std::string& copy) {
+        const std::vector<std::string> foreign = foreignAuxElements(copy);
+        if (change.dropsDerivedData) dropDerivedCompanions(copy);
+        const GdalErrors errors(path);
+        DatasetHandle dataset = [&] {
+            try {
+                return openRasterFile(copy, true);
+            } catch (const Failure&) {
+                refuse(path);  // it can be read, so its format doesn't let anybody change it
+            }
+        }();
+        if (change.dropsDerivedData) dropDerivedData(*dataset);
+        if (change.make(*dataset) != CE_None) refuse(path);
+        closeChecked(std::move(dataset), errors);
+        restoreAuxElements(copy, foreign);
+        if (!isThere(copy, change)) refuse(path);
+    });
 }
 
 }  // namespace
@@ -89,9 +93,8 @@ void changeFile(const std::string& path, const FileChange& change) {
     const std::vector<std::string> foreign = foreignAuxElements(path);
     const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
     if (alone && changeCompanion(path, foreign, change)) return;
-    if (alone && !fs::is_directory(path)) return changeCopy(path, foreign, change);
+    if (alone && !fs::is_directory(path)) return changeCopy(path, change);
     changeInPlace(path, foreign, change);
-    if (!isThere(path, change)) refuse(path);
 }
 
 }  // namespace vexa

@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/cut_file.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <filesystem>
 
 namespace vexa {
@@ -65,6 +67,7 @@ struct RasterSource::State {
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
     std::shared_ptr<const PixelSource> computed;  // what gives the pixels when no file does
+    std::optional<CutFile> cut;
     std::vector<FileStamp> companions;  // as they were when the raster was described; belongs to `writerMutex`
 
     // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
@@ -82,11 +85,19 @@ struct RasterSource::State {
         info = std::move(described);
         shape = std::move(shown);
         computed = sourceBehind(dataset);
+        cut = CutFile::found(dataset);
     }
 
     std::shared_ptr<const PixelSource> computedPixels() const {
         const std::lock_guard lock(infoMutex);
         return computed;
+    }
+    void checkIsThere(int32_t band, const CellArea& area) const {
+        if (isWriting) return;  // it grows
+        const std::lock_guard lock(infoMutex);
+        if (cut && !cut->holds(band, static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
+                               static_cast<int64_t>(std::ceil(area.row + area.rows)) - 1))
+            fail(E_FAIL, handles.path() + " ends before these pixels: it was cut, or isn't finished.");
     }
 
     // After a change by somebody else. False when it is another raster by now.
@@ -214,6 +225,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
                               Resampling resampling) const {
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
     const std::shared_ptr<const RasterInfo> info = this->info();
+    state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         for (size_t i = 0; i < planes.size(); ++i)

@@ -5,6 +5,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -100,8 +101,7 @@ void complete(RasterSource& draft, const Wanted& wanted) {
             if (failure.code() != E_NOTIMPL || !info->reference.isKnown()) throw;
         }
     for (size_t i = 0; i < wanted.noData.size(); ++i)
-        if (const auto& value = wanted.noData[i];
-            value && !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
+        if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
             draft.setNoData(static_cast<int32_t>(i + 1), value);
     if (!wanted.colors.empty() && !info->bands[0].hasColors) keepColors(draft, wanted.colors);
 }
@@ -311,7 +311,9 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .hasHoles = hasHoles,
                          .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
                          .colorRoles = roles,
-                         .colors = canHaveColors ? source.colors(1) : Colors(),
+                         .colors = !canHaveColors   ? Colors()
+                                   : options.colors ? *options.colors
+                                                    : source.colors(1),
                          .options = options.options},
                         options.replace);
     double done = 0;
@@ -334,6 +336,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
         if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
             saved->setStatistics(band, *statistics);
+    if (info->driver != computedRasterDriver) copyDescriptions(source, path);
     return saved;
 }
 
@@ -346,6 +349,15 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
                                         rstPixelType type, const CopyOptions& options) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const CellWindow part = partOf(*info, options);
+    // GDAL takes what some formats give for the lost end of a cut file; our own reading raises an error there.
+    const double right = static_cast<double>(part.column + part.columns),
+                 low = static_cast<double>(part.row + part.rows);
+    try {
+        source.read(static_cast<int32_t>(info->bands.size()), {right - 1, low - 1, 1, 1},
+                    OwnedPlane(1, 1, info->bands.back().type).plane());
+    } catch (const Failure& failure) {
+        fail(failure.code(), path + " can't be written from " + source.path() + ": " + failure.text());
+    }
     SaveFolder save(path);
     source.use([&](GDALDataset& dataset) {
         const GdalErrors errors(path);
@@ -353,8 +365,9 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         CPLStringList arguments;
         arguments.AddString("-of");
         arguments.AddString(format.driver.c_str());
-        if (!sameInAll(*info) && (format.driver == "GTiff" || format.driver == "COG"))
-            for (const char* word : {"-a_nodata", "none"}) arguments.AddString(word);  // it has one value for all bands
+        const bool hasOneForAll = format.driver != "HFA" && format.driver != "MRF";
+        if (!sameInAll(*info) && hasOneForAll)
+            for (const char* word : {"-a_nodata", "none"}) arguments.AddString(word);
         if (type != info->type()) {
             arguments.AddString("-ot");
             arguments.AddString(GDALGetDataTypeName(gdalTypeOf(type)));
@@ -427,7 +440,8 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     // and signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
-    if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes)
+    if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||
+        options.colors)
         return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     try {

@@ -46,6 +46,7 @@ using Progress = std::function<bool(double done)>;  // from 0 to 1; false stops 
 struct CopyOptions {
     std::optional<rstPixelType> type;  // that of the source
     std::optional<CellWindow> part;    // inside of the source; all of it
+    std::optional<Colors> colors;      // those of the source
     std::vector<std::string> options;
     bool replace = false;
     Progress progress;

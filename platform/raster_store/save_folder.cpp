@@ -63,7 +63,7 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
 
 SaveFolder::~SaveFolder() {
     std::error_code ignored;
-    fs::remove_all(folder_, ignored);
+    if (!isHalfDone_) fs::remove_all(folder_, ignored);
     ::close(lock_);
 }
 
@@ -75,8 +75,14 @@ void SaveFolder::publish(bool replace) {
         // What an earlier one of this name has left behind would be taken for what belongs to this one.
         for (const std::string& file : datasetFiles(target_))
             if (file.starts_with(target_ + ".")) removeFile(file);
-        takePlace({});
-        if (!renameIfFree(path_, target_)) fail(E_FAIL, target_ + " exists.");
+        const std::vector<std::string> made = companions();
+        try {
+            takePlace({});
+            if (!renameIfFree(path_, target_)) fail(E_FAIL, target_ + " exists.");
+        } catch (...) {
+            for (const std::string& file : made) ::unlink(file.c_str());
+            throw;
+        }
         return;
     }
     std::vector<std::string> old = filesOfRaster(target_);  // companions that told of the old pixels
@@ -93,8 +99,10 @@ void SaveFolder::publish(bool replace) {
     if (!folders) renameFile(path_, target_);
     else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
         failWithErrno(target_, "can't be replaced");
+    isHalfDone_ = true;  // it is the new raster by now: who opens it next makes up for what fails here
     takePlace(old);
     removeFile(notePath());
+    isHalfDone_ = false;
 }
 
 // Where they will stand.

@@ -1,7 +1,8 @@
 // A hidden folder beside a raster that is being made. All of its files are written there under their final names and
 // move to their place when it is finished, so a full disk, an error or a killed process never leaves half a raster, and
 // a raster can be saved over the very file that it is read from. A process that is killed while its raster takes the
-// place of an old one leaves a note of what is still to do, and the next who opens or saves the raster does it.
+// place of an old one, or whose disk fails just then, leaves a note of what is still to do, and the next who opens or
+// saves the raster does it.
 #pragma once
 
 #include <string>
@@ -36,6 +37,7 @@ private:
 
     std::string target_, folder_, path_;
     int lock_ = -1;
+    bool isHalfDone_ = false;
 };
 
 }  // namespace vexa

@@ -179,6 +179,14 @@ TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
     EXPECT_EQ(sum(), expected);
 }
 
+TEST_F(SharedFileTest, changesTheFileBehindALink) {
+    RasterWriter(path("real.tif"), formatNamed("TIFF"), {.columns = 4, .rows = 3, .noData = 7}).finish();
+    std::filesystem::create_symlink("real.tif", path("a.tif"));
+    RasterSource::open(path("a.tif"))->setNoData(1, std::nullopt);  // it stands in the file itself
+    EXPECT_TRUE(std::filesystem::is_symlink(path("a.tif")));
+    EXPECT_EQ(RasterSource::open(path("real.tif"))->info()->bands[0].noData, std::nullopt);
+}
+
 // The whole raster with its pixels, whatever happened to the one who changed its reference or NoData.
 TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.dat", "ENVI"}}) {

@@ -1,0 +1,138 @@
+#include "platform/raster_store/cut_file.h"
+
+#include <cpl_string.h>
+#include <cpl_vsi.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace vexa {
+namespace {
+
+struct FileCloser {
+    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
+};
+
+class BigEndianFile {
+public:
+    explicit BigEndianFile(const std::string& path) : file_(VSIFOpenL(path.c_str(), "rb")) {}
+    explicit operator bool() const { return file_ != nullptr; }
+    std::string text(size_t count) {
+        std::string bytes(count, '\0');
+        isWhole = isWhole && VSIFReadL(bytes.data(), 1, count, file_.get()) == count;
+        return bytes;
+    }
+    uint64_t number(size_t bytes) {
+        uint64_t value = 0;
+        for (const char byte : text(bytes)) value = value << 8 | static_cast<uint8_t>(byte);
+        return value;
+    }
+    void skip(uint64_t bytes) { VSIFSeekL(file_.get(), VSIFTellL(file_.get()) + (bytes + 3) / 4 * 4, SEEK_SET); }
+
+    bool isWhole = true;
+
+private:
+    std::unique_ptr<VSILFILE, FileCloser> file_;
+};
+
+// Where the last variable ends, by the header of the classic form; 0 for others, which have an end of their own.
+uint64_t endOfNetCdf(const std::string& path) {
+    constexpr uint64_t bytesOfType[] = {0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
+    BigEndianFile file(path);
+    if (!file || file.text(3) != "CDF") return 0;
+    const uint64_t version = file.number(1);
+    const size_t wide = version == 5 ? 8 : 4, offset = version == 1 ? 4 : 8;
+    const auto sizeOf = [&](uint64_t type) { return type < std::size(bytesOfType) ? bytesOfType[type] : 0; };
+    const auto forEach = [&](auto&& read) {  // in a list, whose kind comes first
+        file.number(4);
+        for (uint64_t left = file.number(wide); left > 0 && file.isWhole; --left) {
+            file.skip(file.number(wide));  // the name
+            read();
+        }
+    };
+    const auto skipAttributes = [&] {
+        forEach([&] {
+            const uint64_t type = file.number(4);
+            file.skip(file.number(wide) * sizeOf(type));
+        });
+    };
+
+    const uint64_t records = file.number(wide);
+    std::vector<uint64_t> lengths;  // of the dimensions; that of the records has none
+    forEach([&] { lengths.push_back(file.number(wide)); });
+    skipAttributes();
+    struct Part {
+        uint64_t begin, size;
+    };
+    std::vector<Part> inRecords;
+    uint64_t end = 0, record = 0;
+    forEach([&] {
+        bool isInRecords = false;
+        uint64_t size = 1;
+        const uint64_t dimensions = file.number(wide);
+        for (uint64_t i = 0; i < dimensions && file.isWhole; ++i) {
+            const uint64_t dimension = file.number(wide);
+            const uint64_t length = dimension < lengths.size() ? lengths[dimension] : 0;
+            if (i == 0 && length == 0) isInRecords = true;
+            else size *= length;
+        }
+        skipAttributes();
+        size *= sizeOf(file.number(4));
+        file.number(wide);  // the size, as far as it has room here
+        const uint64_t begin = file.number(offset);
+        if (isInRecords) inRecords.push_back({begin, size}), record += (size + 3) / 4 * 4;
+        else end = std::max(end, begin + size);
+    });
+    if (inRecords.size() == 1) record = inRecords[0].size;
+    const bool isCounted = records != (wide == 8 ? UINT64_MAX : UINT32_MAX);
+    if (isCounted && records > 0)
+        for (const Part& part : inRecords) end = std::max(end, part.begin + (records - 1) * record + part.size);
+    return file.isWhole ? end : 0;
+}
+
+// Its header counts blocks of 512 bytes.
+uint64_t endOfPcidsk(const std::string& path) {
+    BigEndianFile file(path);
+    const std::string header = file ? file.text(32) : "";
+    return header.starts_with("PCIDSK") ? std::strtoull(header.substr(16).c_str(), nullptr, 10) * 512 : 0;
+}
+
+}  // namespace
+
+std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
+    const GDALDriver* const driver = dataset.GetDriver();
+    const std::string format = driver ? driver->GetDescription() : "";
+    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK") return std::nullopt;
+    const CPLStringList files(dataset.GetFileList());
+    CutFile cut;
+    uint64_t end = 0;
+    std::string path = files.empty() ? "" : files[0];
+    if (format == "ENVI") {
+        if (!dataset.GetRawBinaryLayout(cut.layout_)) return std::nullopt;  // it is compressed
+        path = cut.layout_.osRawFilename;
+        const int64_t bytes = GDALGetDataTypeSizeBytes(cut.layout_.eDataType);
+        const auto reach = [](int64_t step, int count) { return std::max<int64_t>(step * (count - 1), 0); };
+        end = cut.layout_.nImageOffset +
+              static_cast<uint64_t>(reach(cut.layout_.nPixelOffset, dataset.GetRasterXSize()) +
+                                    reach(cut.layout_.nLineOffset, dataset.GetRasterYSize()) +
+                                    reach(cut.layout_.nBandOffset, dataset.GetRasterCount()) + bytes);
+    } else if (format == "netCDF") {
+        end = endOfNetCdf(path);
+    } else {
+        end = endOfPcidsk(path);
+    }
+    VSIStatBufL facts;
+    if (end == 0 || VSIStatL(path.c_str(), &facts) != 0 || static_cast<uint64_t>(facts.st_size) >= end)
+        return std::nullopt;
+    cut.size_ = facts.st_size;
+    return cut;
+}
+
+bool CutFile::holds(int64_t band, int64_t column, int64_t row) const {
+    if (layout_.nPixelOffset == 0) return false;
+    return static_cast<int64_t>(layout_.nImageOffset) + (band - 1) * layout_.nBandOffset + row * layout_.nLineOffset +
+               column * layout_.nPixelOffset + GDALGetDataTypeSizeBytes(layout_.eDataType) <=
+           size_;
+}
+
+}  // namespace vexa
