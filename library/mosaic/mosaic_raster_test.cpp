@@ -359,6 +359,43 @@ TEST_F(MosaicRaster, ReadsTheImagesOfATable) {
     EXPECT_EQ(at(0, 0), 5);
 }
 
+namespace {
+
+class Items final : public Object<Items, IMosaicItems> {
+public:
+    static constexpr Guid clsid{"2C9E4D30-B6F5-4182-A07D-5E83F9C41BA2"};
+    static constexpr auto className = "Items";
+    explicit Items(std::vector<Ref<IRasterDataset>> rasters) : rasters_(std::move(rasters)) {}
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(rasters_.size())); }
+    HRESULT get_ID(int32_t index, int32_t* id) override { return give(id, 100 + index); }
+    HRESULT GetItem(int32_t id, IRasterDataset** dataset) override {
+        return give(dataset, rasters_.at(static_cast<size_t>(id - 100)));
+    }
+    HRESULT GetFootprint(int32_t, IGeometry** footprint) override { return give(footprint, Ref<IGeometry>()); }
+
+private:
+    std::vector<Ref<IRasterDataset>> rasters_;
+};
+
+}  // namespace
+
+TEST_F(MosaicRaster, ReadsWhatHandsOutRasters) {
+    image("a.tif", 0, 0, 6, 4, 10);
+    image("b.tif", 3, 0, 6, 4, 20);
+    const Ref<IMosaicItems> items = vexa::make<Items>(std::vector{open("a.tif"), Ref<IRasterDataset>(), open("b.tif")});
+    check(mosaic.query<IMosaicRaster2>()->putref_ItemSource(items.get()));
+    EXPECT_EQ(size(), std::pair(9, 4));
+    EXPECT_EQ(at(4, 0), 10);
+    Ref<IRaster> member;
+    int32_t width = 0;
+    check(members->get_Raster(1, member.out()));
+    check(member.query<IRasterProps>()->get_Width(&width));
+    EXPECT_EQ(width, 6);
+    const Ref<IMosaicItems> none = vexa::make<Items>(std::vector<Ref<IRasterDataset>>());
+    check(mosaic.query<IMosaicRaster2>()->putref_ItemSource(none.get()));
+    EXPECT_EQ(properties->get_Width(&width), E_FAIL);
+}
+
 // Noise with holes in overlapping tiles: what gdalbuildvrt makes of the same files, whole and in windows, bit by bit.
 TEST_F(MosaicRaster, EqualsAVirtualFileOfItsMembers) {
     std::mt19937 random(7);
@@ -375,10 +412,17 @@ TEST_F(MosaicRaster, EqualsAVirtualFileOfItsMembers) {
             file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 70, 60, pixels.data(), 70, 60, GDT_Byte, 0, 0, nullptr),
             CE_None);
     }
-    for (const bool last : {true, false}) {
+    const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IFeatureClass> catalog;
+    check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Tiles.qmd")),
+                                                      newReference(SpatialReference::fromCode(32633)).get()));
+    check(dataset.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    check(dataset->get_Catalog(catalog.out()));
+    for (const auto& [last, fromTable] : {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
         renew();
+        if (fromTable) check(rules->putref_Catalog(catalog.get()));
         for (const std::string& file : files)
-            check(members->Append(full(open(file.substr(path("").size()).c_str())).get()));
+            if (!fromTable) check(members->Append(full(open(file.substr(path("").size()).c_str())).get()));
         check(rules->put_MosaicOperatorType(last ? MosaicLast : MosaicFirst));
         std::vector<const char*> names;
         for (const std::string& file : files) names.push_back(file.c_str());
