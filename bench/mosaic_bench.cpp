@@ -52,7 +52,7 @@ std::vector<std::string> makeTiles(const std::string& folder) {
 // The files, and so many more images that were there once.
 Ref<ITable> makeCatalog(const std::string& folder, const std::vector<std::string>& files) {
     const std::string path = folder + "/bench.qmd";
-    std::filesystem::remove(path);
+    for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path + part);
     MosaicStore store = MosaicStore::create(path, SpatialReference::fromCode(32633));
     const std::vector<int64_t> ids = store.add(files).ids;
     Table catalog = store.catalog();

@@ -1,9 +1,11 @@
 #include "mosaic/common_grid.h"
 
 #include "pixel/map_way.h"
+#include "platform/core/in_order.h"
 #include "raster/band_place.h"
 #include "raster/raster_view.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -21,9 +23,26 @@ bool hasCellsOf(const GridGeometry& grid, const GridGeometry& own, bool nearest)
 
 }  // namespace
 
-Box2 extentIn(const SourceBands& image, const SpatialReference& reference) {
-    const auto shape = image.source->shape();
-    return MapWay(shape->reference, nullptr, reference).toMap(shape->grid.extent());
+std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images) {
+    constexpr size_t atOnce = 64;
+    const bool isWork = std::ranges::any_of(images, [&](const SourceBands& image) {
+        return image.source && moves(image.source->shape()->reference, reference);
+    });
+    std::vector<Box2> all;
+    inOrder((images.size() + atOnce - 1) / atOnce, isWork ? std::thread::hardware_concurrency() : 0,
+            [&](size_t part) {
+                std::vector<Box2> extents;
+                for (const SourceBands& image :
+                     images.subspan(part * atOnce, std::min(atOnce, images.size() - part * atOnce))) {
+                    Box2& extent = extents.emplace_back();
+                    if (!image.source) continue;
+                    const auto shape = image.source->shape();
+                    extent = MapWay(shape->reference, nullptr, reference).toMap(shape->grid.extent());
+                }
+                return extents;
+            },
+            [&](size_t, std::vector<Box2> extents) { all.insert(all.end(), extents.begin(), extents.end()); });
+    return all;
 }
 
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference) {
@@ -33,21 +52,19 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
 }
 
 std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
-                                     std::span<const SourceBands> images, rstResamplingTypes method) {
+                                     std::span<const SourceBands> images, std::span<const Box2> extents,
+                                     rstResamplingTypes method) {
     std::vector<SourceBands> all;
-    for (const SourceBands& image : images) {
-        if (!image.source) {
-            all.emplace_back();
-            continue;
-        }
-        const auto shape = image.source->shape();
-        const Box2 extent = extentIn(image, reference);
-        const CellWindow place =
-            extent.isEmpty() ? CellWindow() : grid.window(extent).common({0, 0, grid.columns, grid.rows});
+    for (size_t i = 0; i < images.size(); ++i) {
+        const SourceBands& image = images[i];
+        const CellWindow place = !image.source || extents[i].isEmpty()
+                                     ? CellWindow()
+                                     : grid.window(extents[i]).common({0, 0, grid.columns, grid.rows});
         if (place.isEmpty()) {
             all.emplace_back();
             continue;
         }
+        const auto shape = image.source->shape();
         if (!moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest)) {
             all.push_back(image);
             continue;
@@ -60,9 +77,9 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
                         method};
         std::vector<BandOfRaster> bands;
         rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
-        for (int32_t i = image.first; i < image.first + image.count; ++i) {
-            bands.push_back({SourceBands{image.source, i, 1}, std::nullopt, nullptr, shape});
-            type = typeHolding(type, shape->bands.at(static_cast<size_t>(i - 1)).type);
+        for (int32_t band = image.first; band < image.first + image.count; ++band) {
+            bands.push_back({SourceBands{image.source, band, 1}, std::nullopt, nullptr, shape});
+            type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
         }
         all.push_back({std::make_shared<RasterView>(view, std::move(bands), type, nullptr), 1, image.count});
     }

@@ -130,9 +130,10 @@ public:
         return evaluated([&] {
             if (!area) return;
             const Box2 box = boxIn(area, newReference(reference_).get());
+            const std::vector<Box2> extents = extentsIn(reference_, images());
             std::vector<size_t> shown;
-            for (size_t i = 0; i < members_.size(); ++i)
-                if (isArea(extentIn(members_[i].pixels, reference_).common(box))) shown.push_back(i);
+            for (size_t i = 0; i < extents.size(); ++i)
+                if (isArea(extents[i].common(box))) shown.push_back(i);
             shown_ = std::move(shown);
         });
     }
@@ -551,15 +552,21 @@ private:
         });
     }
 
-    void make() {
+    std::vector<SourceBands> images() const {
         std::vector<SourceBands> images;
         for (const Member& member : members_) images.push_back(member.pixels);
+        return images;
+    }
+
+    void make() {
+        std::vector<SourceBands> images = this->images();
         const SpatialReference before = extentReference_.isKnown() ? extentReference_ : reference_;
         if (!referenceSet_) reference_ = images[0].source->shape()->reference;
+        const std::vector<Box2> extents = extentsIn(reference_, images);
         if (!extentSet_) {
             extent_ = {};
-            for (const SourceBands& image : images)
-                if (const Box2 own = extentIn(image, reference_); !own.isEmpty()) extent_.add(own);
+            for (const Box2& extent : extents)
+                if (!extent.isEmpty()) extent_.add(extent);
         } else if (moves(before, reference_)) {
             extent_ = projected(extent_, Projection(before, reference_));
         }
@@ -597,7 +604,7 @@ private:
         } else {
             showsNothing_ = false;
         }
-        images = broughtInto(shape.grid, reference_, images, method);
+        images = broughtInto(shape.grid, reference_, images, extents, method);
         const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
