@@ -145,8 +145,8 @@ public:
     // The lasting state of some of the cells, read first if need be; for neighbours and for the host.
     StatePixels state(const Box& box);
 
-    // Sources on cells without data were passed over.
-    bool sourcesDropped() const { return sourcesDropped_; }
+    // Cells of sources without a cost, which were passed over; those of the margin count elsewhere.
+    std::int64_t sourcesDropped() const { return sourcesDropped_; }
     // Open cells and destinations among the tiles that have been read.
     std::int64_t validCells() const { return validCells_; }
     std::int64_t destinationCells() const { return destinationCells_; }
@@ -181,8 +181,7 @@ private:
     std::int64_t unreadTiles_ = 0;
     CellPlane<std::uint8_t> stretches_;
     std::array<std::int64_t, 8> changes_{};
-    bool sourcesDropped_ = false;
-    std::int64_t validCells_ = 0, destinationCells_ = 0;
+    std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;
 };
 
 }  // namespace vexa::fmm

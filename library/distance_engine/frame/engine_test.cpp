@@ -90,5 +90,13 @@ TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {
     EXPECT_THROW(runDistance(request), std::system_error);
 }
 
+TEST(DistanceEngine, BlocksNarrowerThanTheirMarginAreRefused) {
+    DistanceCase request = plain(20, 20);
+    request.settings.margin = 4;
+    EXPECT_THROW(runDistance(request, {.width = 3}), std::invalid_argument);
+    EXPECT_THROW(runDistance(request, {.width = 9}), std::invalid_argument);  // the last one would be
+    EXPECT_NO_THROW(runDistance(request, {.width = 4}));
+}
+
 }  // namespace
 }  // namespace vexa::fmm

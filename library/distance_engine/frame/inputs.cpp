@@ -66,9 +66,10 @@ void Tiles::ReadEngineInputs(const Box& tile) {
 
     if (settings_.inputs.cost) {
         const InputPixels& costs = reader.readNeeded(Input::cost);
-        forEach([&](CellIndex cell, std::int64_t i, Position) {
+        const Box core = block_.grown(-settings_.margin);
+        forEach([&](CellIndex cell, std::int64_t i, Position at) {
             cells[cell].cost = static_cast<float>(costs.values[i]);
-            sourcesDropped_ |= found.valid[i] && !costs.valid[i];
+            sourcesDropped_ += found.valid[i] && !costs.valid[i] && core.contains(at.column, at.row);
         });
     } else {
         forEach([&](CellIndex cell, std::int64_t, Position) { cells[cell].cost = 1; });

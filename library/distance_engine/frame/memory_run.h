@@ -44,7 +44,8 @@ struct DistanceCase {
 struct DistanceResults {
     static constexpr double noData = -9999;
     std::map<Output, std::vector<std::vector<double>>> bands;
-    bool valueWarning = false, sourcesDropped = false;
+    bool valueWarning = false;
+    std::int64_t sourcesDropped = 0;
     int runs = 0;  // of blocks
 
     const std::vector<double>& distance() const { return bands.at(Output::distance)[0]; }
@@ -139,7 +140,7 @@ public:
             open(b, Tiles::Origin::inputs);
             CreateEngineBlock(*blocks_[b]->tiles);
             const std::lock_guard lock(mutex_);
-            results_.sourcesDropped |= blocks_[b]->tiles->sourcesDropped();
+            results_.sourcesDropped += blocks_[b]->tiles->sourcesDropped();
         });
         for (bool first = true; first || anyNews(); first = false) {
             for (auto& block : blocks_) block->inbox.swap(block->news), block->news.clear();

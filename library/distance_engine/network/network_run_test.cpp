@@ -327,9 +327,21 @@ TEST(NetworkDistance, SourcesWithoutCostAreDroppedAndReported) {
     request.bind(Input::source, sourcesAt(request.settings.raster, {{{0, 0}, 1}, {{2, 0}, -5}}));
     request.bind(Input::cost, {{1, 1, 1}, {0, 1, 1}});
     request.settings.outputs.allocation = true;
+    for (const int width : {3, 1}) {
+        const DistanceResults results = runDistance(request, {.width = width});
+        EXPECT_EQ(results.bands.at(Output::allocation)[0], (std::vector<double>{DistanceResults::noData, -5, -5}));
+        EXPECT_EQ(results.sourcesDropped, 1);
+    }
+}
+
+TEST(NetworkDistance, SourcesWithoutAValueAreNone) {
+    DistanceCase request = networkCase(4, 1);
+    request.bind(Input::source, sourcesAt(request.settings.raster, {{{0, 0}, 1}, {{3, 0}, 1}}));
+    request.bind(Input::value, {{-9999, 5, 6, 7}, {0, 1, 1, 1}});
+    request.settings.outputs.allocation = true;
     const DistanceResults results = runDistance(request);
-    EXPECT_EQ(results.bands.at(Output::allocation)[0], (std::vector<double>{DistanceResults::noData, -5, -5}));
-    EXPECT_TRUE(results.sourcesDropped);
+    EXPECT_EQ(results.distance(), (std::vector<double>{3, 2, 1, 0}));
+    EXPECT_EQ(results.bands.at(Output::allocation)[0], std::vector(4, 7.0));
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 // hear of each other, in rounds, so that the result is the same on any number of threads.
 #include "distance_engine/frame/engine.h"
 #include "operation/distance/factor_arguments.h"
+#include "operation/distance/source_table.h"
+#include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
@@ -17,7 +19,7 @@ double metresPerUnit(const SpatialReference& reference) { return reference.isPro
 
 class Accumulation final : public Operation {
 public:
-    Accumulation() { blockSize = 4096; }  // fronts that needn't cross edges are faster and more exact
+    Accumulation() { blockSize = 4096; }
 
 private:
     // What a block of the engine asks for.
@@ -84,6 +86,7 @@ private:
         const SourceCharacteristics found = readSourceCharacteristics(characteristics, most, field, source);
         settings_.defaultCharacteristics = found.all;
         settings_.sourceCharacteristics = found.bySource;
+        if (!settings_.inputs.value) settings_.sourceIds = readSourceIds(source, field, {});
         const Variant horizontal = argument("HorizontalFactor"), vertical = argument("VerticalFactor");
         if (settings_.inputs.horizontal) settings_.horizontalFactor = horizontalFactorOf(horizontal);
         if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
@@ -129,7 +132,8 @@ private:
         fmm::WantedOutputs& wanted = settings_.outputs;
         wanted.localDirectionAsBand = !argument("LocalDirectionAsBand").empty();
         wanted.sourceLocationAsBand = !argument("SourceLocationAsBand").empty();
-        const rstPixelType type = values.info().type;
+        rstPixelType type = values.info().type;
+        if (settings_.sourceIds) type = typeOf(*settings_.sourceIds, type);
         wanted.distance = output("Distance", {.type = PT_F32, .bands = wanted.localDirectionAsBand ? 2 : 1});
         wanted.localDirection = output("LocalDirection", {.type = PT_F32});
         wanted.allocation =
@@ -140,13 +144,15 @@ private:
         wanted.backlink = output("Backlink", {.type = PT_S16});
     }
 
-    // A block hears of what happens in its margin only from those beside it. So none is narrower than that.
+    // Blocks are all that can be worked on at once, and a front takes a little longer to cross from one to the next: some
+    // four on a side give all cores their share. A block hears of what happens in its margin only from those beside it,
+    // so none is narrower than that.
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
         if (!settings_.canBeCut()) return {grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
         const auto fit = [&](int32_t size, int32_t all) {
-            const int32_t least = 2 * settings_.margin;
-            size = std::max(size, least);
+            const int32_t least = 2 * settings_.margin, quarter = (all / 4 / 256 + 1) * 256;
+            size = std::max(std::min(size, std::max(quarter, usualBlock)), least);
             while (size < all && all % size != 0 && all % size < least) ++size;
             return size;
         };
@@ -165,7 +171,9 @@ private:
         cells_ = decltype(cells_)(count);
         inbox_.assign(count, {});
         news_.assign(count, {});
-        raised_ = dropped_ = false;
+        raised_ = false;
+        dropped_ = 0;
+        fillSeams();
         if (!settings_.geodesic && !shape().reference.isProjected())
             notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
     }
@@ -176,7 +184,7 @@ private:
         if (first) {
             cells_[at] = std::make_unique<BlockCells>(*this, blocks().block(index).grown(settings_.margin));
             fmm::CreateEngineBlock(cells_[at]->tiles);
-            if (cells_[at]->tiles.sourcesDropped()) dropped_ = true;
+            dropped_ += cells_[at]->tiles.sourcesDropped();
         } else if (inbox_[at].empty()) {
             return {};
         }
@@ -223,12 +231,32 @@ private:
 
     void finish() override {
         if (raised_) notice("Some moves cost nothing, or too little to be told from nothing; they were made dearer.");
-        if (dropped_) notice("Some sources lie on cells without a cost. Nothing starts there.");
+        if (dropped_ > 0) notice(std::to_string(dropped_) + " cells of sources have no cost. Nothing starts there.");
         Operation::finish();
+    }
+
+    // Of all that the cost of a move depends on.
+    void fillSeams() {
+        seams_.clear();
+        const Box& raster = settings_.raster;
+        if (!settings_.wrapAround || raster.width < 4) return;
+        const auto columns = [&](fmm::Input which, int32_t first) {
+            OwnedPlane plane(2, raster.height, PT_F64);
+            read(*inputs_.at(which), {first, raster.row, 2, raster.height}, plane.plane());
+            return plane;
+        };
+        for (const fmm::Input which :
+             {fmm::Input::cost, fmm::Input::surface, fmm::Input::horizontal, fmm::Input::vertical}) {
+            if (!inputs_.contains(which)) continue;
+            const OwnedPlane west = columns(which, raster.column), east = columns(which, raster.endColumn() - 2);
+            seams_.emplace(which, WrapSeam(west.plane().as<double>(), east.plane().as<double>(),
+                                           settings_.seamGap / settings_.cellWidth, which == fmm::Input::horizontal));
+        }
     }
 
     // Columns beyond a raster around the world are those of its other side.
     void readInput(fmm::Input which, const Box& box, fmm::InputPixels& pixels) const {
+        stopIfCancelled();
         pixels.values.assign(static_cast<size_t>(box.cells()), 0);
         pixels.valid.assign(static_cast<size_t>(box.cells()), 0);
         const Box& raster = settings_.raster;
@@ -240,6 +268,7 @@ private:
             const OwnedPlane plane(part.width, part.height, PT_F64);
             read(*inputs_.at(which), part, plane.plane());
             const PlaneView<double> cells = plane.plane().as<double>();
+            if (const auto seam = seams_.find(which); seam != seams_.end()) seam->second.fill(part, raster, cells);
             for (int32_t y = 0; y < part.height; ++y)
                 for (int32_t x = 0; x < part.width; ++x) {
                     const auto to = static_cast<size_t>(there.at(part.column + x, part.row + y));
@@ -252,6 +281,7 @@ private:
     void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) {
         static constexpr const char* names[] = {"Distance",        "LocalDirection", "Allocation",
                                                 "GlobalDirection", "SourceLocation", "Backlink"};
+        stopIfCancelled();
         std::vector<OwnedPlane> owned;
         std::vector<Plane> bands;
         for (const auto& band : pixels.bands) {
@@ -269,7 +299,9 @@ private:
     std::vector<std::unique_ptr<BlockCells>> cells_;
     std::vector<News> inbox_, news_;  // of each block: for this round, for the next
     std::mutex mutex_;
-    std::atomic<bool> raised_ = false, dropped_ = false;
+    std::map<fmm::Input, WrapSeam> seams_;
+    std::atomic<bool> raised_ = false;
+    std::atomic<int64_t> dropped_ = 0;  // cells of sources
 };
 
 struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accumulation> {

@@ -2,6 +2,7 @@
 // "Source" with data; "Value" may give them other values, and where it has none there is no source.
 #include "operation/distance/ground_search.h"
 #include "operation/distance/source_characteristics.h"
+#include "operation/distance/source_table.h"
 #include "operation/engine/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 #include "platform/geometry/horizon.h"
@@ -26,6 +27,9 @@ class Distance final : public NearestSourceOperation {
                       field = argument("ValueField");
         // What comes to the same by another road may end in another last digit.
         most_ = readSourceCharacteristics(characteristics, most, field, *sources_).all.capacity * (1 + 1e-12);
+        const Variant filter = argument("Source.QueryFilter");
+        chosen_ = filter.empty() ? std::nullopt : readSourceIds(*sources_, {}, filter);
+        ids_ = values_ ? std::nullopt : readSourceIds(*sources_, field, {});
         cellLength = cellHeight() / cellWidth();
         reach = most_ / cellWidth();
 
@@ -50,7 +54,7 @@ class Distance final : public NearestSourceOperation {
         };
         const bool directionAsBand = !argument("LocalDirectionAsBand").empty(),
                    placeAsBand = !argument("SourceLocationAsBand").empty();
-        const rstPixelType type = values.info().type;
+        const rstPixelType type = ids_ ? typeOf(*ids_, values.info().type) : values.info().type;
         result("Distance", {.type = PT_F32},
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});
         result("LocalDirection", {.type = PT_F32}, {direction});
@@ -74,8 +78,14 @@ class Distance final : public NearestSourceOperation {
         const Plane& values = others ? others->plane() : sources.plane();
         block.forEachOwn([&](size_t i) {
             if (!sources.plane().valid.isValid(i) || !values.valid.isValid(i)) return;
-            const double found = std::trunc(static_cast<const double*>(values.pixels)[i]);
+            const double source = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
+            if (chosen_ && !chosen_->contains(static_cast<int64_t>(source))) return;
+            double found = values_ ? std::trunc(static_cast<const double*>(values.pixels)[i]) : source;
             if (std::isnan(found)) return;
+            if (ids_) {  // values that the table doesn't have are sources without a number
+                const auto id = ids_->find(static_cast<int64_t>(found));
+                found = id == ids_->end() ? 0 : static_cast<double>(id->second);
+            }
             if (wants("Allocation") && !rangeOf(allocationType_).holds(found))
                 fail(E_FAIL, "The values of the sources don't fit into \"Allocation\".");
             addSource(i, found);
@@ -177,6 +187,7 @@ class Distance final : public NearestSourceOperation {
         std::vector<Fact> bands;
     };
     const OperationInput *sources_ = nullptr, *values_ = nullptr;
+    std::optional<SourceIds> chosen_, ids_;  // the values that are sources; the numbers for them
     rstPixelType allocationType_ = PT_S32;
     std::vector<Result> results_;
     double most_ = 0;                       // the farthest that a source reaches, in map units

@@ -1,8 +1,7 @@
 #include "operation/distance/source_characteristics.h"
 
+#include "operation/distance/source_table.h"
 #include "platform/com/numbers.h"
-#include "platform/com/text.h"
-#include "platform/raster_store/raster_source.h"
 
 #include <array>
 
@@ -29,23 +28,6 @@ constexpr std::array characteristics{
     Characteristic{"Capacity", [](Entry& entry, double value) { entry.capacity = value; }},
     Characteristic{"MotionFromSource", [](Entry& entry, double value) { entry.towardsSource = value != 0; }},
 };
-
-const AttributeColumn* columnOf(const AttributeTable& table, const std::string& name) {
-    const auto found = std::ranges::find_if(table, [&](const auto& column) { return equalNoCase(column.name, name); });
-    return found == table.end() ? nullptr : &*found;
-}
-size_t rowsOf(const AttributeColumn& column) {
-    return std::visit([](const auto& cells) { return cells.size(); }, column.cells);
-}
-std::optional<double> cellOf(const AttributeColumn& column, size_t row) {
-    return std::visit(
-        [&](const auto& cells) -> std::optional<double> {
-            if constexpr (std::is_arithmetic_v<std::remove_cvref_t<decltype(cells[0])>>)
-                return static_cast<double>(cells[row]);
-            else return std::nullopt;
-        },
-        column.cells);
-}
 
 }  // namespace
 
@@ -78,32 +60,24 @@ SourceCharacteristics readSourceCharacteristics(const Variant& given, const Vari
     const Ref<IPropertySet> set = namedValues("SourceCharacteristics", given);
     if (!set) return found;
 
-    AttributeTable table;
-    if (const auto file = std::dynamic_pointer_cast<const RasterSource>(source.source))
-        table = file->table(source.band);
-    std::vector<std::pair<const AttributeColumn*, const Characteristic*>> fields;
+    const std::optional<Table> table = attributeTable(source);
+    std::vector<std::pair<size_t, const Characteristic*>> fields;
     for (const Characteristic& characteristic : characteristics) {
         const Variant value = property(set.get(), characteristic.name);
         if (value.empty()) continue;
-        if (const std::optional<double> number = numberIn(value)) {
-            characteristic.put(found.all, *number);
-        } else if (const AttributeColumn* column = columnOf(table, value.text())) {
-            fields.push_back({column, &characteristic});
-        } else {
-            fail(E_INVALIDARG, "The attribute table of \"Source\" has no field \"" + value.text() + "\".");
-        }
+        if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
+        else if (table) fields.push_back({fieldOf(*table, source, value.text()), &characteristic});
+        else fail(E_INVALIDARG, "\"Source\" has no attribute table with a field \"" + value.text() + "\".");
     }
     if (fields.empty()) return found;
-    const std::string key = valueField.empty() ? "VALUE" : valueField.text();
-    const AttributeColumn* const ids = columnOf(table, key);
-    if (!ids) fail(E_INVALIDARG, "The attribute table of \"Source\" has no field \"" + key + "\".");
-    for (size_t row = 0; row < rowsOf(*ids); ++row) {
-        const std::optional<double> id = cellOf(*ids, row);
-        if (!id) continue;
+    const size_t ids = fieldOf(*table, source, valueField.empty() ? "Value" : valueField.text());
+    Cursor rows = table->search();
+    for (Row row; rows.next(row);) {
         Entry entry = found.all;
-        for (const auto& [column, characteristic] : fields)
-            if (const std::optional<double> value = cellOf(*column, row)) characteristic->put(entry, *value);
-        found.bySource[static_cast<int64_t>(*id)] = entry;
+        for (const auto& [field, characteristic] : fields)
+            if (isNumber(row.values[field])) characteristic->put(entry, numberOf(row.values[field]));
+        const Value& id = row.values[ids];
+        found.bySource[isNumber(id) ? static_cast<int64_t>(numberOf(id)) : row.id] = entry;
     }
     return found;
 }

@@ -1,0 +1,49 @@
+#include "operation/distance/source_table.h"
+
+#include "platform/com/text.h"
+#include "platform/raster_store/raster_source.h"
+#include "platform/tables/objects.h"
+#include "raster/value_table.h"
+
+#include <algorithm>
+
+namespace vexa {
+
+std::optional<Table> attributeTable(const OperationInput& input) {
+    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
+    return file ? openValueTable(RasterSource::open(file->path()), input.band) : std::nullopt;
+}
+
+size_t fieldOf(const Table& table, const OperationInput& input, const std::string& name) {
+    const int place = table.schema().find(name);
+    if (place < 0) fail(E_INVALIDARG, "The attribute table of \"" + input.name + "\" has no field \"" + name + "\".");
+    return static_cast<size_t>(place);
+}
+
+std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
+                                       const Variant& queryFilter) {
+    const std::string key = "Value", field = valueField.empty() ? key : valueField.text();
+    if (queryFilter.empty() && equalNoCase(field, key)) return std::nullopt;
+    const std::optional<Table> table = attributeTable(source);
+    if (!table) fail(E_INVALIDARG, "\"" + source.name + "\" has no attribute table.");
+    const size_t values = fieldOf(*table, source, key), numbers = fieldOf(*table, source, field);
+    Query query;
+    if (const auto filter = queryFilter.object<IQueryFilter>()) query = queryOf(filter.get(), table->schema());
+    else if (!queryFilter.empty()) query.where = queryFilter.text();
+    query.fields.clear();
+    SourceIds ids;
+    Cursor rows = table->search(query);
+    for (Row row; rows.next(row);)
+        if (isNumber(row.values[values]) && isNumber(row.values[numbers]))
+            ids[static_cast<int64_t>(numberOf(row.values[values]))] =
+                static_cast<int64_t>(numberOf(row.values[numbers]));
+    return ids;
+}
+
+rstPixelType typeOf(const SourceIds& ids, rstPixelType type) {
+    for (const auto& [value, id] : ids) type = typeHolding(type, static_cast<double>(id));
+    if (!isInteger(type)) fail(E_FAIL, "The numbers of the sources need more than 32 bits.");
+    return type;
+}
+
+}  // namespace vexa

@@ -1,0 +1,28 @@
+// What the attribute table of a raster of sources says: which values are sources, and by what number each is known.
+#pragma once
+
+#include "operation/engine/operation.h"
+#include "platform/tables/table.h"
+
+#include <optional>
+#include <unordered_map>
+
+namespace vexa {
+
+// Belongs to the thread that opened it.
+std::optional<Table> attributeTable(const OperationInput& input);
+// Raises E_INVALIDARG when there is no such field.
+size_t fieldOf(const Table& table, const OperationInput& input, const std::string& name);
+
+// From the values of cells to the numbers of their sources.
+using SourceIds = std::unordered_map<int64_t, int64_t>;
+
+// `valueField` names the field with the numbers; `queryFilter`, a clause or a filter object, chooses rows. Both may be
+// missing; when nothing is left to look up, values are numbers and there is no table.
+std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
+                                       const Variant& queryFilter);
+
+// The smallest type for them from `type` on. Raises E_FAIL when it needs more than 32 bits.
+rstPixelType typeOf(const SourceIds& ids, rstPixelType type);
+
+}  // namespace vexa
