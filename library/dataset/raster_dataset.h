@@ -23,8 +23,8 @@ class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
                     INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
-                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2, IKestrowRasterDataset,
-                    ConnectionPointContainer> {
+                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2, IRasterDatasetImpl,
+                    IKestrowRasterDataset, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -144,18 +144,33 @@ public:
     HRESULT PutUniqueValues(int32_t band, IUnknown* values) override;
 
     // IRasterDatasetEdit2
-    HRESULT Mosaic(IRaster*, int32_t) override { return E_NOTIMPL; }
+    HRESULT Mosaic(IRaster* source, double tolerance) override;
     HRESULT Reserved1() override { return E_NOTIMPL; }
     HRESULT Reserved2() override { return E_NOTIMPL; }
     HRESULT ComputeStatistics(int32_t pyramidLevel) override;
     HRESULT Reserved3() override { return E_NOTIMPL; }
     HRESULT AlterColormap(IRasterColormap* colormap) override;
     HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
-    HRESULT Reserved4() override { return E_NOTIMPL; }
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT DeleteAttributeTable() override;
     HRESULT CanHaveAttributeTable(VARIANT_BOOL* can) override;
     HRESULT BuildAttributeTable() override;
+
+    // IRasterDatasetImpl
+    HRESULT CopyTo(IUnknown* target) override;
+    HRESULT get_IsGeoreferenced(VARIANT_BOOL* is) override;
+    HRESULT GetTableLocation(BSTR* name, IWorkspace** workspace) override;
+    HRESULT get_AttributeTable(ITable** table) override;
+    HRESULT get_Reserved1(VARIANT_BOOL* nothing) override { return nothing ? (*nothing = 0, S_FALSE) : E_POINTER; }
+    HRESULT Reserved4() override { return E_NOTIMPL; }  // also of IRasterDatasetEdit2, as are the first three
+    HRESULT Reserved5() override { return E_NOTIMPL; }
+    HRESULT Reserved6() override { return E_NOTIMPL; }
+    HRESULT get_Reserved7(VARIANT_BOOL* nothing) override { return get_Reserved1(nothing); }
+    HRESULT Reserved8() override { return E_NOTIMPL; }
+    HRESULT GetInputDataset(int32_t, IUnknown** dataset) override {
+        return dataset ? (*dataset = nullptr, E_NOTIMPL) : E_POINTER;
+    }
+    HRESULT Reserved9() override { return E_NOTIMPL; }
 
     HRESULT get_StatTime(int32_t which, int32_t* time) override;
     HRESULT get_StatTime64(int32_t which, int64_t* time) override;
@@ -189,6 +204,9 @@ private:
     void fireEvent(std::string_view name, const Variant& value);
     void fireEvent(std::string_view name);  // with this dataset
     std::string targetPath(BSTR name, IWorkspace* workspace) const;
+    bool writeMosaic(IRaster* source);  // false when the file got other cells meanwhile
+    void changePart(const Ref<IRaster>& mosaic, const GridGeometry& grid, const CellWindow& part);
+    void remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty);  // the file, in the mosaic's grid
 
     BlockLayout layout() override;
     void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,

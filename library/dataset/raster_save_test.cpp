@@ -112,6 +112,8 @@ TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     const Ref<IPixelBlock> after = read(full(open("b.tif")), 0, 0, columns, rows);
     EXPECT_TRUE(planeOf(after.get(), 1).as<double>().isValid(7, 3));
     EXPECT_TRUE(planeOf(after.get(), 0).as<double>().isValid(9, 3));
+    EXPECT_FALSE(planeOf(after.get(), 0).as<double>().isValid(7, 3));
+    EXPECT_FALSE(planeOf(after.get(), 1).as<double>().isValid(9, 3));
     EXPECT_FALSE(planeOf(after.get(), 0).valid.isValid(5));
 }
 

@@ -7,6 +7,7 @@
 
 #include "dataset/elements/workspace_elements.h"
 #include "dataset/enum_raster_dataset.h"
+#include "dataset/empty_raster.h"
 #include "dataset/raster_dataset.h"
 #include "dataset/workspace_names.h"
 #include "dataset/workspace_parts.h"
@@ -298,12 +299,12 @@ public:
                 fail(E_INVALIDARG, "A raster has at least one column, row and band.");
             if (!origin && (columns > 1 || rows > 1))
                 fail(E_INVALIDARG, "The raster needs a place: its lower left corner.");
-            double x = 0, y = 0;
-            if (origin) check(origin->QueryCoords(&x, &y));
             if (!(cellWidth > 0 && cellHeight > 0)) {
                 if (origin) fail(E_INVALIDARG, "Cells have a width and a height.");
-                cellWidth = cellHeight = 1;
+                cellWidth = cellHeight = empty_raster::cellSize;
             }
+            double x = empty_raster::left, y = empty_raster::top - cellHeight;
+            if (origin) check(origin->QueryCoords(&x, &y));
             RasterShape shape;
             shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
             shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};

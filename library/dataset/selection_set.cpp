@@ -6,10 +6,13 @@
 #include <vexa/raster_dataset.h>
 #include <vexa/selection_set.h>
 
+#include "dataset/filtered_copy.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/tables/objects.h"
+
+#include <array>
 
 namespace vexa {
 namespace {
@@ -53,24 +56,18 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     return remap.query<IPixelFilter>();
 }
 
-// A copy of the raster that shows only what passes the filter.
+// A copy of the raster that shows only what passes the filter. What passes keeps its colour.
 Ref<IRaster> filtered(IRaster* raster, const Ref<IPixelFilter>& first) {
-    Ref<IClone> copy;
-    check(ask<IClone>(raster, "The raster can't be copied.")->Clone(copy.out()));
-    const auto operation = ask<IPixelOperation>(copy.get(), "The raster takes no filter.");
+    const Ref<IRaster> copy = filteredCopy(raster, std::array{first, Ref<IPixelFilter>()});
     Ref<IPixelFilter> own;
-    check(operation->get_PixelFilter(own.out()));
-    if (own) {
-        // The raster and its copy share their filter, so it must stay as it is, also where it is a chain.
-        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
-        check(chain->Add(first.get()));
-        check(chain->Add(own.get()));
-        check(operation->putref_PixelFilter(chain.query<IPixelFilter>().get()));
-    } else {
-        check(operation->putref_PixelFilter(first.get()));
+    check(queryAs<IPixelOperation>(raster)->get_PixelFilter(own.out()));
+    if (const auto more = copy.query<IRaster2>()) {
+        Ref<IRasterColormap> colors;
+        check(more->get_Colormap(colors.out()));
+        if (!own) check(more->putref_Colormap(colors.get()));
+        check(more->putref_AttributeTable(nullptr));
     }
-    if (const auto more = copy.query<IRaster2>()) check(more->putref_AttributeTable(nullptr));
-    return ask<IRaster>(copy.get(), "The copy is no raster.");
+    return copy;
 }
 
 class RasterSelectionSet final

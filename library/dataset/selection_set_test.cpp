@@ -1,7 +1,10 @@
+#include <vexa/colormap.h>
+#include <vexa/dataset_edit.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/selection_set.h>
 
 #include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/tables/objects.h"
 
@@ -118,6 +121,21 @@ TEST_F(RasterSelection, LeavesTheFiltersOfTheRaster) {
     int32_t count = 0;
     check(chain->get_Count(&count));
     EXPECT_EQ(count, 1);
+}
+
+TEST_F(RasterSelection, KeepsTheColoursOfWhatItSaves) {
+    const Ref<IRasterDataset> coded = make("coded.tif", 1, PT_U8);
+    const auto colors = create<IRasterColormap>(classes::RasterColormap);
+    check(colors->put_Colors(Variant(std::vector<int32_t>{0x0000ff, 0x00ff00, 0xff0000})));
+    check(coded.query<IRasterDatasetEdit2>()->AlterColormap(colors.get()));
+    check(set->putref_Raster(full(coded).get()));
+    check(set->putref_SelectionSet(select(FieldType::integer, "VALUE < 5").get()));
+    Ref<IRasterColormap> kept;
+    Variant packed;
+    check(full(save("selected.tif")).query<IRaster2>()->get_Colormap(kept.out()));
+    ASSERT_TRUE(kept);
+    check(kept->get_Colors(packed.out()));
+    EXPECT_EQ(packed.list<int32_t>().at(1) & 0xffffff, 0x00ff00);
 }
 
 TEST_F(RasterSelection, SelectsAmongItsRows) {

@@ -1,5 +1,6 @@
 // A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
 // brought into the file by a commit.
+#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/convert.h"
@@ -54,6 +55,12 @@ bool RasterBand::hasEdits() const {
     return edits && edits->hasEdits();
 }
 
+bool RasterBand::awaitsCommit() const {
+    if (state_ && state_->openEdits()) return hasEdits();
+    const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));
+    return fileExists(journal) && EditJournal(journal, info().type).hasEdits();
+}
+
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
     const std::lock_guard lock(state_->editMutex);
     if (!state_->edits || !state_->edits->hasEdits()) return file;
@@ -96,31 +103,35 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
                         target.write(band, x, y, tile.plane());
                     });
     }
-    target.flush();
-}
-
-// Brings the edits into a copy of the raster. A format that can't be changed once it is written goes by way of one that can.
-void editCopy(const std::shared_ptr<const RasterSource>& file, int32_t band, const std::shared_ptr<EditJournal>& edits,
-              Resampling pyramids, const std::string& copy) {
-    const std::vector<EditedArea> areas = edits->editedAreas();
-    const EditedBand edited(file, band, edits);
-    std::shared_ptr<RasterSource> target = RasterSource::open(copy);
-    const auto levels = static_cast<int32_t>(target->info()->bands.at(static_cast<size_t>(band - 1)).pyramids.size());
-    try {
-        writeEdits(edited, band, areas, *target);
-    } catch (const Failure& failure) {
-        if (failure.code() == STG_E_MEDIUMFULL) throw;
-        target.reset();
-        removeRasterFiles(copy);
-        ScratchFileHelper scratch;
-        const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited.tif"), formatNamed("TIFF"));
-        writeEdits(edited, band, areas, *plain);
-        target = saveRaster(*plain, copy, formatNamed(file->info()->format));
-    }
-    if (levels > 0) target->buildPyramids(pyramids, levels);
 }
 
 }  // namespace
+
+void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
+                  const std::function<void(RasterSource& copy)>& write) {
+    file->flush();
+    editRasterFiles(file->path(), [&](const std::string& copy) {
+        std::shared_ptr<RasterSource> target = RasterSource::open(copy);
+        size_t levels = 0;
+        for (const BandInfo& band : target->info()->bands) levels = std::max(levels, band.pyramids.size());
+        try {
+            write(*target);
+            target->flush();
+        } catch (const Failure& failure) {
+            if (failure.code() == STG_E_MEDIUMFULL) throw;
+            target.reset();
+            removeRasterFiles(copy);
+            ScratchFileHelper scratch;
+            const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited.tif"), formatNamed("TIFF"));
+            write(*plain);
+            plain->flush();
+            target = saveRaster(*plain, copy, formatNamed(file->info()->format));
+        }
+        if (levels > 0) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
+        file->flush();  // what was written into it meanwhile
+    });
+    file->refresh();
+}
 
 // Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the
 // edits are still there.
@@ -136,12 +147,9 @@ void RasterBand::commitEdits() {
     state_->isCommitting = true;
 
     const auto file = this->file();
-    file->flush();
-    editRasterFiles(file->path(), [&](const std::string& copy) {
-        editCopy(file, number(), edits, pyramidMethod(), copy);
-        file->flush();  // what was written into other bands meanwhile
+    changePixels(file, pyramidMethod(), [&](RasterSource& copy) {
+        writeEdits(EditedBand(file, number(), edits), number(), edits->editedAreas(), copy);
     });
-    file->refresh();
     edits->clear();
 }
 

@@ -341,7 +341,13 @@ void BasicRaster::takeFrom(IUnknown& source) {
     check(AppendBands(bands.get()));
     check(CopyProperties(raster.get()));
     if (const auto more = raster.query<IRaster2>()) {
-        check(more->get_Colormap(colormap_.out()));
+        Ref<IRasterColormap> own, theirs;
+        colormap_ = nullptr;
+        check(get_Colormap(own.out()));
+        check(more->get_Colormap(theirs.out()));
+        VARIANT_BOOL same = VARIANT_FALSE;
+        if (own && theirs) check(own.query<IRasterColormapImpl>()->IsEqual(theirs.get(), &same));
+        if (!same) colormap_ = theirs;  // else that of the band, which filters may turn into other values
         check(more->get_AttributeTable(table_.out()));
     }
     if (const auto filtered = queryAs<IPixelOperation>(&source)) check(filtered->get_PixelFilter(filter_.out()));

@@ -213,6 +213,7 @@ private:
     }
     void takeXform(IGeodataXform* xform);
     bool hasCellsOfBands() const;
+    bool canHaveColors() const { return bands_.size() == 1 && type_ <= PT_U16 && type_ != PT_S8; }
     void takeNoData(IRasterProps& source);
 
     rstResamplingTypes method_ = ResampleNearest;

@@ -52,6 +52,11 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
+// Lets `write` change the pixels of a copy that then takes the file's place, pyramids included; a format that can't be
+// changed once it is written goes by way of one that can. What fails leaves the file as it was.
+void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
+                  const std::function<void(RasterSource& copy)>& write);
+
 // Where the edits of a file's bands wait until they are committed.
 std::vector<std::string> journalsOf(const RasterSource& file);
 
@@ -121,7 +126,8 @@ public:
     void commitEdits();
     bool isCommitting() const;
     bool isStashing() const;
-    bool hasEdits() const;  // in effect
+    bool hasEdits() const;      // in effect
+    bool awaitsCommit() const;  // also of edits that nobody has open
     void writePixels(double column, double row, const Plane& plane);
     // Null when it is a band of another dataset.
     std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {

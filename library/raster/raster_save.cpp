@@ -16,6 +16,7 @@
 
 #include <vexa/dataset_edit.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -143,6 +144,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                 status.FirePosition(static_cast<int64_t>(done * 1000));
                 return true;
             };
+            if (colormap_ && canHaveColors()) options.colors = colorsOf(colormap_.get());
             buildPyramids(*saveRaster(*source, path, chosen, options), storage);
         } else {
             buildPyramids(*saveBlocks(path, chosen, optionsOf(storage, chosen), status), storage);
@@ -181,11 +183,14 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     shape.options = std::move(options);
     Variant noData;
     check(get_NoDataValue(noData.out()));
-    // One value that every band has and the pixels can hold; else a mask will tell.
-    shape.noData = noDataOf(noData, 0);
-    bool common = shape.noData && (std::isnan(*shape.noData) ? !isInteger(type_) : rangeOf(type_).holds(*shape.noData));
-    for (int32_t i = 1; common && i < shape.bands; ++i) common = sameNoData(shape.noData, noDataOf(noData, i));
-    if (!common) shape.noData.reset();
+    // Values that the pixels can hold; a mask tells where no band has one.
+    for (int32_t i = 0; i < shape.bands; ++i) {
+        std::optional<double>& value = shape.noDataOfBands.emplace_back(noDataOf(noData, i));
+        if (value && !(std::isnan(*value) ? !isInteger(type_) : rangeOf(type_).holds(*value))) value.reset();
+    }
+    if (std::ranges::all_of(shape.noDataOfBands,
+                            [&](const auto& value) { return sameNoData(value, shape.noDataOfBands[0]); }))
+        shape.noData = shape.noDataOfBands[0];
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
     if (first && !xformOf(0) && !reference_.isKnown() && first->file()->info()->isTilted()) {
         const auto info = first->file()->info();
@@ -196,7 +201,8 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
         shape.colorRoles.push_back(band ? band->info().colorRole : 0);
     }
-    if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
+    if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
+    else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
 
     const std::shared_ptr<const RasterView> pixels = view(target);

@@ -1,5 +1,6 @@
 // What hosts make to reach rasters in folders: the factory that opens a folder as a workspace, the name of one,
 // and how a new raster is to be stored.
+#include <vexa/empty_raster.h>
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
@@ -105,6 +106,7 @@ struct StorageState {
     rstResamplingTypes pyramidMethod = ResampleNearest;
     bool tiled = true;
     Ref<IPoint> origin;
+    Ref<IPnt> cellSize;
     std::string options;
     void fields(auto& a) {
         a("CompressionType", compression);
@@ -116,13 +118,15 @@ struct StorageState {
         a("TileHeight", tileHeight);
         a("Origin", origin, {.since = 2});
         a("CreationOptions", options, {.since = 2});
+        a("CellSize", cellSize, {.since = 3});
     }
 };
-class RasterStorageDef final : public Object<RasterStorageDef, IRasterStorageDef, PersistedInText<RasterStorageDef>> {
+class RasterStorageDef final
+    : public Object<RasterStorageDef, IRasterStorageDef, IRasterCellSizeDef, PersistedInText<RasterStorageDef>> {
 public:
     static constexpr Guid clsid = classes::RasterStorageDef;
     static constexpr auto className = "RasterStorageDef";
-    static constexpr Versions versions{2};
+    static constexpr Versions versions{3};
     using State = StorageState;
     State state;
 
@@ -154,6 +158,8 @@ public:
     HRESULT put_CreationOptions(BSTR options) override {
         return guarded([&] { state.options = bstrToUtf8(options); });
     }
+    HRESULT get_CellSize(IPnt** size) override { return give(size, state.cellSize); }
+    HRESULT putref_CellSize(IPnt* size) override { return state.cellSize = Ref(size), S_OK; }
 };
 REGISTER_CLASS(RasterStorageDef);
 

@@ -1,0 +1,105 @@
+// All of a dataset written into another one.
+#include <vexa/statistics.h>
+#include <vexa/table.h>
+
+#include "dataset/raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/core/path.h"
+#include "platform/geometry/objects.h"
+
+namespace vexa {
+namespace {
+
+// As its cells lie in the file, whatever leads from there to the map.
+void showNative(const Ref<IRaster>& raster, IGeoDataset2& dataset, const RasterInfo& info) {
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+    check(dataset.get_NativeExtent(extent.out()));
+    check(dataset.get_NativeSpatialReference(reference.out()));
+    const auto properties = raster.query<IRasterProps>();
+    check(raster.query<IRaster2>()->put_GeodataXform(nullptr));
+    check(properties->put_SpatialReference(reference.get()));
+    check(properties->put_Extent(extent.get()));
+    check(properties->put_Width(info.columns));
+    check(properties->put_Height(info.rows));
+}
+
+}  // namespace
+
+HRESULT RasterDataset::CopyTo(IUnknown* target) {
+    return guarded([&] {
+        const auto edit = queryAs<IRasterDatasetEdit2>(target);
+        const auto there = queryAs<IRasterDataset2>(target);
+        if (!edit || !there) fail(E_INVALIDARG, "Nothing can be written into this dataset.");
+        Ref<IRaster> all;
+        VARIANT_BOOL isEmpty = VARIANT_FALSE;
+        check(CreateFullRaster(all.out()));
+        check(there->get_IsEmpty(&isEmpty));
+        // Its own pixels lie where they do, and what this one says of itself isn't true of them.
+        if (!isEmpty) return check(edit->Mosaic(all.get(), 0)), S_OK;
+
+        const auto info = file()->info();
+        const Ref<IGeodataXform> way = xform();
+        if (way) showNative(all, *this, *info);
+        Ref<ISpatialReference> reference;
+        check(get_NativeSpatialReference(reference.out()));
+        check(queryAs<IGeoDatasetSchemaEdit>(target)->AlterSpatialReference(reference.get()));
+        check(edit->Mosaic(all.get(), 0));
+        if (way) check(queryAs<IGeoDatasetSchemaEdit2>(target)->AlterGeodataXform(way.get()));
+        Ref<ITable> table;
+        check(get_AttributeTable(table.out()));
+        if (table) check(edit->AlterAttributeTable(table.get()));
+        VARIANT_BOOL can = VARIANT_FALSE;
+        if (const auto described = queryAs<IMetadata>(target); described && get_CanEditMetadata(&can) == S_OK) {
+            Ref<IPropertySet> description;
+            check(get_Metadata(description.out()));
+            check(described->put_Metadata(description.get()));
+        }
+        for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
+            Ref<IRasterBand> band;
+            Ref<IRasterStatistics> statistics;
+            VARIANT_BOOL has = VARIANT_FALSE;
+            check(bandAt(static_cast<size_t>(i))->HasStatistics(&has));
+            if (!has) continue;
+            check(bandAt(static_cast<size_t>(i))->get_Statistics(statistics.out()));
+            check(queryAs<IRasterBandCollection>(target)->Item(i, band.out()));
+            check(band.query<IRasterBandEdit>()->AlterStatistics(statistics.get()));
+        }
+        return S_OK;
+    });
+}
+
+HRESULT RasterDataset::get_IsGeoreferenced(VARIANT_BOOL* is) {
+    return guarded([&] {
+        const auto info = file()->info();
+        const Box2 extent = info->grid().extent();
+        const bool isGrid = static_cast<int64_t>(extent.xMin + 0.5) == 0 &&
+                            static_cast<int64_t>(extent.yMax - 0.5) == 0 &&
+                            static_cast<int64_t>(extent.width()) == info->columns &&
+                            static_cast<int64_t>(extent.height()) == info->rows;
+        return give(is, !isGrid);
+    });
+}
+
+HRESULT RasterDataset::GetTableLocation(BSTR* name, IWorkspace** workspace) {
+    if (!name || !workspace) return E_POINTER;
+    *name = nullptr, *workspace = nullptr;
+    return guarded([&] {
+        check(create<IWorkspaceFactory>(classes::TableWorkspaceFactory)
+                  ->OpenFromFile(Bstr(splitPath(path_).folder), 0, workspace));
+        return give(name, splitPath(path_).name + ".vat");
+    });
+}
+
+HRESULT RasterDataset::get_AttributeTable(ITable** table) {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    return guarded([&] {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        if (bands_.size() != 1) return S_OK;
+        check(bandAt(0)->HasTable(&has));
+        return has ? check(bandAt(0)->get_AttributeTable(table)) : S_OK;
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,204 @@
+// Other rasters written into a dataset. Where they lie inside of it, only their part of the file changes; else the file is
+// made anew in the grid that holds both. Either way a copy takes the dataset's place when it is whole.
+#include <vexa/mosaic_raster.h>
+#include <vexa/table.h>
+
+#include "dataset/empty_raster.h"
+#include "dataset/raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/descriptions.h"
+#include "raster/band_place.h"
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tileSize = 1024;
+
+// With the rule of the source, when that is a mosaic itself.
+Ref<IRaster> newMosaic(IRaster* source) {
+    const auto mosaic = create<IRaster>(classes::MosaicRaster);
+    if (const auto from = queryAs<IMosaicRaster>(source)) {
+        const auto to = mosaic.query<IMosaicRaster>();
+        rstMosaicOperatorType type = MosaicFirst;
+        Ref<IMosaicOperator> custom;
+        check(from->get_MosaicOperatorType(&type));
+        check(from->get_MosaicOperator(custom.out()));
+        check(type == MosaicCustom ? to->putref_MosaicOperator(custom.get()) : to->put_MosaicOperatorType(type));
+    }
+    if (const auto from = queryAs<IMosaicRasterImpl>(source)) {
+        const auto to = mosaic.query<IMosaicRasterImpl>();
+        double width = 0;
+        int32_t unit = 1;
+        check(from->get_BlendWidth(&width));
+        check(from->get_BlendWidthUnit(&unit));
+        check(to->put_BlendWidthUnit(unit));
+        check(to->put_BlendWidth(width));
+    }
+    return mosaic;
+}
+
+Box2 extentOf(IRasterProps& raster) {
+    Ref<IEnvelope> extent;
+    check(raster.get_Extent(extent.out()));
+    return boxOf(extent.get());
+}
+GridGeometry gridOf(IRasterProps& raster) {
+    int32_t columns = 0, rows = 0;
+    check(raster.get_Width(&columns));
+    check(raster.get_Height(&rows));
+    return GridGeometry::divided(extentOf(raster), columns, rows);
+}
+
+// The cells that cover the area, on those of the dataset.
+GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source) {
+    const bool hasCells = !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
+    const double width = hasCells ? own.cellWidth : source.cellWidth,
+                 height = hasCells ? own.cellHeight : source.cellHeight;
+    if (!empty_raster::hasOrigin(own.left, own.top)) {
+        area.xMin = own.left + std::floor((area.xMin - own.left) / width + 0.5) * width;
+        area.yMax = own.top - std::floor((own.top - area.yMax) / height + 0.5) * height;
+    }
+    GridGeometry cells = GridGeometry::fitted(area, width, height);
+    cells.columns = std::max(cells.columns, 1), cells.rows = std::max(cells.rows, 1);
+    return cells;
+}
+
+// Thrown when somebody gave the dataset other cells while we waited for our turn to write.
+struct OtherCells {};
+
+void checkCells(const RasterSource& file, const RasterInfo& expected) {
+    if (file.info()->grid() != expected.grid()) throw OtherCells();
+}
+
+void putGrid(IRasterProps& raster, const GridGeometry& grid) {
+    check(raster.put_Width(grid.columns));
+    check(raster.put_Height(grid.rows));
+    check(raster.put_Extent(newEnvelope(grid.extent()).get()));
+}
+
+}  // namespace
+
+HRESULT RasterDataset::Mosaic(IRaster* source, double) {
+    if (!source) return E_INVALIDARG;
+    return guarded([&] {
+        const auto info = file()->info();
+        if (static_cast<size_t>(pixelsOf(source).count) != bands_.size())
+            fail(E_INVALIDARG, "A raster of another number of bands can't be written into this dataset.");
+        for (size_t band = 1; band <= info->bands.size(); ++band) {
+            const Ref<RasterBand> own = ownBand(static_cast<int32_t>(band));
+            if (!own || bands_.size() != info->bands.size()) fail(E_FAIL, "The dataset has other bands than its file.");
+            if (own->awaitsCommit()) fail(E_FAIL, path_ + " has edits that aren't committed yet.");
+        }
+        fireEvent("MOSAIC_BEGIN");
+        try {
+            for (int turns = 10; !writeMosaic(source); --turns)
+                if (turns == 0) fail(STG_E_ACCESSDENIED, path_ + " is being written by somebody else.");
+        } catch (...) {
+            fireEvent("MOSAIC_FAILED");
+            throw;
+        }
+        fireEvent("MOSAIC_SUCCEEDED");
+        // Listeners that keep something of the old file hear that another one has its name now.
+        fireEvent("DELETE", Variant(path_));
+        fireEvent("RENAME_BEGIN");
+        fireEvent("RENAME_SUCCEEDED");
+    });
+}
+
+bool RasterDataset::writeMosaic(IRaster* source) {
+    open_->exchange(openFile(path_));  // as it is now, whoever changed it
+    const std::shared_ptr<RasterSource> file = this->file();
+    const auto info = file->info();
+    const bool isEmpty = info->columns == 1 && info->rows == 1;
+    const Ref<IRaster> mosaic = newMosaic(source);
+    const auto members = mosaic.query<IRasterCollection>();
+    const auto properties = mosaic.query<IRasterProps>();
+    check(members->Append(source));
+
+    Ref<IRaster> all;
+    Ref<ISpatialReference> reference;
+    check(CreateFullRaster(all.out()));
+    const auto own = all.query<IRasterProps>();
+    check(own->get_SpatialReference(reference.out()));
+    if (systemOf(reference.get()).isKnown()) check(properties->put_SpatialReference(reference.get()));
+    check(properties->put_PixelType(info->type()));
+
+    const GridGeometry ownGrid = gridOf(*own), sourceGrid = gridOf(*properties);
+    const Box2 added = sourceGrid.extent();
+    Box2 area = added;
+    if (!isEmpty) {
+        Variant noData;
+        check(members->Append(all.get()));
+        check(own->get_NoDataValue(noData.out()));
+        if (!noData.empty()) check(properties->put_NoDataValue(noData));
+        area.add(ownGrid.extent());
+    }
+    const GridGeometry grid = cellsOver(area, ownGrid, sourceGrid);
+    const bool isInside = !isEmpty && !xform() && grid.columns == info->columns && grid.rows == info->rows;
+    try {
+        if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
+        else putGrid(*properties, grid), remakeFrom(mosaic, isEmpty);
+    } catch (const OtherCells&) {
+        return false;
+    }
+    open_->exchange(openFile(path_));  // bands that callers hold go on with it
+    extent_.reset();
+    return true;
+}
+
+void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& grid, const CellWindow& part) {
+    if (part.isEmpty()) return;
+    const std::shared_ptr<RasterSource> file = this->file();
+    const auto info = file->info();
+    const Box2 place = grid.extentOf(part);
+    putGrid(*mosaic.query<IRasterProps>(), {place.xMin, place.yMax, grid.cellWidth, grid.cellHeight,
+                                            static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows)});
+    const SourceBands pixels = pixelsOf(mosaic.get());
+    changePixels(file, info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear, [&](RasterSource& copy) {
+        checkCells(copy, *info);
+        readTiles(*pixels.source, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
+            copy.write(1, static_cast<int32_t>(part.column + tile.column), static_cast<int32_t>(part.row + tile.row),
+                       planes);
+        });
+    });
+}
+
+// What the dataset says of itself goes along: colours, its attribute table, properties and description.
+void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
+    const std::shared_ptr<RasterSource> file = this->file();
+    const auto info = file->info();
+    const auto more = mosaic.query<IRaster2>();
+    Ref<IRasterColormap> colors;
+    Ref<ITable> table;
+    VARIANT_BOOL hasTable = VARIANT_FALSE;
+    if (bands_.size() == 1) {
+        check(bandAt(0)->get_Colormap(colors.out()));
+        check(bandAt(0)->HasTable(&hasTable));
+        if (hasTable) check(bandAt(0)->get_AttributeTable(table.out()));
+        if (colors) check(more->putref_Colormap(colors.get()));
+        if (table) check(more->putref_AttributeTable(table.get()));
+    }
+    const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
+    for (const char* lossless : {"LZW", "DEFLATE", "ZSTD"})
+        if (info->compression == lossless) check(storage->put_CompressionType(Bstr(lossless)));
+    check(storage->put_PyramidLevel(static_cast<int32_t>(info->bands[0].pyramids.size())));
+    check(storage->put_PyramidResampleType(info->bands[0].hasColors ? ResampleNearest : ResampleBilinear));
+
+    file->flush();
+    remakeRasterFiles(path_, [&](const std::string& made) {
+        checkCells(*RasterSource::open(path_), *info);
+        Ref<IRasterDataset> saved;
+        check(mosaic.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(Bstr(made), nullptr, Bstr(info->format), storage.get(),
+                                                                 nullptr, saved.out()));
+        // Those of the other raster would colour the dataset's own pixels, too.
+        if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
+            check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
+        copyDescriptions(*file, made);
+        if (fileExists(path_ + ".xml")) copyFile(path_ + ".xml", made + ".xml");
+    });
+}
+
+}  // namespace vexa

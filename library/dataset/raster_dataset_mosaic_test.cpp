@@ -1,0 +1,209 @@
+// Rasters written into datasets, as GDAL and hosts find them there afterwards.
+#include <vexa/colormap.h>
+#include <vexa/dataset_edit.h>
+#include <vexa/mosaic_raster.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/core/file.h"
+#include "platform/com/variant.h"
+
+#include <gdal_priv.h>
+
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+namespace vexa {
+namespace {
+
+class DatasetMosaic : public RampFolder {
+protected:
+    // One value over some cells of 10 metres, from so many metres right of the ramp's corner and below it.
+    Ref<IRaster> patch(double right, double down, int32_t width, int32_t height, double value, int32_t bands = 1) {
+        const std::string name = "patch" + std::to_string(patches_++) + ".tif";
+        Ref<IRasterDataset> dataset;
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+            Bstr(name), Bstr("TIFF"), newPoint({left + right, top - down - height * cell}).get(), width, height, cell,
+            cell, bands, PT_S32, newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, dataset.out()));
+        const Ref<IPixelBlock> block = newPixelBlock({bands, width, height, PT_S32});
+        for (const Plane& plane : planesOf(block.get()))
+            std::fill_n(plane.as<int32_t>().pixels, width * height, static_cast<int32_t>(value));
+        planeOf(block.get(), 0).valid.clear(0);  // one hole
+        check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
+        check(dataset.query<IRawBlocks>()->Flush());
+        return full(dataset);
+    }
+    static HRESULT mosaic(const Ref<IRasterDataset>& into, const Ref<IRaster>& source) {
+        return into.query<IRasterDatasetEdit>()->Mosaic(source.get(), 0);
+    }
+    // As somebody else reads it; nothing where a pixel has no data.
+    struct Seen {
+        int columns = 0, rows = 0;
+        double left = 0, top = 0;
+        std::vector<std::optional<double>> pixels;
+        std::optional<double> at(int column, int row) const {
+            return pixels.at(static_cast<size_t>(row * columns + column));
+        }
+    };
+    Seen inFile(const char* name) const {
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
+        Seen seen{file->GetRasterXSize(), file->GetRasterYSize()};
+        double place[6];
+        file->GetGeoTransform(place);
+        seen.left = place[0], seen.top = place[3];
+        const auto count = static_cast<size_t>(seen.columns) * static_cast<size_t>(seen.rows);
+        std::vector<double> values(count);
+        std::vector<uint8_t> mask(count);
+        GDALRasterBand& band = *file->GetRasterBand(1);
+        EXPECT_EQ(band.RasterIO(GF_Read, 0, 0, seen.columns, seen.rows, values.data(), seen.columns, seen.rows,
+                                GDT_Float64, 0, 0, nullptr),
+                  CE_None);
+        EXPECT_EQ(band.GetMaskBand()->RasterIO(GF_Read, 0, 0, seen.columns, seen.rows, mask.data(), seen.columns,
+                                               seen.rows, GDT_Byte, 0, 0, nullptr),
+                  CE_None);
+        for (size_t i = 0; i < count; ++i) seen.pixels.push_back(mask[i] ? std::optional(values[i]) : std::nullopt);
+        return seen;
+    }
+
+private:
+    int patches_ = 0;
+};
+
+TEST_F(DatasetMosaic, PastesOntoTheNearestCellsAndGrowsWhereItHasTo) {
+    struct Case {
+        double right, down;
+        int32_t width, height;
+    };
+    for (const Case& c : {Case{102, 53, 7, 5}, {-57, 20, 9, 4}, {550, 350, 20, 12}, {900, -200, 3, 3}}) {
+        SCOPED_TRACE(c.right);
+        const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+        const Ref<IRaster> held = full(dataset);
+        ASSERT_EQ(mosaic(dataset, patch(c.right, c.down, c.width, c.height, -7)), S_OK);
+        const Seen seen = inFile("a.tif");
+        const int x = static_cast<int>(std::lround(c.right / cell)), y = static_cast<int>(std::lround(c.down / cell));
+        const int x0 = std::min(x, 0), y0 = std::min(y, 0);
+        ASSERT_EQ(seen.columns, std::max(columns, x + c.width) - x0);
+        ASSERT_EQ(seen.rows, std::max(rows, y + c.height) - y0);
+        EXPECT_EQ(seen.left, left + x0 * cell);
+        EXPECT_EQ(seen.top, top - y0 * cell);
+        for (int row = 0; row < seen.rows; ++row)
+            for (int column = 0; column < seen.columns; ++column) {
+                const int ownX = column + x0, ownY = row + y0;
+                const bool isNew = ownX >= x && ownX < x + c.width && ownY >= y && ownY < y + c.height;
+                const bool isOld = ownX >= 0 && ownX < columns && ownY >= 0 && ownY < rows;
+                std::optional<double> wanted;
+                if (isOld && (ownX != 5 || ownY != 0)) wanted = valueAt(ownX, ownY);
+                if (isNew && (ownX != x || ownY != y)) wanted = -7;
+                ASSERT_EQ(seen.at(column, row), wanted) << column << ", " << row;
+            }
+        const Ref<IPixelBlock> now = read(full(dataset), x - x0 + 1, y - y0 + 1, 1, 1);
+        EXPECT_EQ(planeOf(now.get(), 0).as<int32_t>().at(0, 0), -7);  // through the object that was open all the time
+        check(dataset.query<IDataset>()->Delete());
+    }
+}
+
+TEST_F(DatasetMosaic, TakesTheRuleOfAMosaicAndFillsAnEmptyDataset) {
+    const auto greatest = [&](const Ref<IRaster>& raster) {
+        const auto made = create<IRaster>(classes::MosaicRaster);
+        check(made.query<IMosaicRaster>()->put_MosaicOperatorType(MosaicMax));
+        check(made.query<IRasterCollection>()->Append(raster.get()));
+        return made;
+    };
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+    ASSERT_EQ(mosaic(dataset, greatest(patch(0, 0, 60, 40, 3000))), S_OK);
+    EXPECT_EQ(inFile("a.tif").at(8, 2), 3000);
+    EXPECT_EQ(inFile("a.tif").at(8, 20), valueAt(8, 20));
+
+    Ref<IRasterDataset> empty;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("b.tif"), Bstr("TIFF"), nullptr, 1, 1, 0, 0, 1,
+                                                                    PT_F32, nullptr, VARIANT_TRUE, empty.out()));
+    ASSERT_EQ(mosaic(empty, patch(3, 4, 7, 5, 9)), S_OK);
+    const Seen seen = inFile("b.tif");
+    EXPECT_EQ(std::tuple(seen.columns, seen.rows, seen.left, seen.top), std::tuple(7, 5, left + 3, top - 4));
+    EXPECT_EQ(seen.at(6, 4), 9);
+    EXPECT_EQ(seen.at(0, 0), std::nullopt);
+    EXPECT_EQ(mosaic(dataset, patch(0, 0, 2, 2, 1, 2)), E_INVALIDARG);
+}
+
+TEST_F(DatasetMosaic, CopiesAllOfADatasetIntoAnEmptyOne) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+    check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+    check(dataset.query<IRasterDatasetEdit2>()->ComputeStatistics(0));
+    Ref<IRasterDataset> target;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("b.img"), Bstr("IMG"), nullptr, 1, 1, 0, 0, 1,
+                                                                    PT_S32, nullptr, VARIANT_TRUE, target.out()));
+    ASSERT_EQ(dataset.query<IRasterDatasetImpl>()->CopyTo(target.get()), S_OK);
+    const Seen copy = inFile("b.img"), original = inFile("a.tif");
+    EXPECT_EQ(copy.pixels, original.pixels);
+    EXPECT_EQ(std::pair(copy.left, copy.top), std::pair(original.left, original.top));
+    Ref<IRasterBand> band;
+    Ref<ISpatialReference> reference;
+    VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasTable = VARIANT_FALSE;
+    check(target.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band->HasStatistics(&hasStatistics));
+    check(band->HasTable(&hasTable));
+    check(target.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+    EXPECT_TRUE(hasStatistics && hasTable);
+    EXPECT_EQ(systemOf(reference.get()).code(), 32633);
+
+    // What has pixels keeps its place, and what it says of them.
+    ASSERT_EQ(dataset.query<IRasterDatasetImpl>()->CopyTo(make("c.tif", 1, PT_S32).get()), S_OK);
+    EXPECT_EQ(inFile("c.tif").pixels, original.pixels);
+}
+
+// Whether the file is changed or made anew.
+TEST_F(DatasetMosaic, KeepsWhatTheDatasetSaysOfItself) {
+    for (const double right : {100.0, 550.0}) {
+        SCOPED_TRACE(right);
+        const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
+        const auto edit = dataset.query<IRasterDatasetEdit2>();
+        const auto colors = create<IRasterColormap>(classes::RasterColormap);
+        check(colors->put_Colors(Variant(std::vector<int32_t>{0x0000ff, 0x00ff00, 0xff0000})));
+        check(edit->AlterColormap(colors.get()));
+        check(edit->BuildAttributeTable());
+        check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("Owner"), Variant("somebody")));
+        replaceFile(path("a.tif.xml"), "<metadata/>");
+        ASSERT_EQ(mosaic(dataset, patch(right, 50, 10, 10, 2)), S_OK);
+
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.tif").c_str()));
+        ASSERT_TRUE(file->GetRasterBand(1)->GetColorTable());
+        EXPECT_EQ(file->GetRasterBand(1)->GetColorTable()->GetColorEntry(1)->c2, 255);
+        EXPECT_STREQ(file->GetMetadataItem("Owner"), "somebody");
+        EXPECT_TRUE(fileExists(path("a.tif.vat.dbf")));
+        std::string description;
+        EXPECT_TRUE(readFileIfThere(path("a.tif.xml"), description));
+        EXPECT_EQ(description, "<metadata/>");
+        check(dataset.query<IDataset>()->Delete());
+    }
+}
+
+// A full disk and a killed process, wherever they strike: the old pixels or the new.
+TEST_F(DatasetMosaic, IsWholeOrDidntHappen) {
+    const Ref<IRaster> inside = patch(100, 50, 10, 10, -7), beyond = patch(550, 50, 10, 10, -7);
+    const std::set<std::string> patches = listing();
+    for (const Ref<IRaster>& source : {inside, beyond}) {
+        const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+        const std::set<std::string> before = listing();
+        const Seen old = inFile("a.tif");
+        const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+        rlimit limit;
+        ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &limit), 0);
+        for (const rlim_t most : {0, 1000, 9000}) {
+            const rlimit small{most, limit.rlim_max};
+            ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+            const HRESULT result = mosaic(dataset, source);
+            ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &limit), 0);
+            EXPECT_LT(result, 0) << most;
+            EXPECT_EQ(inFile("a.tif").pixels, old.pixels);
+            EXPECT_EQ(listing(), before);
+        }
+        std::signal(SIGXFSZ, previous);
+        EXPECT_EQ(mosaic(dataset, source), S_OK);
+        EXPECT_NE(inFile("a.tif").pixels, old.pixels);
+        check(dataset.query<IDataset>()->Delete());
+        EXPECT_EQ(listing(), patches);
+    }
+}
+
+}  // namespace
+}  // namespace vexa
