@@ -12,6 +12,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/inner_dataset.h"
+#include "platform/raster_store/own_key_properties.h"
 
 namespace vexa {
 namespace {
@@ -31,7 +32,9 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
 
 class FunctionRasterDataset final
     : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
-                    IRasterDataset2, IGeoDataset2, ISaveAs2, IRasterKeyProperties, IPixelSource> {
+                    IRasterDataset2, IGeoDataset2, ISaveAs2, OwnKeyProperties, IPixelSource> {
+    using ObjectBase::guarded;
+
 public:
     static constexpr Guid clsid = classes::FunctionRasterDataset;
     static constexpr auto className = "FunctionRasterDataset";
@@ -209,60 +212,6 @@ public:
             [&] { return shown<ISaveAs2>()->SaveAsRasterDataset(name, workspace, format, storage, dataset); });
     }
 
-    // IRasterKeyProperties: its own, then those of the raster that it is made of.
-    HRESULT GetProperty(BSTR name, VARIANT* value) override {
-        if (!value) return E_POINTER;
-        VariantInit(value);
-        return guarded([&] {
-            if (const auto own = findProperty(chain_.properties.get(), bstrToUtf8(name)))
-                return VariantCopy(value, &own->get());
-            const auto below = input();
-            return below ? below->GetProperty(name, value) : E_FAIL;
-        });
-    }
-    HRESULT SetProperty(BSTR name, VARIANT value) override {
-        return chain_.properties ? chain_.properties->SetProperty(name, value) : E_PENDING;
-    }
-    HRESULT RemoveProperty(BSTR name) override {
-        const auto own = chain_.properties.query<IPropertySet2>();
-        return own ? own->RemoveProperty(name) : E_PENDING;
-    }
-    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
-        if (!names || !values) return E_POINTER;
-        return guarded([&] {
-            Ref<IStringArray> allNames = newStringArray();
-            auto allValues = create<IVariantArray>(classes::VariantArray);
-            if (const auto below = input()) check(below->GetAllProperties(allNames.out(), allValues.out()));
-            Variant ownNames, ownValues;
-            if (chain_.properties) check(chain_.properties->GetAllProperties(ownNames.out(), ownValues.out()));
-            const std::vector<std::string> known = valuesOf(allNames.get());
-            for (size_t i = 0; i < countOf(ownNames); ++i) {
-                const std::string name = elementOf(ownNames, i).text();
-                const auto same =
-                    std::ranges::find_if(known, [&](const auto& other) { return equalNoCase(other, name); });
-                if (same != known.end()) {
-                    check(allValues->put_Element(static_cast<int32_t>(same - known.begin()), elementOf(ownValues, i)));
-                    continue;
-                }
-                check(allNames->Add(Bstr(name)));
-                check(allValues->Add(elementOf(ownValues, i)));
-            }
-            give(names, allNames);
-            give(values, allValues);
-        });
-    }
-    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
-        return band < 0 ? GetProperty(name, value) : pass(&IRasterKeyProperties::GetBandProperty, name, band, value);
-    }
-    HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override {
-        return band < 0 ? SetProperty(name, value) : E_NOTIMPL;
-    }
-    HRESULT RemoveBandProperty(BSTR name, int32_t band) override { return band < 0 ? RemoveProperty(name) : E_NOTIMPL; }
-    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
-        return band < 0 ? GetAllProperties(names, values)
-                        : pass(&IRasterKeyProperties::GetAllBandProperties, band, names, values);
-    }
-
 protected:
     void* answer(const Guid& id) override {
         if (void* own = Object::answer(id)) return own;
@@ -270,6 +219,13 @@ protected:
         return inside_.answer(outer(), id);
     }
     void lastRelease() override { inside_.end(); }
+
+    Ref<IPropertySet> ownProperties() override { return chain_.properties; }
+    Ref<IRasterKeyProperties> propertiesBelow() override { return input(); }
+    Ref<IRasterKeyProperties> bandProperties() override {
+        catchUp();
+        return inner<IRasterKeyProperties>();
+    }
 
 private:
     struct Binding {  // while it lasts, questions are answered as things are

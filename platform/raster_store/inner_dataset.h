@@ -5,11 +5,15 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
 
 namespace vexa {
 
 class InnerDataset {
 public:
+    explicit InnerDataset(const Guid& kind = classes::RasterDataset) : kind_(kind) {}
+
     // For the whole's own `answer`; null where the dataset doesn't know the interface, either.
     void* answer(IUnknown* whole, const Guid& id) {
         void* found = nullptr;
@@ -33,13 +37,85 @@ public:
 private:
     IUnknown* made(IUnknown* whole) {
         if (!dataset_ && !isEnding_)
-            JxCreateInstance(classes::RasterDataset, whole, 23, IUnknown::iid,
-                             reinterpret_cast<void**>(dataset_.out()));
+            JxCreateInstance(kind_, whole, 23, IUnknown::iid, reinterpret_cast<void**>(dataset_.out()));
         return dataset_.get();
     }
 
+    Guid kind_;
     Ref<IUnknown> dataset_;
     bool isEnding_ = false;
+};
+
+// What such a whole answers as a dataset: that comes from the dataset inside, which is filled when somebody first needs it.
+// The whole overrides what it knows better.
+struct DatasetAround : IDataset, IRasterDataset2 {
+    OBJECT_PART(IDataset, IRasterDataset2);
+
+    HRESULT get_Name(BSTR* name) override { return pass(&IDataset::get_Name, name); }
+    HRESULT get_FullName(IName** fullName) override { return pass(&IDataset::get_FullName, fullName); }
+    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
+    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Type(vexaDatasetType* type) override { return pass(&IDataset::get_Type, type); }
+    HRESULT get_Category(BSTR* category) override { return pass(&IDataset::get_Category, category); }
+    HRESULT get_Subsets(IEnumDataset** subsets) override { return pass(&IDataset::get_Subsets, subsets); }
+    HRESULT get_Workspace(IWorkspace** workspace) override { return pass(&IDataset::get_Workspace, workspace); }
+    HRESULT get_PropertySet(IPropertySet** properties) override { return pass(&IDataset::get_PropertySet, properties); }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }  // also of IRasterDataset2
+    HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
+        return pass(&IDataset::Copy, name, target, copy);
+    }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Delete() override { return E_NOTIMPL; }
+    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
+    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+
+    HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
+    HRESULT get_CompleteName(BSTR* path) override { return pass(&IRasterDataset2::get_CompleteName, path); }
+    HRESULT CreateDefaultRaster(IRaster** raster) override {
+        return pass(&IRasterDataset2::CreateDefaultRaster, raster);
+    }
+    HRESULT CreateFullRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateFullRaster, raster); }
+    HRESULT CreateEmptyRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateEmptyRaster, raster); }
+    HRESULT get_Format(BSTR* format) override { return pass(&IRasterDataset2::get_Format, format); }
+    HRESULT get_SensorType(BSTR* type) override { return pass(&IRasterDataset2::get_SensorType, type); }
+    HRESULT get_CompressionType(BSTR* type) override { return pass(&IRasterDataset2::get_CompressionType, type); }
+    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
+
+protected:
+    virtual IUnknown* whole() const = 0;
+    virtual void fill() = 0;
+
+    void ready() {
+        if (isFilled_ || isFilling_ || inside_.isEnding()) return;
+        struct Filling {  // questions that come meanwhile are answered as things are
+            explicit Filling(bool& now) : now(now) { now = true; }
+            ~Filling() { now = false; }
+            bool& now;
+        } const filling(isFilling_);
+        fill();
+        isFilled_ = true;
+    }
+    void fillAnew() { isFilled_ = false; }
+
+    template<class I> Ref<I> within() { return inside_.as<I>(whole()); }
+    template<class I, class... Parameters, class... Values>
+    HRESULT pass(HRESULT (I::*operation)(Parameters...), Values... values) {
+        return guarded([&] {
+            ready();
+            return (within<I>().get()->*operation)(values...);
+        });
+    }
+    void* answerInside(const Guid& id) {  // for the whole's `answer`
+        void* const found = inside_.answer(whole(), id);
+        if (found) guarded([&] { ready(); });
+        return found;
+    }
+
+    InnerDataset inside_;
+
+private:
+    bool isFilled_ = false, isFilling_ = false;
 };
 
 }  // namespace vexa
