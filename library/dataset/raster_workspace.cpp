@@ -234,11 +234,9 @@ public:
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
-            // Both open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
-            const bool isMosaic = IsMosaicDataset(given);
-            if (isMosaic || hasExtension(given, ".qfr") || hasExtension(given, ".qfrx")) {
-                const auto made =
-                    create<IRasterDataset>(isMosaic ? classes::MosaicDataset : classes::FunctionRasterDataset);
+            // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
+            if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
+                const auto made = create<IRasterDataset>(kind);
                 check(made->OpenFromFile(Bstr(full)));
                 return give(dataset, made);
             }

@@ -5,6 +5,7 @@
 #include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
 
 #include <nlohmann/json.hpp>
 
@@ -54,8 +55,7 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
 }
 
 Ref<IUnknown> openDataset(const std::string& path) {
-    const auto dataset =
-        create<IRasterDataset>(isFunctionFile(path) ? classes::FunctionRasterDataset : classes::RasterDataset);
+    const auto dataset = create<IRasterDataset>(datasetClass(path));
     check(dataset->OpenFromFile(Bstr(path)));
     return dataset;
 }

@@ -1,14 +1,19 @@
 #include "platform/mosaic/item_record.h"
 
+#include <vexa/raster_dataset.h>
+#include <vexa/xform.h>
+
+#include "platform/com/activation.h"
 #include "platform/core/fields.h"
 #include "platform/core/file.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/key_properties.h"
 
 namespace vexa {
 namespace {
 
-constexpr int32_t currentVersion = 1;
+constexpr int32_t currentVersion = 2;
 constexpr size_t mostBins = 256;
 
 // One list for both ways: `a` is what a field list meets.
@@ -102,14 +107,23 @@ void passRecord(auto& a, ItemRecord& record) {
         a("Value", property.second);
     });
     if (a.reading) record.properties.insert(properties.begin(), properties.end());
+    a("Xform", record.xform, {.since = 2});
+    a("Function", record.function, {.since = 2});
 }
 
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
     // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
-    const auto source = RasterSource::open(fileExists(image) ? absolutePath(image) : image);
-    ItemRecord record{*source->info(), {}, {}};
+    const std::string path = fileExists(image) ? absolutePath(image) : image;
+    const auto source = RasterSource::open(path);
+    ItemRecord record{.raster = *source->info()};
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    Ref<IGeodataXform> xform;
+    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+    check(dataset->OpenFromFile(Bstr(path)));
+    check(dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+    record.xform = PackObject(xform.get());
     for (size_t i = 0; i < record.raster.bands.size(); ++i) {
         const BandInfo& band = record.raster.bands[i];
         auto histogram = band.hasHistogram ? source->histogram(static_cast<int32_t>(i) + 1) : std::nullopt;

@@ -15,6 +15,10 @@ struct ItemRecord {
     // A histogram for each band. Those with more than 256 bins would make the rows too long: the file has them.
     std::vector<std::optional<BandHistogram>> histograms;
     std::map<std::string, Variant> properties;  // texts, numbers and arrays of them; the file has the others
+    Variant xform;  // from the image's own coordinates to the map, packed; empty when these are the map's
+    // The raster function that puts the image into its place, packed. Empty until somebody has changed that; its raster is
+    // the image unless it says another.
+    Variant function;
 
     static ItemRecord of(const std::string& image);  // opens it
 

@@ -1,6 +1,7 @@
 #include "platform/mosaic/item_source.h"
 
 #include "platform/com/error.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <algorithm>
 #include <list>
@@ -26,12 +27,17 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
     recent.pop_back();
 }
 
-class ItemSource final : public PixelSource {
+class ItemSource final : public PixelSource, public ColoredSource {
 public:
     explicit ItemSource(const RasterInfo& described)
-        : path_(described.path), shape_(std::make_shared<const SourceShape>(shapeOf(described))) {}
+        : path_(described.path), shape_(std::make_shared<const SourceShape>(shapeOf(described))) {
+        for (const BandInfo& band : described.bands) hasColors_.push_back(band.hasColors);
+    }
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Colors colors(int32_t band) const override {
+        return hasColors_.at(static_cast<size_t>(band) - 1) ? open()->colors(band) : Colors();
+    }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -54,6 +60,7 @@ private:
 
     const std::string path_;
     const std::shared_ptr<const SourceShape> shape_;
+    std::vector<bool> hasColors_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
 };

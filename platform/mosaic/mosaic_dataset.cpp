@@ -6,30 +6,79 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
+#include "platform/core/persisted.h"
+#include "platform/function_rasters/raster_info_object.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/tables/objects.h"
 #include "platform/raster_store/inner_dataset.h"
+#include "platform/raster_store/own_key_properties.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 namespace {
 
+// The images one by one, each opened when it is its turn.
+class ItemEnumerator final : public Object<ItemEnumerator, IEnumDataset> {
+public:
+    explicit ItemEnumerator(Ref<ITable> catalog) : catalog_(std::move(catalog)) { check(start()); }
+
+    HRESULT Next(IDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            Ref<IRow> row;
+            Ref<IRasterDataset> item;
+            while (!item) {
+                if (const HRESULT next = check(rows_->NextRow(row.out())); next != S_OK) return next;
+                check(row.query<IRasterCatalogItem>()->get_RasterDataset(item.out()));
+            }
+            return give(dataset, item.query<IDataset>());
+        });
+    }
+    HRESULT Reset() override { return start(); }
+
+private:
+    HRESULT start() { return catalog_->Search(nullptr, rows_.out()); }
+    Ref<ITable> catalog_;
+    Ref<ICursor> rows_;
+};
+
 class MosaicDataset final
-    : public Object<MosaicDataset, IMosaicDataset, IMosaicDatasetEdit, IDataset, IRasterDataset2> {
+    : public Object<MosaicDataset, IMosaicDataset, IMosaicDatasetEdit, IMosaicTables, IMemberDatasets, DatasetAround,
+                    MosaicDefinition, OwnKeyProperties, IFunctionRasterDataset, StreamForm<MosaicDataset>> {
+    using ObjectBase::guarded;
+
 public:
     static constexpr Guid clsid = classes::MosaicDataset;
     static constexpr auto className = "MosaicDataset";
     static constexpr bool raisesErrors = true;
 
+    // Stored, it is its path.
+    static constexpr Versions versions{1};
+    struct State {
+        std::string path;
+        void fields(auto& a) { a("Path", path); }
+    };
+    State state;
+    void stateChanged() { take(MosaicStore::open(state.path), state.path); }
+
     // IMosaicDataset
     HRESULT Open(BSTR path) override {
         return guarded([&] {
             const std::string file = absolutePath(bstrToUtf8(path));
-            take(MosaicStore::open(file), file);
+            const auto [folder, name] = splitPath(file);
+            if (!IsMosaicDataset(folder) || fileExists(file)) return take(MosaicStore::open(file), file);
+            MosaicStore found = MosaicStore::open(folder);
+            if (!equalNoCase(name, found.name())) fail(E_FAIL, folder + " holds no mosaic dataset " + name + ".");
+            take(std::move(found), folder);
         });
     }
     HRESULT get_Catalog(IFeatureClass** catalog) override {
@@ -50,6 +99,53 @@ public:
             return give(boundary, newGeometry(store().boundary(), reference.get()));
         });
     }
+    HRESULT get_ColorCorrectionTable(ITable** table) override {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        return guarded([&] {
+            const auto found = store().colorCorrection();
+            return give(table, found ? newTable(*found, home_) : nullptr);
+        });
+    }
+    HRESULT get_Definition(IMosaicDefinition** definition) override {
+        return guarded([&] { return store(), give(definition, Ref<IMosaicDefinition>(this)); });
+    }
+
+    // IMosaicTables, IMemberDatasets
+    HRESULT CreateColorCorrectionTable() override {
+        return guarded([&] {
+            if (store().colorCorrection()) return S_FALSE;
+            return store().createColorCorrection(), S_OK;
+        });
+    }
+    HRESULT get_Members(IEnumDataset** members) override {
+        if (!members) return E_POINTER;
+        *members = nullptr;
+        return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), home_))); });
+    }
+    HRESULT Save() override {  // its own changes are kept as they come, and each image saves itself
+        return guarded([&] { store(); });
+    }
+
+    // IFunctionRasterDataset: there is no function, but properties and a description.
+    HRESULT get_Template(IFunctionTemplate** chain) override { return give(chain, Ref<IFunctionTemplate>()); }
+    HRESULT Init(IUnknown*, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_Function(IUnknown** function) override { return give(function, Ref<IUnknown>()); }
+    HRESULT get_FunctionArguments(IRasterFunctionArguments** arguments) override {
+        return give(arguments, Ref<IRasterFunctionArguments>());
+    }
+    HRESULT get_Properties(IPropertySet** properties) override {
+        return guarded([&] { return give(properties, ownProperties()); });
+    }
+    HRESULT get_RasterInfo(IRasterInfo** info) override {
+        if (!info) return E_POINTER;
+        *info = nullptr;
+        return guarded([&] {
+            ready();
+            return give(info, newRasterInfo(*pixels_->shape()));
+        });
+    }
+    HRESULT FindFunctionArguments(IUID*, IArray** arguments) override { return give(arguments, newArray()); }
 
     // IMosaicDatasetEdit
     HRESULT Create(BSTR path, ISpatialReference* reference) override {
@@ -69,7 +165,7 @@ public:
                 names.push_back(std::move(one.image));
                 texts.push_back(std::move(one.reason));
             }
-            isRead_ = false;
+            fillAnew();
             if (refused) give(refused, newStringArray(names));
             if (reasons) give(reasons, newStringArray(texts));
         });
@@ -83,12 +179,12 @@ public:
             std::vector<std::pair<std::string, std::string>> folders;
             for (size_t i = 0; i < before.size(); ++i) folders.emplace_back(before[i], now[i]);
             store().replaceFolders(std::move(folders), cancel);
-            isRead_ = false;
+            fillAnew();
         });
     }
 
     // IDataset
-    HRESULT get_Name(BSTR* name) override { return give(name, splitPath(path_).name); }
+    HRESULT get_Name(BSTR* name) override { return give(name, splitPath(state.path).name); }
     HRESULT get_FullName(IName** fullName) override {
         if (!fullName) return E_POINTER;
         *fullName = nullptr;
@@ -96,92 +192,73 @@ public:
             store();
             const auto made = create<IDatasetName>(classes::RasterDatasetName);
             const auto folder = create<IWorkspaceName>(classes::WorkspaceName);
-            check(folder->put_PathName(Bstr(splitPath(path_).folder)));
-            check(made->put_Name(Bstr(splitPath(path_).name)));
+            check(folder->put_PathName(Bstr(splitPath(state.path).folder)));
+            check(made->put_Name(Bstr(splitPath(state.path).name)));
             check(made->putref_WorkspaceName(folder.get()));
             return give(fullName, made.query<IName>());
         });
     }
-    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
-    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetMosaic); }
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(601)); }
-    HRESULT get_Subsets(IEnumDataset** subsets) override { return pass(&IDataset::get_Subsets, subsets); }
     // Its own database, where callers make tables.
     HRESULT get_Workspace(IWorkspace** workspace) override { return give(workspace, home_.query<IWorkspace>()); }
     HRESULT get_PropertySet(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
-    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }  // also of IRasterDataset2
-    HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
-        return pass(&IDataset::Copy, name, target, copy);
-    }
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Delete() override { return E_NOTIMPL; }
-    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
     // IRasterDataset2
     HRESULT OpenFromFile(BSTR path) override { return Open(path); }
-    HRESULT OpenFromFileEx(BSTR path) override { return Open(path); }
-    HRESULT get_CompleteName(BSTR* path) override { return give(path, path_); }
-    HRESULT CreateDefaultRaster(IRaster** raster) override {
-        return pass(&IRasterDataset2::CreateDefaultRaster, raster);
-    }
-    HRESULT CreateFullRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateFullRaster, raster); }
-    HRESULT CreateEmptyRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateEmptyRaster, raster); }
+    HRESULT get_CompleteName(BSTR* path) override { return give(path, state.path); }
     HRESULT get_Format(BSTR* format) override { return give(format, messageText(601)); }
-    HRESULT get_SensorType(BSTR* type) override { return pass(&IRasterDataset2::get_SensorType, type); }
-    HRESULT get_CompressionType(BSTR* type) override { return pass(&IRasterDataset2::get_CompressionType, type); }
-    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
-    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
 
 protected:
     void* answer(const Guid& id) override {
-        if (void* own = Object::answer(id)) return own;
-        void* const found = inside_.answer(outer(), id);
-        if (found) guarded([&] { read(); });
-        return found;
+        void* const own = Object::answer(id);
+        return own ? own : answerInside(id);
     }
     void lastRelease() override { inside_.end(); }
+    IUnknown* whole() const override { return outer(); }
+    // Shows the images that the catalog has now.
+    void fill() override {
+        pixels_ = pixelsOf(newCatalogRaster(store()).get()).source;
+        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(pixels_))));
+    }
+
+    void definitionChanged() override { fillAnew(); }
+
+    // One text in the catalog keeps them all, so that types and letter case come back as they were.
+    static constexpr auto propertiesName = "Properties";
+    Ref<IPropertySet> ownProperties() override {
+        if (!properties_) {
+            const auto stored = store().value(propertiesName);
+            properties_ = stored ? fromJson(*stored).query<IPropertySet>() : newPropertySet();
+            if (!properties_) fail(E_FAIL, "The properties of " + state.path + " are damaged.");
+        }
+        return properties_;
+    }
+    void propertiesChanged() override { store().setValue(propertiesName, toJson(properties_.get())); }
+    Ref<IRasterKeyProperties> propertiesBelow() override { return nullptr; }
+    Ref<IRasterKeyProperties> bandProperties() override {
+        ready();
+        return within<IRasterKeyProperties>();
+    }
 
 private:
     void take(MosaicStore store, const std::string& path) {
         home_ = newWorkspace(store.database());
         store_ = std::move(store);
-        path_ = path;
-        isRead_ = false;
+        state.path = path;
+        properties_ = nullptr;
+        fillAnew();
     }
-    MosaicStore& store() {
+    MosaicStore& store() override {
         if (!store_) fail(E_PENDING, "The mosaic dataset isn't open yet.");
         return *store_;
     }
 
-    template<class I> Ref<I> inner() { return inside_.as<I>(outer()); }
-    // Lets the dataset inside show the images that the catalog has now.
-    void read() {
-        if (isRead_ || isReading_ || inside_.isEnding()) return;
-        struct Reading {  // questions that come meanwhile are answered as things are
-            explicit Reading(bool& now) : now(now) { now = true; }
-            ~Reading() { now = false; }
-            bool& now;
-        } const reading(isReading_);
-        const SourceBands pixels = pixelsOf(newCatalogRaster(store()).get());
-        check(inner<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(inner<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(pixels.source))));
-        isRead_ = true;
-    }
-    template<class I, class... Parameters, class... Values>
-    HRESULT pass(HRESULT (I::*operation)(Parameters...), Values... values) {
-        return guarded([&] {
-            read();
-            return (inner<I>().get()->*operation)(values...);
-        });
-    }
-
     std::optional<MosaicStore> store_;
+    std::shared_ptr<const PixelSource> pixels_;
+    Ref<IPropertySet> properties_;
     Ref<IFeatureWorkspace> home_;  // one for all tables, as it knows which transactions were started
-    InnerDataset inside_;
-    std::string path_;
-    bool isRead_ = false, isReading_ = false;
 };
 REGISTER_CLASS(MosaicDataset);
 

@@ -74,8 +74,8 @@ TEST_F(MosaicDatasetTest, GivesTheRastersOfItsRows) {
     for (const char* wanted : {"a.tif", "b.tif"}) {
         ASSERT_EQ(rows->NextRow(row.out()), S_OK);
         ASSERT_EQ(row.query<IRasterCatalogItem>()->get_RasterDataset(raster.out()), S_OK);
-        ASSERT_EQ(raster->get_CompleteName(name.out()), S_OK);
-        EXPECT_EQ(name.str(), path(wanted));
+        ASSERT_EQ(raster.query<IDataset>()->get_Name(name.out()), S_OK);
+        EXPECT_EQ(name.str(), wanted);
     }
     int64_t id = 0;
     row->get_OID(&id);

@@ -1,12 +1,16 @@
 #include "platform/mosaic/mosaic_store.h"
 
+#include <vexa/xform.h>
+
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/in_order.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -47,29 +51,39 @@ struct Place {
     double finest = 0, coarsest = 0;  // cell sizes
 };
 
-Place placeOf(const RasterInfo& raster, const SpatialReference& catalog) {
-    if (!raster.transform && catalog.isKnown()) fail(E_FAIL, "The image has no place in the map.");
-    const auto t = raster.transform.value_or(std::array<double, 6>{0, 1, 0, 0, 0, -1});
-    const auto at = [&](double column, double row) {
-        return Coord{t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]};
-    };
-    const double columns = raster.columns, rows = raster.rows;
-    const Coord corners[] = {at(0, 0), at(columns, 0), at(columns, rows), at(0, rows)};
-    Place place{.footprint = {.kind = ShapeKind::polygon}};
-    place.footprint.addPart(corners);
-    double width = std::hypot(t[1], t[4]), height = std::hypot(t[2], t[5]);
+// What a transform makes of the image's outline, which bends with it.
+SpatialReference move(Place& place, double& width, double& height, const ItemRecord& item) {
+    const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
+    const Ref<IEnvelope> area = newEnvelope(extentOf(place.footprint));
+    Ref<IGeometry> footprint;
+    check(xform.query<IGeodataXform2>()->ComputeFootprint(TransformForward, newGeometry(place.footprint).get(), 32,
+                                                          footprint.out()));
+    check(xform->TransformCellsize(TransformForward, &width, &height, area.get()));
+    place.footprint = shapeOf(footprint.get());
+    Ref<ISpatialReference> reference;
+    check(xform->get_SpatialReference(reference.out()));
+    return systemOf(reference.get());
+}
+
+Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
+    const RasterInfo& raster = item.raster;
+    if (item.xform.empty() && !raster.transform && catalog.isKnown())
+        fail(E_FAIL, "The image has no place in the map.");
+    const GridGeometry grid = raster.grid();
+    Place place{.footprint = polygonOf(grid.extent())};
+    double width = grid.cellWidth, height = grid.cellHeight;
+    const SpatialReference reference = item.xform.empty() ? raster.reference : move(place, width, height, item);
 
     // An image that doesn't tell its reference is taken to be in that of the catalog, and the other way round.
-    if (raster.reference.isKnown() && catalog.isKnown()) {
-        const bool isMeasured = ProjectCellSize(width, height, raster.reference, catalog, extentOf(place.footprint));
-        place.footprint =
-            projected(place.footprint, Projection(raster.reference.withVertical(0), catalog.withVertical(0)));
+    if (reference.isKnown() && catalog.isKnown()) {
+        const bool isMeasured = ProjectCellSize(width, height, reference, catalog, extentOf(place.footprint));
+        place.footprint = projected(place.footprint, Projection(reference.withVertical(0), catalog.withVertical(0)));
         if (!isMeasured || place.footprint.isEmpty())
             fail(E_FAIL, "The image lies where the catalog's reference doesn't reach.");
     }
     place.finest = place.coarsest = (width + height) / 2;
     if (!raster.bands.empty() && !raster.bands.front().pyramids.empty())
-        place.coarsest *= columns / raster.bands.front().pyramids.back().first;
+        place.coarsest *= double(raster.columns) / raster.bands.front().pyramids.back().first;
     return place;
 }
 
@@ -82,7 +96,7 @@ struct Found {  // what opening an image brought
 Found look(const std::string& image, const SpatialReference& reference) {
     try {
         const ItemRecord record = ItemRecord::of(image);
-        return {record.pack(), placeOf(record.raster, reference), {}};
+        return {record.pack(), placeOf(record, reference), {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
         return {{}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
@@ -198,6 +212,18 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
     }
     all.commit();
     return changed;
+}
+
+std::optional<Table> MosaicStore::colorCorrection() const {
+    return base_.has(tableName("CCA")) ? std::optional(table("CCA")) : std::nullopt;
+}
+
+void MosaicStore::createColorCorrection() {
+    base_.createTable(tableName("CCA"),
+                      {.fields = {{.name = "Raster", .type = FieldType::raster, .alias = "Raster"},
+                                  {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
+                                  {.name = "Name"},
+                                  {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
 }
 
 ItemRecord MosaicStore::item(int64_t id) const {

@@ -6,7 +6,8 @@
 //     for (Cursor rows = city.catalog().search({.where = "LowPS < 0.5"}); rows.next(row);) ...
 //
 // Its tables are QMD_City_CAT, the catalog, with a row for each image; QMD_City_STR, which images make stereo pairs;
-// QMD_City_DEF, names and values that say how the images are shown together; and QMD_City_BND, the area that they cover.
+// QMD_City_DEF, names and values that say how the images are shown together; QMD_City_BND, the area that they cover; and
+// QMD_City_CCA, where colours were corrected.
 // They keep their names when the file gets another. A store belongs to one thread at a time, as all databases do.
 #pragma once
 
@@ -18,6 +19,7 @@
 namespace vexa {
 
 enum class ItemCategory : int32_t { image = 1, setAside = 5 };
+inline constexpr auto shownImages = "Category = 1 AND MaxPS > 0";
 
 class MosaicStore {
 public:
@@ -44,6 +46,9 @@ public:
     Database database() const { return base_; }
     Table catalog() const { return table("CAT"); }
     Table stereoPairs() const { return table("STR"); }
+    // What colour correction keeps for the images; it is made when somebody first corrects them.
+    std::optional<Table> colorCorrection() const;
+    void createColorCorrection();
     ItemRecord item(int64_t id) const;  // raises E_FAIL when there is no such row
 
     std::optional<std::string> value(std::string_view name) const;  // letter case doesn't matter
@@ -55,7 +60,8 @@ public:
 private:
     MosaicStore(Database base, std::string name, Database::Mode mode)
         : base_(std::move(base)), name_(std::move(name)), mode_(mode) {}
-    Table table(const char* kind) const { return base_.table("QMD_" + name_ + "_" + kind); }
+    std::string tableName(const char* kind) const { return "QMD_" + name_ + "_" + kind; }
+    Table table(const char* kind) const { return base_.table(tableName(kind)); }
 
     Database base_;
     std::string name_;

@@ -4,7 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
-#include "platform/mosaic/item_record.h"
+#include "platform/mosaic/item_dataset.h"
 #include "platform/tables/raster_field.h"
 
 namespace vexa {
@@ -15,22 +15,34 @@ public:
     static constexpr Guid clsid = classes::RasterValue;
     static constexpr auto className = "RasterValue";
 
-    HRESULT get_RasterDataset(IRasterDataset** dataset) override {
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override { return given(dataset, newItemDataset); }
+    HRESULT get_DatasetName(IName** name) override { return given(name, newItemName); }
+    HRESULT putref_RasterDataset(IRasterDataset* dataset) override {
         if (!dataset) return E_POINTER;
-        *dataset = nullptr;
         return guarded([&] {
-            if (bytes_.empty()) return S_FALSE;
-            const ItemRecord item = ItemRecord::unpack(bytes_);
-            const auto made = create<IRasterDataset>(classes::RasterDataset);
-            check(made->OpenFromFile(Bstr(item.raster.path)));
-            return give(dataset, made);
+            Bstr path;
+            check(dataset->get_CompleteName(path.out()));
+            bytes_ = ItemRecord::of(path.str()).pack();
         });
     }
 
-    void read(const Ref<IRow>&, int32_t, const Blob& bytes) override { bytes_ = bytes; }
+    void read(const Ref<IRow>& row, int32_t, const Blob& bytes) override {
+        row_ = row;
+        bytes_ = bytes;
+    }
     Blob bytes() override { return bytes_; }
 
 private:
+    template<class I> HRESULT given(I** out, Ref<I> (*make)(ItemRecord, ItemPlace)) {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        return guarded([&] {
+            if (bytes_.empty()) return S_FALSE;
+            return give(out, make(ItemRecord::unpack(bytes_), row_ ? ItemPlace::of(row_.get()) : ItemPlace()));
+        });
+    }
+
+    Ref<IRow> row_;
     Blob bytes_;
 };
 REGISTER_CLASS(RasterValue);

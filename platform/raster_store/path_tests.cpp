@@ -1,7 +1,11 @@
 #include "platform/raster_store/path_tests.h"
 
+#include <vexa/function_raster.h>
+#include <vexa/mosaic.h>
+
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
@@ -100,5 +104,22 @@ bool IsVEXACacheDataset(const std::string& path) {
     return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml");
 }
 bool IsMosaicDataset(std::string_view path) { return endsNoCase(path, ".qmd"); }
+
+std::optional<MosaicItemPath> mosaicItemPath(std::string_view path) {
+    constexpr std::string_view mark = "/raster.";
+    const std::string plain = lowerCase(normalPath(path));
+    const size_t end = plain.find(".qmd/");
+    const size_t condition = end == std::string::npos ? end : plain.find(mark, end);
+    if (condition == std::string::npos) return {};
+    return MosaicItemPath{std::string(path.substr(0, end + 4)), std::string(path.substr(condition + mark.size()))};
+}
+
+Guid datasetClass(std::string_view path) {
+    if (mosaicItemPath(path)) return classes::MosaicItem;
+    // Some call it by its name inside of the file: "City.qmd/City".
+    if (IsMosaicDataset(path) || IsMosaicDataset(splitPath(path).folder)) return classes::MosaicDataset;
+    const bool isFunction = hasExtension(path, ".qfr") || hasExtension(path, ".qfrx");
+    return isFunction ? classes::FunctionRasterDataset : classes::RasterDataset;
+}
 
 }  // namespace vexa

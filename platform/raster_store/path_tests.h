@@ -2,6 +2,9 @@
 // only where that is said.
 #pragma once
 
+#include <vexa/types.h>
+
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,5 +26,14 @@ bool IsVexaGrid(const std::string& path);   // a folder with a grid
 bool IsCRF(std::string_view formatOrPath);  // the format's name, or a folder of raster blocks
 bool IsVEXACacheDataset(const std::string& path);
 bool IsMosaicDataset(std::string_view path);
+
+// One image of a mosaic dataset: "City.qmd/Raster.OBJECTID=7".
+struct MosaicItemPath {
+    std::string catalog, condition;
+};
+std::optional<MosaicItemPath> mosaicItemPath(std::string_view path);
+
+// Of the dataset that opens this path: catalogs, their images and function rasters have their own.
+Guid datasetClass(std::string_view path);
 
 }  // namespace vexa

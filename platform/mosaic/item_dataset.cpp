@@ -1,0 +1,179 @@
+#include "platform/mosaic/item_dataset.h"
+
+#include <vexa/function_raster.h>
+#include <vexa/mosaic.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/core/containers.h"
+#include "platform/core/enumerator.h"
+#include "platform/core/pack.h"
+#include "platform/core/path.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/function_rasters/function_file.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_store/inner_dataset.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// The datasets at the ends of a chain.
+std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
+    struct Ends final : ForeachOperator {
+        HRESULT Operate(IUnknown* node) override {
+            const auto dataset = queryAs<IRasterDataset>(node);
+            if (dataset && !functionOf(node).function) found.push_back(dataset);
+            return S_OK;
+        }
+        std::vector<Ref<IRasterDataset>> found;
+    } ends;
+    check(ForeachDataset(item, ends));
+    return std::move(ends.found);
+}
+
+class MosaicItem final : public Object<MosaicItem, IMemberDatasets, IDatasetFiles, DatasetAround> {
+    using ObjectBase::guarded;
+
+public:
+    static constexpr Guid clsid = classes::MosaicItem;
+    static constexpr auto className = "MosaicItem";
+    static constexpr bool raisesErrors = true;
+    MosaicItem() { inside_ = InnerDataset(classes::FunctionRasterDataset); }
+
+    void take(ItemRecord record, ItemPlace place) {
+        record_ = std::move(record);
+        place_ = std::move(place);
+        fillAnew();
+    }
+
+    // IMemberDatasets, IDatasetFiles
+    HRESULT get_Members(IEnumDataset** members) override {
+        if (!members) return E_POINTER;
+        return guarded([&] {
+            std::vector<Ref<IDataset>> all;
+            for (const auto& dataset : datasetsBelow(whole())) all.push_back(dataset.query<IDataset>());
+            return give(members, enumerate<IEnumDataset>(std::move(all)));
+        });
+    }
+    HRESULT Save() override {
+        return guarded([&] {
+            ready();
+            const auto inside = within<IFunctionRasterDataset>();
+            FunctionChain chain;
+            Ref<IRasterFunctionArguments> arguments;
+            Ref<IPropertySet> properties;
+            check(inside->get_Function(chain.function.out()));
+            check(inside->get_FunctionArguments(arguments.out()));
+            check(inside->get_Properties(properties.out()));
+            chain.arguments = withoutImage(arguments);
+
+            ItemRecord changed = record_;
+            Ref<IGeodataXform> xform;
+            check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
+            changed.xform = PackObject(xform.get());
+            changed.function = PackObject(newTemplate(chain).get());
+            changed.properties.clear();
+            Variant names, values;
+            check(properties->GetAllProperties(names.out(), values.out()));
+            for (size_t i = 0; i < countOf(names); ++i)
+                changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
+            place_.store(changed);
+            record_ = std::move(changed);
+        });
+    }
+    HRESULT get_Files(IStringArray** paths) override {
+        if (!paths) return E_POINTER;
+        return guarded([&] {
+            std::vector<std::string> all;
+            for (const auto& dataset : datasetsBelow(whole())) {
+                Ref<IStringArray> own;
+                if (const auto storage = dataset.query<IRasterStorage>()) check(storage->get_Files(own.out()));
+                for (const std::string& file : valuesOf(own.get()))
+                    if (std::ranges::find(all, file) == all.end()) all.push_back(file);
+            }
+            return give(paths, newStringArray(all));
+        });
+    }
+
+    // IDataset, IRasterDataset2
+    HRESULT get_FullName(IName** fullName) override {
+        if (!fullName) return E_POINTER;
+        return guarded([&] { return give(fullName, newItemName(record_, place_)); });
+    }
+    HRESULT get_Name(BSTR* name) override { return give(name, splitPath(record_.raster.path).name); }
+    HRESULT OpenFromFile(BSTR path) override {
+        return guarded([&] {
+            const std::string whole = absolutePath(bstrToUtf8(path));
+            const auto parts = mosaicItemPath(whole);
+            if (!parts) fail(E_INVALIDARG, "An image is named like \"City.qmd/Raster.OBJECTID=7\", not " + whole + ".");
+            ItemPlace place = ItemPlace::find(parts->catalog, parts->condition);
+            ItemRecord record = MosaicStore::open(parts->catalog).item(place.id);
+            take(std::move(record), std::move(place));
+        });
+    }
+    // By which it opens again; that of the image where the catalog is in no file.
+    HRESULT get_CompleteName(BSTR* path) override {
+        return give(path, place_.catalog.empty() ? record_.raster.path : place_.path());
+    }
+
+protected:
+    void* answer(const Guid& id) override {
+        void* const own = Object::answer(id);
+        return own ? own : answerInside(id);
+    }
+    void lastRelease() override { inside_.end(); }
+    IUnknown* whole() const override { return outer(); }
+
+    void fill() override {
+        if (record_.raster.path.empty()) fail(E_PENDING, "The item isn't open yet.");
+        image_ = openDataset(record_.raster.path).query<IUnknown>();
+        FunctionChain chain;
+        if (record_.function.empty()) {
+            chain.function = create<IUnknown>(classes::GeometricFunction);
+            chain.arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+        } else {
+            const auto stored = UnpackObject(record_.function).query<IFunctionTemplate>();
+            if (!stored) fail(E_FAIL, "The function of an image in " + place_.catalog + " is damaged.");
+            chain = chainOf(stored.get());
+        }
+        Variant raster;
+        if (chain.arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK)
+            check(chain.arguments->PutValue(Bstr("Raster"), Variant(image_)));
+        chain.properties = newPropertySet();
+        for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
+        check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
+    }
+
+private:
+    // The row says where the image is, so that it is found again after it was moved.
+    Ref<IRasterFunctionArguments> withoutImage(const Ref<IRasterFunctionArguments>& arguments) const {
+        Guid kind;
+        check(arguments.query<IClassID>()->get_ClassID(&kind));
+        auto copy = create<IRasterFunctionArguments>(kind);
+        Ref<IStringArray> names;
+        check(arguments->get_Names(names.out()));
+        for (const std::string& name : valuesOf(names.get())) {
+            Variant value;
+            check(arguments->GetValue(Bstr(name), value.out()));
+            if (value.object().query<IUnknown>() != image_) check(copy->PutValue(Bstr(name), value));
+        }
+        return copy;
+    }
+
+    ItemRecord record_;
+    ItemPlace place_;
+    Ref<IUnknown> image_;
+};
+REGISTER_CLASS(MosaicItem);
+
+}  // namespace
+
+Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place) {
+    const Ref<MosaicItem> made = make<MosaicItem>();
+    made->take(std::move(record), std::move(place));
+    return Ref<IRasterDataset>(static_cast<IRasterDataset2*>(made.get()));
+}
+
+}  // namespace vexa

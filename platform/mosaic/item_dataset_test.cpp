@@ -1,0 +1,149 @@
+// Single images of a catalog, as those work on them who register images.
+#include <vexa/function_raster.h>
+#include <vexa/xforms.h>
+
+#include "platform/core/containers.h"
+#include "platform/core/pack.h"
+#include "platform/mosaic/mosaic_folder.h"
+
+#include <thread>
+
+namespace vexa {
+namespace {
+
+Ref<IGeodataXform> shiftOf(double east) {
+    const auto shift = create<IPolynomialXform>(classes::PolynomialXform);
+    const auto corners = [](double x) {
+        const Shape points{.kind = ShapeKind::multipoint, .points = {{x, 5e6}, {x + 100, 5e6}, {x, 5e6 + 100}}};
+        return newGeometry(points).query<IPointCollection>();
+    };
+    check(shift->DefineFromControlPoints(corners(500000).get(), corners(500000 + east).get(), 1));
+    check(shift->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
+    return shift;
+}
+
+class ItemDatasetTest : public MosaicFolder {};
+
+}  // namespace
+
+TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7), image("b.tif", 500200, 9)});
+    const auto city = open();
+    const Ref<IRow> row = rowOf(city, 2);
+
+    std::vector<Ref<IUnknown>> items;
+    Ref<IRasterDataset> dataset;
+    check(row.query<IRasterCatalogItem>()->get_RasterDataset(dataset.out()));
+    items.push_back(dataset);
+    for (const char* name : {"City.qmd/Raster.OBJECTID=2", "City.qmd/City/Raster.Name = 'b'"}) {
+        items.push_back(create<IUnknown>(classes::MosaicItem));
+        ASSERT_EQ(items.back().query<IRasterDataset>()->OpenFromFile(Bstr(path(name))), S_OK);
+    }
+    Ref<IWorkspace> folder;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, folder.out()));
+    ASSERT_EQ(folder.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("City.qmd/Raster.OBJECTID=2"), dataset.out()),
+              S_OK);
+    items.push_back(dataset);
+    for (const auto& item : items) {
+        EXPECT_EQ(valueAt(item), 9);
+        EXPECT_EQ(extentOfDataset(item), (Box2{500200, 4999900, 500300, 5000000}));
+        Bstr text;
+        ASSERT_EQ(item.query<IRasterDataset>()->get_CompleteName(text.out()), S_OK);
+        EXPECT_EQ(text.str(), path("City.qmd/Raster.OBJECTID=2"));
+        Ref<IStringArray> files;
+        ASSERT_EQ(item.query<IDatasetFiles>()->get_Files(files.out()), S_OK);
+        EXPECT_EQ(valuesOf(files.get()), std::vector<std::string>{path("b.tif")});
+    }
+
+    // A worker gets the name, packed, and needs no catalog.
+    Ref<IName> name;
+    ASSERT_EQ(items[0].query<IDataset>()->get_FullName(name.out()), S_OK);
+    int64_t id = 0;
+    Bstr text;
+    ASSERT_EQ(name.query<IItemName>()->get_ID(&id), S_OK);
+    EXPECT_EQ(id, 2);
+    ASSERT_EQ(name.query<IItemName>()->get_ItemName(text.out()), S_OK);
+    EXPECT_EQ(text.str(), "b");
+    const Variant packed = PackObject(name.get());
+    std::filesystem::rename(path("City.qmd"), path("away.qmd"));
+    std::thread([&] {
+        Ref<IUnknown> there;
+        ASSERT_EQ(UnpackObject(packed).query<IName>()->Open(there.out()), S_OK);
+        EXPECT_EQ(valueAt(there), 9);
+    }).join();
+
+    const auto none = create<IRasterDataset>(classes::MosaicItem);
+    EXPECT_EQ(none->OpenFromFile(Bstr(path("away.qmd/Raster.OBJECTID=3"))), E_FAIL);
+    EXPECT_NE(none->OpenFromFile(Bstr(path("away.qmd/Raster.1=1; DROP TABLE QMD_City_CAT"))), S_OK);
+    EXPECT_EQ(MosaicStore::open(path("away.qmd")).catalog().count(), 2);
+}
+
+// In the order in which a block adjustment does it: the image is saved while a cursor holds its row.
+TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
+    const auto change = [&] {
+        const auto city = open();
+        Ref<IFeatureClass> catalog;
+        ASSERT_EQ(city->get_Catalog(catalog.out()), S_OK);
+        const auto alignment = create<IFieldEdit>(classes::Field);
+        alignment->put_Name(Bstr("Alignment")), alignment->put_Type(FieldInteger);
+        ASSERT_EQ(catalog->AddField(alignment.get()), S_OK);
+        Ref<ICursor> rows;
+        Ref<IRow> row;
+        ASSERT_EQ(catalog->Update(nullptr, rows.out()), S_OK);
+        ASSERT_EQ(rows->NextRow(row.out()), S_OK);
+        Ref<IRasterDataset> item;
+        ASSERT_EQ(row.query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
+
+        Ref<IRasterFunctionArguments> arguments;
+        ASSERT_EQ(item.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()), S_OK);
+        const auto geometric = arguments.query<IGeometricFunctionArguments>();
+        ASSERT_EQ(geometric->putref_GeodataXform(shiftOf(1000).get()), S_OK);
+        ASSERT_EQ(arguments->PutValue(Bstr("_xf"), Variant(shiftOf(1))), S_OK);
+        ASSERT_EQ(item.query<IRasterKeyProperties>()->SetProperty(Bstr("AdjustmentQuality"), Variant(0.25)), S_OK);
+        EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
+        ASSERT_EQ(item.query<IMemberDatasets>()->Save(), S_OK);
+
+        const Shape footprint = polygonOf({501000, 4999900, 501100, 5000000});
+        ASSERT_EQ(row.query<IFeature>()->putref_Shape(newGeometry(footprint).get()), S_OK);
+        int32_t field = -1;
+        rows->FindField(Bstr("Alignment"), &field);
+        ASSERT_EQ(row->put_Value(field, Variant(2)), S_OK);
+        ASSERT_EQ(rows->UpdateRow(row.get()), S_OK);
+    };
+    std::thread(change).join();
+
+    const auto city = open();
+    const Ref<IRow> row = rowOf(city, 1);
+    Ref<IFields> fields;
+    int32_t field = -1;
+    Variant value;
+    check(row->get_Fields(fields.out())), check(fields->FindField(Bstr("Alignment"), &field));
+    ASSERT_EQ(row->get_Value(field, value.out()), S_OK);
+    EXPECT_EQ(value.as<int>(), 2);
+    Ref<IGeometry> shape;
+    row.query<IFeature>()->get_Shape(shape.out());
+    EXPECT_EQ(extentOf(shapeOf(shape.get())).xMin, 501000);
+
+    Ref<IRasterDataset> item;
+    ASSERT_EQ(row.query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
+    EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
+    EXPECT_EQ(valueAt(item), 7);
+    ASSERT_EQ(item.query<IRasterKeyProperties>()->GetProperty(Bstr("adjustmentquality"), value.out()), S_OK);
+    EXPECT_EQ(value.as<double>(), 0.25);
+    Ref<IRasterFunctionArguments> arguments;
+    ASSERT_EQ(item.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()), S_OK);
+    ASSERT_EQ(arguments->GetValue(Bstr("_xf"), value.out()), S_OK);
+    EXPECT_TRUE(value.object<IPolynomialXform>());
+    EXPECT_NEAR(extentOfDataset(city).xMin, 501000, 1e-3) << "the whole shows the image there, too";
+
+    // The image's place is its row's, wherever it is moved.
+    std::filesystem::create_directory(path("new"));
+    std::filesystem::rename(path("a.tif"), path("new/a.tif"));
+    EXPECT_EQ(MosaicStore::open(path("City.qmd")).replaceFolders({{path(""), path("new")}}), 1);
+    ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
+    EXPECT_EQ(valueAt(item), 7);
+    EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
+}
+
+}  // namespace vexa

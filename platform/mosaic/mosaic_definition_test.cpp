@@ -1,0 +1,169 @@
+// How the images of a mosaic dataset are shown together, and what is kept beside them.
+#include <vexa/function_raster.h>
+
+#include "platform/core/containers.h"
+#include "platform/mosaic/mosaic_folder.h"
+#include "platform/raster_store/gdal.h"
+
+#include <gdal_priv.h>
+
+namespace vexa {
+namespace {
+
+class MosaicDefinitionTest : public MosaicFolder {
+protected:
+    void SetUp() override {
+        MosaicFolder::SetUp();
+        MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
+        city.add({image("a.tif", 500000, 7), image("b.tif", 500050, 9)});
+        Table rows = city.catalog();
+        const auto time = static_cast<size_t>(rows.schema().find("ItemTS"));
+        for (int64_t id : {1, 2}) {
+            Row row = rows.get(id).value();
+            row.values[time] = id * 10.0;
+            rows.update(row);
+        }
+    }
+    Ref<IMosaicDefinition> definitionOf(const Ref<IMosaicDataset>& city) {
+        Ref<IMosaicDefinition> definition;
+        check(city->get_Definition(definition.out()));
+        return definition;
+    }
+};
+
+}  // namespace
+
+TEST_F(MosaicDefinitionTest, SaysWhichImageLiesOnTop) {
+    const struct Case {
+        const char* field;
+        bool ascending;
+        Variant base;
+        rstMosaicOperatorType type;
+        int value;
+    } cases[] = {{"Name", true, {}, MosaicFirst, 7},
+                 {"name", false, {}, MosaicFirst, 9},
+                 {"OBJECTID", true, {}, MosaicLast, 9},
+                 {"OBJECTID", false, {}, MosaicLast, 7},
+                 {"", true, {}, MosaicMean, 8},
+                 {"ItemTS", true, Variant(18.5), MosaicFirst, 9},
+                 {"ItemTS", false, Variant(18.5), MosaicFirst, 7}};
+    const auto city = open();
+    const auto definition = definitionOf(city);
+    for (const Case& one : cases) {
+        ASSERT_EQ(definition->put_OrderField(Bstr(one.field)), S_OK);
+        ASSERT_EQ(definition->put_Ascending(one.ascending ? VARIANT_TRUE : VARIANT_FALSE), S_OK);
+        ASSERT_EQ(definition->put_OrderBaseValue(one.base), S_OK);
+        ASSERT_EQ(definition->put_MosaicOperatorType(one.type), S_OK);
+        EXPECT_EQ(valueAt(city, 7), one.value) << one.field << one.ascending << one.type;
+        EXPECT_EQ(valueAt(open(), 7), one.value) << "it is kept";
+    }
+    EXPECT_EQ(definition->put_OrderField(Bstr("Nothing")), E_INVALIDARG);
+    EXPECT_EQ(definition->put_MosaicOperatorType(MosaicCustom), E_INVALIDARG);
+    double size = 0;
+    EXPECT_EQ(definition->get_CellSize(&size), S_OK);
+    EXPECT_EQ(size, 100);
+}
+
+TEST_F(MosaicDefinitionTest, ClipsImages) {
+    const auto city = open();
+    const auto feature = rowOf(city, 1).query<IFeature>();
+    ASSERT_EQ(feature->putref_Shape(newGeometry(polygonOf({500000, 4999950, 500080, 5000000})).get()), S_OK);
+    ASSERT_EQ(feature->Store(), S_OK);
+    const auto definition = definitionOf(city);
+    EXPECT_EQ(valueAt(city, 2, 7), 7);
+    ASSERT_EQ(definition->put_ClipToFootprint(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(valueAt(city, 2, 2), 7);
+    EXPECT_EQ(valueAt(city, 2, 7), -1);
+    EXPECT_EQ(valueAt(city, 7, 2), 7);
+    EXPECT_EQ(valueAt(city, 7, 7), 9);
+    EXPECT_EQ(valueAt(city, 9, 2), 9);
+    ASSERT_EQ(definition->put_ClipToFootprint(VARIANT_FALSE), S_OK);
+    ASSERT_EQ(definition->put_ClipToBoundary(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(valueAt(city, 2, 7), -1);
+    EXPECT_EQ(valueAt(city, 7, 7), 7) << "inside of the other image's footprint";
+}
+
+TEST_F(MosaicDefinitionTest, KeepsPropertiesAndTables) {
+    {
+        const auto city = open();
+        ASSERT_EQ(city.query<IRasterKeyProperties>()->SetProperty(Bstr("ImageType"), Variant(3)), S_OK);
+        Ref<ITable> table;
+        ASSERT_EQ(city->get_ColorCorrectionTable(table.out()), S_OK);
+        EXPECT_FALSE(table);
+        EXPECT_EQ(city.query<IMosaicTables>()->CreateColorCorrectionTable(), S_OK);
+        EXPECT_EQ(city.query<IMosaicTables>()->CreateColorCorrectionTable(), S_FALSE);
+    }
+    const auto city = open();
+    Variant value;
+    ASSERT_EQ(city.query<IRasterKeyProperties>()->GetProperty(Bstr("imagetype"), value.out()), S_OK);
+    EXPECT_EQ(value, Variant(3));
+    Ref<ITable> table;
+    Ref<IFields> fields;
+    ASSERT_EQ(city->get_ColorCorrectionTable(table.out()), S_OK);
+    ASSERT_EQ(table->get_Fields(fields.out()), S_OK);
+    int32_t index = -1;
+    ASSERT_EQ(fields->FindFieldByAliasName(Bstr("Associated OID"), &index), S_OK);
+    EXPECT_GT(index, 0);
+
+    Ref<IEnumDataset> members;
+    Ref<IDataset> member;
+    ASSERT_EQ(city.query<IMemberDatasets>()->get_Members(members.out()), S_OK);
+    for (const int wanted : {7, 9}) {
+        ASSERT_EQ(members->Next(member.out()), S_OK);
+        EXPECT_EQ(valueAt(member), wanted);
+    }
+    EXPECT_EQ(members->Next(member.out()), S_FALSE);
+}
+
+// Images that don't lie upright in the map, and one whose values are codes for colours.
+TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
+    const std::string turned = image("turned.tif", 0, 50, {.transform = {{501000, 10, 10, 5000000, 10, -10}}}),
+                      points = image("points.tif", 0, 60, {.transform = {{0, 1, 0, 0, 0, 1}}}),
+                      codes = image("codes.tif", 502000, 1, {.colors = {{1, 2, 3}, {200, 100, 50}}});
+    {
+        const GdalErrors errors(points);
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(points.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+        std::vector<GDAL_GCP> corners(4);
+        GDALInitGCPs(4, corners.data());
+        for (size_t i = 0; i < 4; ++i) {
+            corners[i].dfGCPPixel = i % 2 * 10.0, corners[i].dfGCPLine = i / 2 * 10.0;
+            corners[i].dfGCPX = 503000 + i % 2 * 200.0, corners[i].dfGCPY = 5000000 - i / 2 * 200.0;
+        }
+        OGRSpatialReference reference;
+        reference.importFromEPSG(32633);
+        ASSERT_EQ(file->SetGCPs(4, corners.data(), &reference), CE_None);
+        GDALDeinitGCPs(4, corners.data());
+    }
+    MosaicStore city = MosaicStore::create(path("Town.qmd"), utm33);
+    const auto added = city.add({turned, points, codes});
+    ASSERT_EQ(added.ids.size(), 3u) << added.refused.at(0).reason;
+    const Shape footprint = city.catalog().get(added.ids[0])->shape;
+    EXPECT_NEAR(areaOf(footprint), 20000, 1);
+    const Box2 extent = extentOf(footprint), ofPoints = extentOf(city.catalog().get(added.ids[1])->shape);
+    EXPECT_NEAR(extent.xMin, 501000, 1e-6);
+    EXPECT_NEAR(extent.yMax, 5000100, 1e-6);
+    EXPECT_NEAR(ofPoints.xMin, 503000, 1e-6);
+    EXPECT_NEAR(ofPoints.yMin, 4999800, 1e-6);
+
+    const auto town = create<IMosaicDataset>(classes::MosaicDataset);
+    ASSERT_EQ(town->Open(Bstr(path("Town.qmd"))), S_OK);
+    Ref<IRaster> raster;
+    ASSERT_EQ(town.query<IRasterDataset2>()->CreateFullRaster(raster.out()), S_OK);
+    const auto shown = raster.query<IRaster2>();
+    const auto valueThere = [&](double x, double y) {
+        int32_t column = 0, row = 0;
+        Variant value;
+        check(shown->MapToPixel(x, y, &column, &row));
+        check(shown->GetPixelValue(0, column, row, value.out()));
+        return value.empty() ? -1 : value.as<int>();
+    };
+    EXPECT_EQ(valueThere(501100, 5000000), 50);
+    EXPECT_EQ(valueThere(501020, 5000080), -1);
+    EXPECT_EQ(valueThere(503100, 4999900), 60);
+    EXPECT_EQ(valueThere(502050, 4999950), 1);
+    Ref<IRasterColormap> colors;
+    ASSERT_EQ(shown->get_Colormap(colors.out()), S_OK);
+    EXPECT_TRUE(colors);
+}
+
+}  // namespace vexa
