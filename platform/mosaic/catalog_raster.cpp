@@ -10,6 +10,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/tables/objects.h"
 
@@ -53,6 +54,8 @@ struct Order {
         const auto text = store.value(definition::orderBaseValue);
         if (text && !text->empty()) base = parseNumber(*text);
     }
+    bool isByDistance() const { return base.has_value(); }
+
     // With a base value by the distance from it; rows without any come last.
     Cursor search(const Table& catalog, const std::string& fields) const {
         const TableSchema& schema = catalog.schema();
@@ -72,7 +75,6 @@ struct Order {
         return catalog.rows(std::move(ids), fields);
     }
 
-private:
     std::string clause(const TableSchema& schema) const {
         const std::string direction = isDescending ? " DESC" : "";
         return schema.find(field) >= 0             ? field + direction + ", " + schema.idName
@@ -90,25 +92,50 @@ private:
     std::optional<double> base;
 };
 
-}  // namespace
+// What the images have in common, from their rows alone.
+struct Survey {
+    Survey(const Table& catalog, const Order& order) {
+        const auto raster = static_cast<size_t>(catalog.schema().findRaster());
+        Cursor rows = order.search(catalog, "Raster");
+        for (Row row; rows.next(row);) {
+            const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
+            if (!bytes) continue;
+            const ItemRecord item = ItemRecord::unpack(*bytes);
+            areMoved = areMoved || !item.xform.empty();
+            if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item.raster;
+            ++count;
+        }
+    }
+    size_t count = 0;
+    bool areMoved = false;            // a transform brings some into the map
+    std::optional<RasterInfo> coded;  // the first whose values stand for colours
+};
 
-Ref<IRaster> newCatalogRaster(const MosaicStore& store) {
-    const Table catalog = store.catalog();
-    const TableSchema& schema = catalog.schema();
-    const Ref<ISpatialReference> reference = newReference(schema.reference);
-    const auto type = static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1));
-    const bool clipsImages = definition::number(store, definition::clipToFootprint) != 0;
+class ColoredWhole final : public PixelSource, public ColoredSource {
+public:
+    ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors)
+        : pixels_(std::move(pixels)), colors_(std::move(colors)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return pixels_->shape(); }
+    uint64_t revision() const override { return pixels_->revision(); }
+    bool isSerial() const override { return pixels_->isSerial(); }
+    bool isCostly() const override { return pixels_->isCostly(); }
+    Colors colors(int32_t) const override { return colors_; }
 
-    const auto whole = create<IRaster>(classes::MosaicRaster);
-    const auto members = whole.query<IRasterCollection>();
-    const auto mosaic = whole.query<IMosaicRaster>();
-    if (schema.reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
-    check(mosaic->put_MosaicOperatorType(type));
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        pixels_->read(first, area, planes, resampling);
+    }
+    const std::shared_ptr<const PixelSource> pixels_;
+    const Colors colors_;
+};
 
+void appendImages(const Ref<IRaster>& mosaic, const Table& catalog, const Order& order, bool clips) {
+    const auto members = mosaic.query<IRasterCollection>();
+    const Ref<ISpatialReference> reference = newReference(catalog.schema().reference);
+    const auto raster = static_cast<size_t>(catalog.schema().findRaster());
     size_t bands = 0;
-    const auto raster = static_cast<size_t>(schema.findRaster());
-    const bool needsShapes = clipsImages || type == MosaicBlend;
-    Cursor rows = Order(store).search(catalog, needsShapes ? "Raster, " + schema.shapeName : "Raster");
+    Cursor rows = order.search(catalog, "Raster, " + catalog.schema().shapeName);
     for (Row row; rows.next(row);) {
         const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
         if (!bytes) continue;
@@ -117,12 +144,38 @@ Ref<IRaster> newCatalogRaster(const MosaicStore& store) {
         if (item.raster.bands.size() != bands) continue;
         const Ref<IGeometry> footprint = newGeometry(row.shape, reference.get());
         const Ref<IRaster> image = rasterOf(item);
-        check(members->Append((clipsImages ? clipped(image, footprint) : image).get()));
-        if (type == MosaicBlend) check(whole.query<IMosaicRasterImpl>()->AddFootprint(footprint.get()));
+        check(members->Append((clips ? clipped(image, footprint) : image).get()));
+        check(mosaic.query<IMosaicRasterImpl>()->AddFootprint(footprint.get()));
     }
-    if (bands == 0) fail(E_FAIL, "The mosaic dataset " + store.name() + " has no image to show.");
-    if (definition::number(store, definition::clipToBoundary) == 0) return whole;
-    return clipped(whole, newGeometry(store.boundary(), reference.get()));
+}
+
+}  // namespace
+
+std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
+    const Table catalog = store.catalog();
+    const Ref<ISpatialReference> reference = newReference(catalog.schema().reference);
+    const bool clips = definition::number(store, definition::clipToFootprint) != 0;
+    const Order order(store);
+
+    const auto whole = create<IRaster>(classes::MosaicRaster);
+    const auto mosaic = whole.query<IMosaicRaster>();
+    const Survey images(catalog, order);
+    if (images.count == 0) fail(E_FAIL, "The mosaic dataset " + store.name() + " has no image to show.");
+    if (clips || order.isByDistance() || images.areMoved) {
+        appendImages(whole, catalog, order, clips);
+    } else {  // which the mosaic reads by itself, without an object for each
+        check(mosaic->putref_Catalog(newTable(catalog).get()));
+        check(mosaic->put_WhereClause(Bstr(shownImages)));
+        check(mosaic->put_OrderByField(Bstr(order.field)));
+        check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
+    }
+    if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
+    check(mosaic->put_MosaicOperatorType(
+        static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
+    const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
+    const auto pixels =
+        pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
+    return images.coded ? std::make_shared<ColoredWhole>(pixels, colorsOf(*newItemSource(*images.coded), 1)) : pixels;
 }
 
 }  // namespace vexa

@@ -1,14 +1,13 @@
 // All images of a catalog as one raster. None is opened before its pixels are read (item_source.h).
 #pragma once
 
-#include <vexa/raster.h>
-
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/pixel_source.h"
 
 namespace vexa {
 
 // In the catalog's reference; the dataset's definition tells which image lies over which, and what becomes of overlaps.
 // Images that are set aside or have another number of bands than the first stay out. Raises E_FAIL when none is left.
-Ref<IRaster> newCatalogRaster(const MosaicStore& store);
+std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store);
 
 }  // namespace vexa

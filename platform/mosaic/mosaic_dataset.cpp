@@ -15,7 +15,6 @@
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/mosaic_definition.h"
-#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/own_key_properties.h"
@@ -218,7 +217,7 @@ protected:
     IUnknown* whole() const override { return outer(); }
     // Shows the images that the catalog has now.
     void fill() override {
-        pixels_ = pixelsOf(newCatalogRaster(store()).get()).source;
+        pixels_ = newCatalogSource(store());
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(pixels_))));
     }

@@ -51,15 +51,20 @@ struct Place {
     double finest = 0, coarsest = 0;  // cell sizes
 };
 
-// What a transform makes of the image's outline, which bends with it.
+// Through the image's transform, in which straight edges may bend. Gives the reference on its other side.
 SpatialReference move(Place& place, double& width, double& height, const ItemRecord& item) {
     const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
-    const Ref<IEnvelope> area = newEnvelope(extentOf(place.footprint));
-    Ref<IGeometry> footprint;
-    check(xform.query<IGeodataXform2>()->ComputeFootprint(TransformForward, newGeometry(place.footprint).get(), 32,
-                                                          footprint.out()));
-    check(xform->TransformCellsize(TransformForward, &width, &height, area.get()));
-    place.footprint = shapeOf(footprint.get());
+    if (!xform) fail(E_FAIL, "What brings the image into the map is no transform.");
+    const Box2 area = extentOf(place.footprint);
+    check(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope(area).get()));
+    place.footprint = densified(place.footprint, std::max(area.width(), area.height()) / 16);
+    std::vector<WKSPoint> points;
+    for (const Coord p : place.footprint.points) points.push_back({p.x, p.y});
+    check(xform->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
+    for (size_t i = 0; i < points.size(); ++i) {
+        place.footprint.points[i] = {points[i].x, points[i].y};
+        if (!std::isfinite(points[i].x + points[i].y)) fail(E_FAIL, "A part of the image has no place in the map.");
+    }
     Ref<ISpatialReference> reference;
     check(xform->get_SpatialReference(reference.out()));
     return systemOf(reference.get());
@@ -114,9 +119,10 @@ MosaicStore MosaicStore::create(const std::string& path, const SpatialReference&
     if (fileExists(path)) taken();
     ScratchFileHelper scratch;
     const std::string draft = scratch.add(reserveNameBeside(path));
+    for (const char* companion : {"-wal", "-shm"}) scratch.add(draft + companion);
     {
         Database base = Database::open(draft, Database::create);
-        Transaction all(base);
+        std::optional<Transaction> all(base);
         const Table catalog = base.createTable("QMD_" + name + "_CAT", catalogSchema(reference));
         base.createTable("QMD_" + name + "_STR", stereoSchema(reference));
         base.createTable("QMD_" + name + "_DEF", {.fields = {{"Name", FieldType::text, 0, false}, {"Value"}}});
@@ -127,7 +133,9 @@ MosaicStore MosaicStore::create(const std::string& path, const SpatialReference&
         store.setValue("Operator", "1");
         store.setValue("OrderField", "MinPS");
         store.setValue("Ascending", "1");
-        all.commit();
+        all->commit();
+        all.reset();
+        base.flush();  // all of it into the one file that gets the name; a full disk is heard of here
     }
     if (!renameIfFree(draft, path)) taken();
     scratch.keep(draft);
