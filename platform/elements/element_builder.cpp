@@ -8,6 +8,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
+#include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/stream.h"
 #include "platform/raster_core/pixel_type.h"
@@ -205,7 +206,7 @@ private:
         check(home ? home->get_PathName(folder.out()) : workspace->get_PathName(folder.out()));
         if (IsMosaicDataset(given.str())) type = DatasetMosaic;
         check(maker()->CreateDataElement(type, element.out()));
-        place(element, joinPath(folder.str(), given.str()), category.str());
+        place(element, joinPath(folder.str(), given.str()), type == DatasetMosaic ? messageText(601) : category.str());
         if (const auto names = element.query<IDataElementImpl>()) {
             check(names->putref_FullName(name.query<IName>().get()));
             check(names->putref_FullParentName(home.query<IName>().get()));

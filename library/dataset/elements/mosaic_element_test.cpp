@@ -57,6 +57,7 @@ struct MosaicElement : TestFolder {
 TEST_F(MosaicElement, HoldsWhatToolsAskFirst) {
     const Ref<IDataElement> city = element(true);
     EXPECT_EQ(described(city, "CatalogPath").text(), path("City.qmd"));
+    EXPECT_EQ(described(city, "ElementType").text(), "Mosaic Dataset");
     EXPECT_EQ(described(city, "format").text(), "QMD");
     EXPECT_EQ(described(city, "BandCount").as<int32_t>(), 2);
     EXPECT_TRUE(described(city, "Referenced").as<bool>());
