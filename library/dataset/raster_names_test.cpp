@@ -181,6 +181,9 @@ TEST_F(RasterNames, LeadToTheDescriptionOfTheirDataset) {
     check(metadata->get_Metadata(description.out()));
     setProperty(description.get(), "idinfo/title", "Hills");
     check(metadata->put_Metadata(description.get()));
+    const Ref<IPropertySet> plain = newPropertySet();  // which has another stored form
+    setProperty(plain.get(), "idinfo/title", "Hills");
+    check(metadata->put_Metadata(plain.get()));
     const auto band = create<IRasterBandName>(classes::RasterBandName);
     EXPECT_EQ(band.query<IMetadata>()->get_Metadata(description.out()), E_FAIL);
     check(band->putref_RasterDatasetName(name.query<IDatasetName>().get()));

@@ -19,6 +19,7 @@
 #include "platform/core/file.h"
 #include "platform/core/memoizer.h"
 #include "platform/core/messages.h"
+#include "platform/core/metadata_set.h"
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
@@ -328,30 +329,14 @@ public:
         if (!name || !metadata) return E_POINTER;
         *metadata = nullptr;
         return guarded([&] {
-            const auto set = create<IPropertySet>(classes::MetadataPropertySet);
             std::string text;
-            if (readFileIfThere(descriptionPath(type, name), text)) {
-                const Ref<IBlobStream> stream = newMemoryStream();
-                check(stream->Write(text.data(), static_cast<uint32_t>(text.size()), nullptr));
-                check(stream->Seek(0, IStream::FromStart, nullptr));
-                check(set.query<IPersistStream>()->Load(stream.get()));
-            }
-            return give(metadata, set);
+            readFileIfThere(descriptionPath(type, name), text);
+            return give(metadata, metadataFrom(text));
         });
     }
     HRESULT PutMetadata(vexaDatasetType type, BSTR name, IPropertySet* metadata) override {
         if (!name || !metadata) return E_POINTER;
-        return guarded([&] {
-            const std::string path = descriptionPath(type, name);
-            const auto stored = queryAs<IPersistStream>(metadata);
-            if (!stored) fail(E_FAIL, "This property set can't be stored.");
-            const Ref<IBlobStream> stream = newMemoryStream();
-            check(stored->Save(stream.get(), 1));
-            const uint8_t* bytes = nullptr;
-            uint32_t count = 0;
-            check(stream->GetBuffer(&bytes, &count));
-            replaceFile(path, {reinterpret_cast<const char*>(bytes), count});
-        });
+        return guarded([&] { replaceFile(descriptionPath(type, name), documentOf(metadata)); });
     }
     HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) override {
         return guarded([&] {

@@ -1,7 +1,8 @@
 // Descriptions of data, kept as XML documents beside it: a property is an element by its path
 // ("idinfo/citation/title"), the elements on the way are made as they are needed. A stream holds the document as
 // text, just as the file does.
-#include <vexa/containers.h>
+#include "platform/core/metadata_set.h"
+
 #include <vexa/dataset.h>
 
 #include "platform/com/class_entry.h"
@@ -82,21 +83,26 @@ public:
                 text.append(part, count);
                 if (count < sizeof part) break;
             }
-            pugi::xml_document fresh;
-            const pugi::xml_parse_result parsed =
-                fresh.load_buffer(text.data(), text.size());  // follows no references to other files
-            if (!parsed) fail(E_FAIL, std::string("The description is no XML document: ") + parsed.description() + ".");
-            if (TooDeep depth; !fresh.traverse(depth)) fail(E_FAIL, "The description is nested too deeply.");
-            document_ = std::move(fresh);
+            parse(text);
         });
     }
     HRESULT Save(IStream* stream, BOOL) override {
         return guarded([&] {
-            const std::string text = textOf(document_, "  ");
+            const std::string text = this->text();
             StreamWriter(stream).bytes(text.data(), text.size());
         });
     }
     HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
+
+    std::string text() const { return textOf(document_, "  "); }
+    void parse(const std::string& text) {
+        pugi::xml_document fresh;
+        const pugi::xml_parse_result parsed =
+            fresh.load_buffer(text.data(), text.size());  // follows no references to other files
+        if (!parsed) fail(E_FAIL, std::string("The description is no XML document: ") + parsed.description() + ".");
+        if (TooDeep depth; !fresh.traverse(depth)) fail(E_FAIL, "The description is nested too deeply.");
+        document_ = std::move(fresh);
+    }
 
 private:
     pugi::xml_node find(BSTR path, bool make) {
@@ -129,4 +135,20 @@ private:
 REGISTER_CLASS(MetadataPropertySet);
 
 }  // namespace
+
+Ref<IPropertySet> metadataFrom(const std::string& document) {
+    const Ref<MetadataPropertySet> metadata = make<MetadataPropertySet>();
+    if (!document.empty()) metadata->parse(document);
+    return metadata;
+}
+
+std::string documentOf(IPropertySet* metadata) {
+    if (const auto own = implementation<MetadataPropertySet>(metadata)) return own->text();
+    const Ref<MetadataPropertySet> made = make<MetadataPropertySet>();
+    Variant names, values;
+    check(metadata->GetAllProperties(names.out(), values.out()));
+    check(made->SetProperties(names, values));
+    return made->text();
+}
+
 }  // namespace vexa

@@ -25,6 +25,7 @@
 #include <vexa/data_elements.h>
 
 #include "platform/core/containers.h"
+#include "platform/core/metadata_set.h"
 #include "platform/core/path.h"
 #include "platform/core/persisted.h"
 
@@ -67,9 +68,6 @@ private:
         else return value;
     }
 };
-
-Ref<IPropertySet> metadataFrom(const std::string& document);
-std::string documentOf(IPropertySet* metadata);
 
 template<class Self, class... Parts>
 class DataElement

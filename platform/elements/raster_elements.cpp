@@ -1,34 +1,7 @@
 // The elements of files and folders of rasters: datasets, their bands, their tables.
 #include "platform/elements/data_element.h"
-#include "platform/elements/data_type.h"
-
-#include "platform/core/stream.h"
 
 namespace vexa {
-
-Ref<IPropertySet> metadataFrom(const std::string& document) {
-    const auto metadata = create<IPropertySet>(classes::MetadataPropertySet);
-    if (document.empty()) return metadata;
-    const Ref<IBlobStream> stream = newMemoryStream();
-    check(stream->SetBuffer(reinterpret_cast<const uint8_t*>(document.data()), static_cast<uint32_t>(document.size())));
-    check(metadata.query<IPersistStream>()->Load(stream.get()));
-    return metadata;
-}
-
-// Any property set will do: its names are taken for the places in the document.
-std::string documentOf(IPropertySet* metadata) {
-    const auto document = create<IPropertySet>(classes::MetadataPropertySet);
-    Variant names, values;
-    check(metadata->GetAllProperties(names.out(), values.out()));
-    check(document->SetProperties(names, values));
-    const Ref<IBlobStream> stream = newMemoryStream();
-    check(document.query<IPersistStream>()->Save(stream.get(), 0));
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
-    check(stream->GetBuffer(&bytes, &count));
-    return {reinterpret_cast<const char*>(bytes), count};
-}
-
 namespace {
 
 class DERasterDataset final : public DataElement<DERasterDataset, NamedElement<DERasterDataset>,
@@ -171,63 +144,6 @@ public:
     State state;
 };
 REGISTER_CLASS(DEWorkspace);
-
-class DERasterDatasetType final
-    : public DataElementType<DERasterDatasetType, IDEDatasetType, IDEGeoDatasetType, IDERasterDatasetType> {
-public:
-    static constexpr Guid clsid = classes::DERasterDatasetType, valueId = classes::DERasterDataset;
-    static constexpr auto className = "DERasterDatasetType", valueName = "DERasterDataset";
-    static constexpr uint32_t displayName = 610;
-};
-REGISTER_CLASS(DERasterDatasetType);
-
-class DERasterBandType final : public DataElementType<DERasterBandType, IDEDatasetType, IDEGeoDatasetType> {
-public:
-    static constexpr Guid clsid = classes::DERasterBandType, valueId = classes::DERasterBand;
-    static constexpr auto className = "DERasterBandType", valueName = "DERasterBand";
-    static constexpr uint32_t displayName = 607;
-};
-REGISTER_CLASS(DERasterBandType);
-
-// The name of a type, by which it is listed and made.
-class GPName final : public Object<GPName, IGPName, IName> {
-public:
-    static constexpr Guid clsid = classes::GPName;
-    static constexpr auto className = "GPName";
-
-    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT put_Name(BSTR name) override { return take(name_, name); }
-    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_); }
-    HRESULT put_DisplayName(BSTR name) override { return take(displayName_, name); }
-    HRESULT get_Description(BSTR* text) override { return give(text, description_); }
-    HRESULT put_Description(BSTR text) override { return take(description_, text); }
-    HRESULT get_Category(BSTR* category) override { return give(category, category_); }
-    HRESULT put_Category(BSTR category) override { return take(category_, category); }
-    HRESULT get_Factory(IGPDataTypeFactory** factory) override { return give(factory, factory_); }
-    HRESULT putref_Factory(IGPDataTypeFactory* factory) override { return factory_ = Ref(factory), S_OK; }
-
-    HRESULT put_NameString(BSTR text) override { return put_Name(text); }
-    HRESULT get_NameString(BSTR* text) override { return get_Name(text); }
-    HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
-            if (!factory_) fail(E_FAIL, "The name doesn't say who makes the type.");
-            Ref<IGPDataType> type;
-            check(factory_->GetDataType(Bstr(name_), type.out()));
-            return give(object, type);
-        });
-    }
-
-private:
-    HRESULT take(std::string& field, BSTR text) {
-        return guarded([&] { field = bstrToUtf8(text); });
-    }
-
-    std::string name_, displayName_, description_, category_;
-    Ref<IGPDataTypeFactory> factory_;
-};
-REGISTER_CLASS(GPName);
 
 }  // namespace
 }  // namespace vexa

@@ -1,0 +1,67 @@
+// The types of the elements of files of rasters, and the names that types are listed by.
+#include "platform/elements/data_type.h"
+
+#include "platform/com/class_entry.h"
+
+namespace vexa {
+namespace {
+
+class DERasterDatasetType final
+    : public DataElementType<DERasterDatasetType, IDEDatasetType, IDEGeoDatasetType, IDERasterDatasetType> {
+public:
+    static constexpr Guid clsid = classes::DERasterDatasetType, valueId = classes::DERasterDataset;
+    static constexpr auto className = "DERasterDatasetType", valueName = "DERasterDataset";
+    static constexpr uint32_t displayName = 610;
+};
+REGISTER_CLASS(DERasterDatasetType);
+
+class DERasterBandType final : public DataElementType<DERasterBandType, IDEDatasetType, IDEGeoDatasetType> {
+public:
+    static constexpr Guid clsid = classes::DERasterBandType, valueId = classes::DERasterBand;
+    static constexpr auto className = "DERasterBandType", valueName = "DERasterBand";
+    static constexpr uint32_t displayName = 607;
+};
+REGISTER_CLASS(DERasterBandType);
+
+// The name of a type, by which it is listed and made.
+class GPName final : public Object<GPName, IGPName, IName> {
+public:
+    static constexpr Guid clsid = classes::GPName;
+    static constexpr auto className = "GPName";
+
+    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT put_Name(BSTR name) override { return take(name_, name); }
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_); }
+    HRESULT put_DisplayName(BSTR name) override { return take(displayName_, name); }
+    HRESULT get_Description(BSTR* text) override { return give(text, description_); }
+    HRESULT put_Description(BSTR text) override { return take(description_, text); }
+    HRESULT get_Category(BSTR* category) override { return give(category, category_); }
+    HRESULT put_Category(BSTR category) override { return take(category_, category); }
+    HRESULT get_Factory(IGPDataTypeFactory** factory) override { return give(factory, factory_); }
+    HRESULT putref_Factory(IGPDataTypeFactory* factory) override { return factory_ = Ref(factory), S_OK; }
+
+    HRESULT put_NameString(BSTR text) override { return put_Name(text); }
+    HRESULT get_NameString(BSTR* text) override { return get_Name(text); }
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&] {
+            if (!factory_) fail(E_FAIL, "The name doesn't say who makes the type.");
+            Ref<IGPDataType> type;
+            check(factory_->GetDataType(Bstr(name_), type.out()));
+            return give(object, type);
+        });
+    }
+
+private:
+    HRESULT take(std::string& field, BSTR text) {
+        return guarded([&] { field = bstrToUtf8(text); });
+    }
+
+    std::string name_, displayName_, description_, category_;
+    Ref<IGPDataTypeFactory> factory_;
+};
+REGISTER_CLASS(GPName);
+
+}  // namespace
+}  // namespace vexa
