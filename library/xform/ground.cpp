@@ -151,22 +151,22 @@ void Ground::lift(std::span<WKSPointZ> points) const {
     }
 }
 
+namespace {
+
+using ToHeight = std::function<void(std::span<WKSPointZ>)>;
+
+// The heights between which a ray meets the ground, and the last guess.
+struct Search {
+    double low, high, z;
+};
+
 // The height below the last guess is the next guess, which settles in a few rounds where the ground is less steep than
 // the ray; elsewhere the height is halved out between the lowest and the highest.
-Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
-                    const std::function<void(std::span<WKSPointZ>)>& toHeight) {
+std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Search>& searches, const Ground& ground,
+                              const ToHeight& toHeight, Box2& beyond) {
     constexpr double exact = 0.001;
     constexpr int guesses = 10, rounds = 60;
-    struct Search {
-        double low, high, z;
-    };
-    std::vector<Search> searches;
-    for (const WKSPointZ& p : points)
-        searches.push_back(isHeight(p.z)
-                               ? Search{p.z, p.z, p.z}
-                               : Search{ground.lowest(), ground.highest(), (ground.lowest() + ground.highest()) / 2});
     std::vector<WKSPointZ> guess(points.size());
-    Box2 beyond;
     for (int round = 0; round < rounds; ++round) {
         for (size_t i = 0; i < guess.size(); ++i) guess[i] = {points[i].x, points[i].y, searches[i].z};
         toHeight(guess);
@@ -189,7 +189,82 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
         }
         if (settled) break;
     }
-    std::copy(guess.begin(), guess.end(), points.begin());
+    return guess;
+}
+
+// A flat ray may have gone through a ridge before it came to the ground that was found: the heights between which it first
+// dives in on its way from `start` to `end`, if it does.
+template<class RayAt>
+std::optional<Search> diveBetween(const WKSPointZ& start, const WKSPointZ& end, const Ground& ground,
+                                  const RayAt& rayAt) {
+    constexpr double certain = 0.01, straight = 16;  // metres; cells on which a ray doesn't bend
+    const GridGeometry& grid = ground.grid();
+    const auto cellsBetween = [&](const WKSPointZ& a, const WKSPointZ& b) {
+        return std::max(std::fabs(a.x - b.x) / grid.cellWidth, std::fabs(a.y - b.y) / grid.cellHeight);
+    };
+    const double stretches = std::ceil(cellsBetween(start, end) / straight);
+    WKSPointZ from = start;
+    for (double stretch = 1; stretch <= stretches; ++stretch) {
+        const WKSPointZ to = stretch < stretches ? rayAt(std::lerp(start.z, end.z, stretch / stretches)) : end;
+        const double steps = std::ceil(cellsBetween(from, to));
+        for (double step = 1, above = from.z; step <= steps; ++step) {
+            const double part = step / steps;
+            const WKSPointZ here{std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part),
+                                 std::lerp(from.z, to.z, part)};
+            if (cellsBetween(here, end) < 1) return std::nullopt;
+            if (ground.at({here.x, here.y}) > here.z + certain) return Search{here.z, above, (here.z + above) / 2};
+            above = here.z;
+        }
+        from = to;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToHeight& toHeight) {
+    std::vector<Search> searches;
+    for (const WKSPointZ& p : points)
+        searches.push_back(isHeight(p.z)
+                               ? Search{p.z, p.z, p.z}
+                               : Search{ground.lowest(), ground.highest(), (ground.lowest() + ground.highest()) / 2});
+    Box2 beyond;
+    std::vector<WKSPointZ> found = settle(points, searches, ground, toHeight, beyond);
+
+    std::vector<WKSPointZ> starts(points.begin(), points.end());
+    for (WKSPointZ& p : starts) p.z = ground.highest();
+    toHeight(starts);
+    bool dives = false;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (isHeight(points[i].z) || std::isnan(points[i].x)) continue;
+        const auto rayAt = [&](double z) {
+            WKSPointZ place{points[i].x, points[i].y, z};
+            toHeight({&place, 1});
+            return place;
+        };
+        const auto lastTowards = [&](WKSPointZ place, double z) {
+            for (double step = z - place.z; std::fabs(step) > 0.1; step /= 2)
+                if (const WKSPointZ next = rayAt(place.z + step / 2); std::isfinite(next.x)) place = next;
+            return place;
+        };
+        WKSPointZ start = starts[i], end = found[i];
+        const bool isHigh = std::isnan(end.x);  // it may be so flat that it never came as low as was looked for
+        constexpr double levels = 64;
+        for (double level = 1; level < levels && std::isnan(end.x); ++level)
+            end = rayAt(std::lerp(ground.highest(), ground.lowest(), level / levels));
+        if (std::isnan(end.x)) continue;
+        if (std::isnan(start.x)) start = lastTowards(end, ground.highest());  // the sensor is lower than that
+        if (isHigh) end = lastTowards(end, ground.lowest());
+        if (const auto dive = diveBetween(start, end, ground, rayAt)) {
+            searches[i] = *dive;
+            dives = true;
+        } else if (!isHigh && !ground.grid().extent().contains({start.x, start.y})) {
+            // With more of it the ray may begin still farther away.
+            beyond.add(Coord{start.x + (start.x - end.x) / 8, start.y + (start.y - end.y) / 8});
+        }
+    }
+    if (dives && beyond.isEmpty()) found = settle(points, searches, ground, toHeight, beyond);
+    std::copy(found.begin(), found.end(), points.begin());
     return beyond;
 }
 

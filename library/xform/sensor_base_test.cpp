@@ -12,8 +12,8 @@
 namespace vexa {
 namespace {
 
-// Ground that rises to the east by a fifth, with a step of 100 m at x = 500.
-double groundAt(double x) { return 100 + 0.2 * x + (x > 500 ? 100 : 0); }
+// Ground that rises to the east by a fifth, with a step of 100 m at x = 500 and a narrow ridge before it.
+double groundAt(double x) { return 100 + 0.2 * x + (x > 500 ? 100 : 0) + (x > 350 && x < 360 ? 80 : 0); }
 
 class Hillside final : public Object<Hillside, IRaster, IRasterProps, ClonedByAsking<Hillside>> {
 public:
@@ -60,7 +60,8 @@ public:
     HRESULT put_Extent(IEnvelope* box) override { return extent = boxOf(box), S_OK; }
 };
 
-// Looks down from far away, leaning to the east: what is higher by 1 m lies half a metre farther in the image.
+// Looks down from far away, leaning to the east: what is higher by 1 m lies half a metre farther in the image, or as much as it
+// leans.
 class LeaningXform final : public SensorXformClass<LeaningXform, IIdentityXform> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A2"};
@@ -70,9 +71,10 @@ public:
         void fields(auto& a) { a("ConstantZ", constantZ); }
     };
     State state;
-    double altitude = 1e6;
+    double altitude = 1e6, leaning = 0.5;
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
-        for (WKSPointZ& p : points) p.x += p.z > altitude ? NAN : (direction == TransformForward ? -0.5 : 0.5) * p.z;
+        for (WKSPointZ& p : points)
+            p.x += p.z > altitude ? NAN : (direction == TransformForward ? -leaning : leaning) * p.z;
     }
 };
 
@@ -135,7 +137,14 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     // From a valley: much of the ground around is higher than the sensor.
     xform->altitude = 210;
     EXPECT_NEAR(moved(TransformForward, {480.5 + 0.5 * groundAt(480.5), 50, noHeight}).x, 480.5, 0.1);
-    xform->altitude = 1e6;
+    // Along the ground: what lies behind the ridge is hidden by it, from a sensor above it as from one in front.
+    xform->leaning = 5;
+    for (const double altitude : {1e6, 200.0}) {
+        xform->altitude = altitude;
+        EXPECT_NEAR(moved(TransformForward, {400.5 + 5 * groundAt(400.5), 50, noHeight}).x, 350, 1.1) << altitude;
+        EXPECT_NEAR(moved(TransformForward, {300.5 + 5 * groundAt(300.5), 50, noHeight}).x, 300.5, 0.5) << altitude;
+    }
+    xform->altitude = 1e6, xform->leaning = 0.5;
     EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
 
     ASSERT_EQ(xform->put_ZFactor(2), S_OK);
