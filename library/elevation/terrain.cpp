@@ -11,4 +11,12 @@ Geocentric TerrainHelper::GetSurfacePoint(Coord place) const {
     return std::isfinite(height) ? toGeocentric({place.x, place.y, height}) : Geocentric{none, none, none};
 }
 
+ImageGround TerrainHelper::groundIn(const ImageRays& image, double maxDistance) const {
+    const auto distance = [this, position = image.position, maxDistance](const Geocentric& direction) {
+        const double found = Intersect(position, direction, maxDistance);
+        return found < maxDistance ? found : unlimited;
+    };
+    return {image, distance, 0.3};
+}
+
 }  // namespace vexa

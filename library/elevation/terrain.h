@@ -12,6 +12,7 @@
 
 #include <vexa/ref.h>
 
+#include "elevation/image_ground.h"
 #include "elevation/terrain_tree.h"
 
 #include <limits>
@@ -36,11 +37,6 @@ struct ElevationSource {
     std::pair<float, float> range;  // the lowest and the highest height, as the DEM counts them
     bool finest = true;             // the posts are the DEM's own: there is no more to see of a part of them
     DemIdentity dem;
-};
-
-// How a camera sees: the ray of the image point (u, v) has the direction u * axisU + v * axisV + axisW.
-struct ImageRays {
-    Geocentric position, axisU, axisV, axisW;
 };
 
 class TerrainHelper {
@@ -68,10 +64,13 @@ public:
     }
     bool IsBelowTerrain(const Geocentric& point) const { return IsOccluded(point, point); }
 
-    // About `pointCount` points of the ground around what the part `area` of an image shows, the first not repeated;
-    // none when no corner of it sees ground. Lengths in `area` are pixels.
+    // What an image shows of it, up to that distance. The terrain has to outlive the answer.
+    ImageGround groundIn(const ImageRays& image, double maxDistance = unlimited) const;
+    // The outline of that: see ImageGround.
     std::vector<Geocentric> ComputeFootprint(const ImageRays& image, const Box2& area, int32_t pointCount,
-                                             double maxDistance = unlimited) const;
+                                             double maxDistance = unlimited) const {
+        return groundIn(image, maxDistance).outline(area, pointCount);
+    }
 
     std::pair<float, float> GetElevationRange() const { return range_; }  // as the DEM counts heights
     Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates

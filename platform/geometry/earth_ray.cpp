@@ -1,10 +1,10 @@
 #include "platform/geometry/earth_ray.h"
 
-#include <cmath>
+#include "platform/geometry/vector3.h"
 
 namespace vexa {
 
-std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height) {
+double distanceToEarth(const Geocentric& from, const Geocentric& ray, double height) {
     const Ellipsoid earth;
     const double a = earth.semiMajorAxis + height, b = earth.semiMajorAxis * (1 - earth.flattening) + height;
     const auto product = [&](const Geocentric& u, const Geocentric& v) {
@@ -12,8 +12,13 @@ std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, dou
     };
     const double square = product(ray, ray), half = product(from, ray), rest = product(from, from) - 1;
     const double way = (-half - std::sqrt(half * half - square * rest)) / square;
-    if (!(way > 0)) return std::nullopt;
-    const Geodetic place = toGeodetic({from[0] + way * ray[0], from[1] + way * ray[1], from[2] + way * ray[2]});
+    return way > 0 ? way : NAN;
+}
+
+std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height) {
+    const double way = distanceToEarth(from, ray, height);
+    if (std::isnan(way)) return std::nullopt;
+    const Geodetic place = toGeodetic(plus(from, scaled(ray, way)));
     return Coord{place.longitude, place.latitude};
 }
 

@@ -7,7 +7,10 @@
 
 namespace vexa {
 
-// Longitude and latitude where a ray first meets the ellipsoid raised by a height; none where it passes the earth.
+// How far away the ellipsoid raised by a height is, in lengths of the ray; not-a-number where it passes the earth.
+double distanceToEarth(const Geocentric& from, const Geocentric& ray, double height);
+
+// Longitude and latitude where a ray first meets it.
 std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height);
 
 }  // namespace vexa
