@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/shown_text.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/raster_store/path_tests.h"
 #include "sensor/camera/camera_database.h"
@@ -33,10 +34,7 @@ CameraFacts readFacts(auto&& value) {
         const Variant plain = value(name);
         return plain.empty() ? value(exif) : plain;
     };
-    const auto text = [&](const char* name, const char* exif) {
-        const Variant found = either(name, exif);
-        return found.type() == VT_BSTR || found.isNumber() ? found.text() : std::string();
-    };
+    const auto text = [&](const char* name, const char* exif) { return shownText(either(name, exif)); };
     const auto pixels = [&](const char* name, const char* exif) {
         const double number = numberOf(either(name, exif));
         return number >= 1 && number <= INT32_MAX ? static_cast<int32_t>(number) : 0;
