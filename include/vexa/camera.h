@@ -164,10 +164,10 @@ struct ICameraXform : IGeodataXform {
     virtual HRESULT get_PlatformEcefX(double* x) = 0;
     virtual HRESULT get_PlatformEcefY(double* y) = 0;
     virtual HRESULT get_PlatformEcefZ(double* z) = 0;
-    // Tables that documents may hold; nothing here needs or makes them.
-    virtual HRESULT get_DEMHorizonDip(IDoubleArray** degrees) = 0;
-    virtual HRESULT get_MaskTopRow(IDoubleArray** rows) = 0;
-    virtual HRESULT get_DEMDip(IDoubleArray** degrees) = 0;
+    // Of the ground that `Prepare` has read first, as it lies around the platform; degrees are above its horizontal plane.
+    virtual HRESULT get_DEMHorizonDip(IDoubleArray** degrees) = 0;  // for each whole azimuth; 90: there is no ground
+    virtual HRESULT get_MaskTopRow(IDoubleArray** rows) = 0;        // the first that shows ground, for each column
+    virtual HRESULT get_DEMDip(IDoubleArray** degrees) = 0;         // of each cell, row by row
     virtual HRESULT get_DEMRange(IDoubleArray** distances) = 0;
     virtual HRESULT GetDerivedParameters(IVariantArray** values) = 0;
     virtual HRESULT SetPlatformPosition(double longitude, double latitude, double altitude) = 0;
@@ -180,6 +180,51 @@ struct ICameraXform : IGeodataXform {
     virtual HRESULT ClearRadialDistortions() = 0;
     // Of something upright, by the image points of its foot and its top; and how much half a pixel makes.
     virtual HRESULT MeasureHeight(WKSPoint* base, WKSPoint* top, double* height, double* halfPixelHeight) = 0;
+};
+
+// Why some points couldn't be projected into the image of a camera. The points are not-a-number then, and the call isn't a failure;
+// with several reasons their bits are joined.
+inline constexpr HRESULT S_NO_GROUND_THERE = 0x42501;   // in the elevation raster
+inline constexpr HRESULT S_NO_GROUND_HEIGHT = 0x42502;  // no raster, no constant height, and the point has none
+inline constexpr HRESULT S_BEHIND_CAMERA = 0x42504;
+
+inline constexpr HRESULT E_OUT_OF_RANGE = static_cast<HRESULT>(0x80040366u);  // also: another class was expected
+inline constexpr HRESULT E_NO_TERRAIN =
+    static_cast<HRESULT>(0x8007139Fu);  // before Prepare has read the elevation raster
+inline constexpr HRESULT E_NOT_THERE = static_cast<HRESULT>(0x80070490u);  // no elevation raster, no height at a place
+inline constexpr HRESULT E_NOTHING_IN_FRONT =
+    static_cast<HRESULT>(0x80042504u);  // a shape lies behind the camera as a whole
+inline constexpr HRESULT E_NO_GROUND_HEIGHT = static_cast<HRESULT>(0x80042502u);
+
+// A camera for video: its platform tells place and attitude anew with each picture, and both are smoothed. Any number of threads
+// may move points while that goes on. Angles are in degrees, image points count from the image's upper left corner with y
+// upwards, and the platform's heading is a yaw. Rays end on the ground of the elevation raster that `Prepare` has read, else at the
+// constant height. Of ICameraXform it knows neither single angles nor distortions (E_NOTIMPL); the principal point counts
+// from the image's corner, too.
+struct ICameraXform2 : ICameraXform {
+    using Base = ICameraXform;
+    static constexpr Guid iid{"70CF12D9-9481-43C9-AB1D-A02E4119779B"};
+    virtual HRESULT SetImageSize(double columns, double rows) = 0;
+    virtual HRESULT SetCameraLook(double yaw, double pitch, double roll) = 0;  // on its platform
+    // Of two image points one sees ground and one doesn't: both move to the horizon between them.
+    virtual HRESULT FindHorizon(WKSPoint* a, WKSPoint* b) = 0;
+    virtual HRESULT MeasureHeightFromGround(WKSPointZ* foot, WKSPoint* top, double* height) = 0;
+    // Writes the camera's facts into a SENSRB record of an image's header, in place. S_FALSE: it has no room for some.
+    virtual HRESULT UpdateSENSRB(BSTR text) = 0;
+    virtual HRESULT SetPlatformPositionEcef(double x, double y, double z) = 0;
+    virtual HRESULT ComputeRPC(double* record) = 0;  // 92 numbers in the published order, with two errors in front
+    virtual HRESULT GetPlatformPoint(IPoint** point) = 0;
+    // Two vectors of this length for a compass. Mode 0: how east and south lie in the image (right, down); others: how north and
+    // east lie on the camera's plane (ahead, right).
+    virtual HRESULT GetNorthEastVectors(int32_t mode, float length, double* four) = 0;
+    virtual HRESULT SetImageExtent(double xMin, double xMax, double yMin, double yMax) = 0;
+    // All that a picture's telemetry tells: longitude, latitude and height; roll, pitch and yaw of the platform, and of the camera on
+    // it; the fields of view; and the time since the last picture, in any unit (null: 1).
+    virtual HRESULT UpdateCameraState(const double* position, const double* platform, const double* look,
+                                      const double* fieldsOfView, VARIANT_BOOL correctGeoid, const float* time) = 0;
+    virtual HRESULT GetCameraAttitude(double* rollPitchYaw) = 0;  // smoothed; yaw counts against the clock
+    virtual HRESULT IsBelowTerrain(VARIANT_BOOL* below) = 0;      // S_FALSE: it isn't
+    virtual HRESULT SetMaxRayDistance(float metres) = 0;
 };
 
 // From the pixels of a raw image to those of the one without its lens's distortion. "Model" names the lens,
@@ -260,6 +305,7 @@ struct IPictometryXform : IGeodataXform {
 
 namespace classes {
 inline constexpr Guid CameraXform{"DF0B7F97-40FE-4BF1-9153-799C348DD841"};
+inline constexpr Guid CameraXform2{"B7B20B5B-3ECC-40E2-9069-BA25833134D1"};
 inline constexpr Guid CameraManager{"A9C358B0-D07A-464D-9A46-5C8FCD568241"};
 inline constexpr Guid FrameInfo{"273C8A80-AE5B-4371-8C1C-F9F13F650449"};
 inline constexpr Guid FrameInfos{"5C8DCDB1-F506-485D-9E36-E0FCC687E8A7"};

@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t terms = 20;
 
-// The published order; x is the longitude, y the latitude, z the height, all brought to about -1 to 1.
 inline void termsOf(double x, double y, double z, double* term) {
     const double all[terms] = {1,         x,         y,         z,         x * y,     x * z,     y * z,
                                x * x,     y * y,     z * z,     x * y * z, x * x * x, x * y * y, x * z * z,
@@ -31,6 +30,8 @@ struct Normal {  // how a value is brought to about -1 to 1
 constexpr size_t atOnce = 64;  // points whose terms stay near the processor
 
 }  // namespace
+
+void rpcTerms(double x, double y, double z, double* twenty) { termsOf(x, y, z, twenty); }
 
 void RpcModel::toImage(std::span<WKSPointZ> points) const {
     const double* const model = values.data();

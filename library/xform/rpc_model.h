@@ -14,6 +14,10 @@
 
 namespace vexa {
 
+// What the 20 coefficients of a polynomial are multiplied with, in the published order; x is the longitude, y the latitude, z the
+// height, all brought to about -1 to 1.
+void rpcTerms(double x, double y, double z, double* twenty);
+
 class RpcModel {
 public:
     // In the order of the published records: offsets of line, sample, latitude, longitude and height, their scales, and 20

@@ -1,0 +1,115 @@
+#include "sensor/camera/video_scene.h"
+
+#include <vexa/camera.h>
+
+#include "platform/com/error.h"
+#include "platform/geometry/earth_ray.h"
+#include "xform/through.h"
+
+namespace vexa {
+namespace {
+
+ImageGround groundOf(const VideoScene& scene) {
+    if (scene.terrain) return scene.terrain->groundIn(scene.view.rays, scene.farthest);
+    const auto distance = [position = scene.view.rays.position, height = scene.height](const Geocentric& direction) {
+        return distanceToEarth(position, direction, height);
+    };
+    return {scene.view.rays, distance, 1e-6};
+}
+
+}  // namespace
+
+VideoScene::VideoScene(const VideoCamera& camera, std::shared_ptr<const TerrainHelper> ground, double groundHeight,
+                       double farthestGround)
+    : view(camera.view()),
+      image(camera.image),
+      terrain(std::move(ground)),
+      height(groundHeight),
+      farthest(farthestGround),
+      ground(groundOf(*this)) {}
+
+Geodetic VideoScene::groundAt(Coord point) const {
+    const Geocentric found = ground.at(point);
+    return std::isfinite(found[0]) ? toGeodetic(found) : Geodetic{NAN, NAN, NAN};
+}
+
+double VideoScene::heightAt(Coord place) const {
+    const double found = terrain ? terrain->GetHeight(place) : height;
+    return isHeight(found) ? found : NAN;
+}
+
+HRESULT VideoScene::project(const Geodetic& place, Coord& point) const {
+    point = {NAN, NAN};
+    Geodetic at = place;
+    if (!std::isnormal(at.height) || !isHeight(at.height)) at.height = heightAt({at.longitude, at.latitude});
+    if (std::isnan(at.height)) return terrain ? S_NO_GROUND_THERE : S_NO_GROUND_HEIGHT;
+    const VideoView::Seen seen = view.seen(toGeocentric(at));
+    if (!(seen.depth > 0)) return S_BEHIND_CAMERA;
+    point = seen.at(view.principal);
+    return S_OK;
+}
+
+std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const {
+    constexpr double away = 10000;  // pixels
+    const Coord middle = view.principal;
+    const auto far = [&](Coord way) {
+        const double by = away / std::hypot(way.x, way.y);
+        return Coord{middle.x + way.x * by, middle.y + way.y * by};
+    };
+    const auto farBetween = [&](Coord a, Coord b) {
+        return far({(a.x + b.x) / 2 - middle.x, (a.y + b.y) / 2 - middle.y});
+    };
+    std::vector<Coord> points;
+    VideoView::Seen before{};
+    for (size_t i = 0; i < line.size(); ++i) {
+        const VideoView::Seen now = view.seen(toGeocentric(line[i]));
+        if (!std::isfinite(now.depth)) return {};
+        if (i > 0 && (now.depth > 0) != (before.depth > 0)) {  // through the plane beside the camera
+            const double part = before.depth / (before.depth - now.depth);
+            const Coord end =
+                far({std::lerp(before.offset.x, now.offset.x, part), std::lerp(before.offset.y, now.offset.y, part)});
+            if (now.depth > 0 && !points.empty()) points.push_back(farBetween(points.back(), end));
+            points.push_back(end);
+        }
+        if (now.depth > 0) points.push_back(now.at(middle));
+        before = now;
+    }
+    const bool isRing = line.size() > 3 && line.front().longitude == line.back().longitude &&
+                        line.front().latitude == line.back().latitude;
+    if (isRing && !points.empty() && !(before.depth > 0)) points.push_back(farBetween(points.back(), points.front()));
+    return points;
+}
+
+double VideoScene::heightAbove(const Geodetic& foot, Coord& top) const {
+    const Geocentric from = toGeocentric(foot),
+                     up = minus(toGeocentric({foot.longitude, foot.latitude, foot.height + 1}), from),
+                     ray = view.rays.directionOf(top), across = cross(cross(ray, up), ray);
+    const double above = dot(minus(view.rays.position, from), across) / dot(up, across);
+    const VideoView::Seen seen = view.seen(plus(from, scaled(up, above)));
+    top = seen.depth > 0 ? seen.at(view.principal) : Coord{NAN, NAN};
+    return above;
+}
+
+bool VideoScene::findHorizon(Coord& a, Coord& b) const {
+    if (!std::isfinite(a.x + a.y + b.x + b.y) || ground.isAt(a) == ground.isAt(b)) return false;
+    ground.isAt(a) ? ground.last(a, b) : ground.last(b, a);
+    return true;
+}
+
+Box2 VideoScene::reach() const {
+    constexpr double deepest = -431;  // the shores of the Dead Sea
+    const Geodetic camera = toGeodetic(view.rays.position);
+    Box2 box;
+    box.add(Coord{camera.longitude, camera.latitude});
+    for (int i = 0; i <= 4; ++i)
+        for (int j = 0; j <= 2; ++j) {
+            const Geocentric ray =
+                view.rays.directionOf({image.xMin + image.width() * i / 4, image.yMin + image.height() * j / 2});
+            const double way = std::fmin(distanceToEarth(view.rays.position, ray, deepest), farthest);
+            const Geodetic place = toGeodetic(plus(view.rays.position, scaled(ray, way)));
+            box.add(Coord{camera.longitude + std::remainder(place.longitude - camera.longitude, 360), place.latitude});
+        }
+    return box;
+}
+
+}  // namespace vexa
