@@ -122,6 +122,22 @@ public:
     HRESULT putref_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
     HRESULT get_FullExtent(IEnvelope** extent) override { return give(extent, state.extent); }
     HRESULT put_FullExtent(IEnvelope*) override { return E_NOTIMPL; }
+    HRESULT putref_DEM(IRaster* dem) override {
+        prepared_ = {};
+        return SensorXform::putref_DEM(dem);
+    }
+    // The first ground that it is prepared for is the one that it tells of.
+    HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
+        const HRESULT result = SensorXform::Prepare(domain, cellWidth, cellHeight, extent);
+        if (result != S_OK || !prepared_.isEmpty() || !usesDem() || boxOf(extent).isEmpty()) return result;
+        return guarded([&] {
+            const auto ground = groundOf(boxOf(extent), {cellWidth, cellHeight});
+            if (!isHeight(ground->lowest())) return;
+            prepared_ = boxOf(extent), seenFrom_ = false;
+            state.constantZ = (ground->lowest() + ground->highest()) / 2;
+            updateExtent();
+        });
+    }
     HRESULT put_ConstantZ(double z) override {
         state.constantZ = z;
         return guarded([&] { updateExtent(); });
@@ -145,6 +161,8 @@ public:
             return give(footprint, newGeometry(shape, state.reference.get()));
         });
     }
+
+    void stateChanged() { prepared_ = {}, forgetGround(); }
 
     // Older documents take it, but lose where the platform is in space: hosts shall know.
     static constexpr vexaQuorinVersion firstWhole = 8;
@@ -174,10 +192,10 @@ public:
     HRESULT get_PlatformEcefX(double* x) override { return give(x, camera().position[0]); }
     HRESULT get_PlatformEcefY(double* y) override { return give(y, camera().position[1]); }
     HRESULT get_PlatformEcefZ(double* z) override { return give(z, camera().position[2]); }
-    HRESULT get_DEMHorizonDip(IDoubleArray** degrees) override { return give(degrees, state.horizon); }
-    HRESULT get_MaskTopRow(IDoubleArray** rows) override { return give(rows, state.topRows); }
-    HRESULT get_DEMDip(IDoubleArray** degrees) override { return give(degrees, state.dips); }
-    HRESULT get_DEMRange(IDoubleArray** distances) override { return give(distances, state.ranges); }
+    HRESULT get_DEMHorizonDip(IDoubleArray** degrees) override { return giveSeen(degrees, state.horizon); }
+    HRESULT get_MaskTopRow(IDoubleArray** rows) override { return giveSeen(rows, state.topRows); }
+    HRESULT get_DEMDip(IDoubleArray** degrees) override { return giveSeen(degrees, state.dips); }
+    HRESULT get_DEMRange(IDoubleArray** distances) override { return giveSeen(distances, state.ranges); }
     HRESULT GetDerivedParameters(IVariantArray** values) override {
         if (!values) return E_POINTER;
         return guarded([&] {
@@ -245,8 +263,24 @@ public:
 
 private:
     const PlatformCamera& camera() const { return state.camera; }
+    // Worked out when somebody asks: nothing here needs it. Without a prepared ground they are those of the document.
+    HRESULT giveSeen(IDoubleArray** values, const Ref<IDoubleArray>& kept) {
+        if (!values) return E_POINTER;
+        return guarded([&] {
+            if (!prepared_.isEmpty() && usesDem() && !seenFrom_ && camera().isComplete()) {
+                const SeenGround seen = groundSeenFrom(camera(), *groundOf(prepared_));
+                state.horizon = newDoubleArray(seen.horizon), state.dips = newDoubleArray(seen.dips);
+                state.ranges = newDoubleArray(seen.distances);
+                state.topRows = newDoubleArray(topRowsWithGround(
+                    camera(), [&](std::span<WKSPointZ> points) { moveWithHeights(TransformForward, points); }));
+                seenFrom_ = true;
+            }
+            return give(values, kept);
+        });
+    }
     HRESULT changed(bool possible) {
         if (!possible) return E_FAIL;
+        seenFrom_ = false;
         return guarded([&] { updateExtent(); });
     }
     // At the constant height, since elevation rasters come and go.
@@ -260,6 +294,8 @@ private:
             box.add(Coord{p.x, p.y});
         state.extent = newEnvelope(box, state.reference.get());
     }
+    Box2 prepared_;
+    bool seenFrom_ = false;  // the tables are those of this ground and place
 };
 REGISTER_CLASS(CameraXform);
 

@@ -2,6 +2,7 @@
 
 #include "platform/geometry/earth_ray.h"
 #include "platform/geometry/vector3.h"
+#include "sensor/camera/attitude.h"
 #include "xform/through.h"
 
 #include <cmath>
@@ -18,10 +19,14 @@ void turn(Vector3& first, Vector3& second, const PlatformCamera::Turn& by) {
     second = minus(scaled(second, by.cosine), scaled(from, by.sine));
 }
 
+struct Horizon {
+    double y = NAN;  // in the image
+    WKSPointZ ground{NAN, NAN, NAN};
+};
 // The topmost ground in the column below an image point that shows the sky, to a hundredth of a pixel.
-WKSPointZ horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
+Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
     constexpr size_t steps = 32;
-    WKSPointZ found{NAN, NAN, NAN};
+    Horizon found;
     for (int round = 0; round < 12 && sky.y - bottom >= 0.01; ++round) {
         std::vector<WKSPointZ> column;
         for (size_t step = 1; step <= steps; ++step)
@@ -31,7 +36,7 @@ WKSPointZ horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
         size_t first = 0;
         while (first < steps && std::isnan(ground[first].x)) ++first;
         if (first == steps) break;
-        found = ground[first], bottom = column[first].y;
+        found = {column[first].y, ground[first]}, bottom = column[first].y;
         if (first > 0) sky.y = column[first - 1].y;
     }
     return found;
@@ -148,6 +153,48 @@ PlatformView PlatformCamera::view() const {
     return view;
 }
 
+SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
+    constexpr int degrees = 360;
+    const Rotation axes = localAxes(camera.position);
+    const GridGeometry& grid = ground.grid();
+    std::array<double, degrees> highest;
+    highest.fill(-SeenGround::nothing);
+    SeenGround seen;
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column) {
+            const Coord place = grid.centreOf(column, row);
+            const double height = ground.at(place);
+            const Vector3 way =
+                minus(toGeocentric({place.x, place.y, isHeight(height) ? height : NAN}), camera.position);
+            const auto along = [&](size_t i) { return way[0] * axes[i] + way[1] * axes[3 + i] + way[2] * axes[6 + i]; };
+            const double north = along(0), east = along(1);
+            seen.dips.push_back(std::atan2(-along(2), std::hypot(north, east)) * camera.toDegrees);
+            seen.distances.push_back(lengthOf(way));
+            if (std::isnan(seen.dips.back())) continue;
+            const double azimuth = std::atan2(east, north) * camera.toDegrees;
+            double& here = highest[static_cast<size_t>(azimuth < 0 ? azimuth + degrees : azimuth) % degrees];
+            here = std::max(here, seen.dips.back());
+        }
+    for (size_t i = 0; i < degrees; ++i) {
+        const double dip = std::max({highest[(i + degrees - 1) % degrees], highest[i], highest[(i + 1) % degrees]});
+        seen.horizon.push_back(dip > -SeenGround::nothing ? dip : SeenGround::nothing);
+    }
+    return seen;
+}
+
+std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround) {
+    std::vector<WKSPointZ> top;
+    for (double column = 0; column < camera.columns; ++column) top.push_back({column, 0, noHeight});
+    std::vector<WKSPointZ> ground = top;
+    toGround(ground);
+    std::vector<double> rows;
+    for (size_t i = 0; i < top.size(); ++i) {
+        const double y = std::isnan(ground[i].x) ? horizonBelow({top[i].x, 0}, 1 - camera.rows, toGround).y : 0;
+        rows.push_back(std::isnan(y) ? camera.rows : std::ceil(-y));
+    }
+    return rows;
+}
+
 std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSide, const ToGround& toGround) {
     const double left = -0.5, right = camera.columns - 0.5, top = 0.5, bottom = 0.5 - camera.rows;
     const Coord corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}, {left, top}};
@@ -163,7 +210,7 @@ std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSid
     toGround(ground);
     for (size_t i = 0; i < image.size(); ++i) {
         WKSPointZ place = ground[i];
-        if (std::isnan(place.x)) place = horizonBelow({image[i].x, image[i].y}, bottom, toGround);
+        if (std::isnan(place.x)) place = horizonBelow({image[i].x, image[i].y}, bottom, toGround).ground;
         if (std::isnan(place.x)) continue;
         place.x = camera.longitude + std::remainder(place.x - camera.longitude, 360);  // in one piece over 180 degrees
         outline.push_back(place);

@@ -7,6 +7,7 @@
 
 #include "platform/geometry/geodesy.h"
 #include "sensor/camera/frame_camera.h"
+#include "xform/ground.h"
 
 #include <functional>
 
@@ -60,9 +61,19 @@ private:
     void setLocalFrame();
 };
 
+// The ground as the platform looks at it, in degrees above its horizontal plane and in metres.
+struct SeenGround {
+    std::vector<double> horizon;  // the highest ground in each whole degree clockwise from north, and in its neighbours
+    std::vector<double> dips, distances;   // of every cell, row by row; not-a-number where it has no height
+    static constexpr double nothing = 90;  // in a direction without any ground
+};
+SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground);
+
 // The ground around an image, with `perSide` points for each of its sides; where these look into the sky, the first ground below
 // them. `toGround` moves image points, and makes those that see none not-a-number.
 using ToGround = std::function<void(std::span<WKSPointZ>)>;
 std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSide, const ToGround& toGround);
+// The first row of each column that shows ground; the count of rows where none does.
+std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround);
 
 }  // namespace vexa

@@ -1,0 +1,135 @@
+// Cameras over the ground of a DEM in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
+#include <vexa/camera.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/core/containers.h"
+#include "platform/core/stream.h"
+#include "platform/core/xml.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+constexpr double size = 0.005, west = 10, north = 46.4, ridge = west + 40 * size;
+constexpr int32_t across = 80;
+
+struct CameraGround : RampFolder {
+    void SetUp() override {
+        RampFolder::SetUp();
+        Ref<IRasterDataset> dataset;
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+            Bstr("dem.tif"), Bstr("TIFF"), newPoint({west, north - across * size}).get(), across, across, size, size, 1,
+            PT_F32, newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)).get(),
+            VARIANT_TRUE, dataset.out()));
+        dem = full(dataset);
+        const Ref<IPixelBlock> block = newPixelBlock({1, across, across, PT_F32});
+        const auto heights = planesOf(block.get())[0].as<float>();
+        for (int32_t row = 0; row < across; ++row)
+            for (int32_t column = 0; column < across; ++column)
+                heights.at(column, row) = column == 40 || column == 41 ? 1000 : 100;
+        check(dem.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
+        check(dataset.query<IRawBlocks>()->Flush());
+    }
+    void TearDown() override { dem = nullptr, RampFolder::TearDown(); }
+
+    // At 700 m, looking to the east a little below the horizon: the ray would come down behind the ridge.
+    template<class Camera> void place(Camera& camera, double latitude = 46.2) {
+        check(camera.SetFieldOfView(30, 30));
+        check(camera.SetRelativeOrientation(0, 0));
+        check(camera.SetPlatformAttitude(0, -3, 90));
+        check(camera.SetPlatformPosition(west + 0.1, latitude, 700));
+    }
+    Ref<IRaster> dem;
+};
+
+TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
+    const auto camera = create<ICameraXform>(classes::CameraXform);
+    check(camera->SetCameraGeometry(1001, 1001, 0, 0));
+    place(*camera);
+    const auto sensor = camera.query<ISensorXform2>();
+    check(sensor->putref_DEM(dem.get()));
+    WKSPointZ middle{500, -500, -9999}, steep{500, -900, -9999};
+    ASSERT_EQ(sensor->ImageToMap(1, &middle), S_OK);
+    EXPECT_NEAR(middle.x, ridge, size) << "heights are those of whole cells";
+    EXPECT_NEAR(middle.z, 300, 30);
+    ASSERT_EQ(sensor->ImageToMap(1, &steep), S_OK);
+    EXPECT_LT(steep.x, ridge - 5 * size);
+    EXPECT_NEAR(steep.z, 100, 1e-3);
+
+    // What is told of the ground follows the platform.
+    const Ref<IEnvelope> area = newEnvelope({west + 0.05, 46.1, west + 0.35, 46.3});
+    ASSERT_EQ(camera.query<IRasterXform>()->Prepare(0, 0, 0, area.get()), S_OK);
+    double mean = 0;
+    EXPECT_EQ(sensor->get_ConstantZ(&mean), S_OK);
+    EXPECT_EQ(mean, 550);
+    const auto horizon = [&](size_t azimuth) {
+        Ref<IDoubleArray> dips;
+        EXPECT_EQ(camera->get_DEMHorizonDip(dips.out()), S_OK);
+        return valuesOf(dips.get()).at(azimuth);
+    };
+    const double distance = (ridge + size / 2 - west - 0.1) * 77200;
+    EXPECT_NEAR(horizon(90), std::atan(300 / distance) * 57.3 - distance / 2 / 111200, 0.02);
+    EXPECT_LT(horizon(0), 0);
+    EXPECT_LT(horizon(0), horizon(270) + 5);
+    Ref<IDoubleArray> rows;
+    ASSERT_EQ(camera->get_MaskTopRow(rows.out()), S_OK);
+    const std::vector<double> tops = valuesOf(rows.get());
+    ASSERT_EQ(tops.size(), 1001u);
+    EXPECT_NEAR(tops[500], 500 - 500.5 / std::tan(0.2618) * std::tan(3 / 57.3), 5) << "rays that rise aren't followed";
+    check(camera->SetPlatformPosition(west + 0.1, 46.2, 1500));
+    EXPECT_LT(horizon(90), 0);
+}
+
+TEST_F(CameraGround, IsKnownToVideo) {
+    const auto camera = create<ICameraXform2>(classes::CameraXform2);
+    check(camera->SetImageSize(1000, 1000));
+    place(*camera);
+    check(camera->SetMaxRayDistance(12000));
+    const auto sensor = camera.query<ISensorXform2>();
+    const auto preparing = camera.query<IRasterXform>();
+    EXPECT_EQ(preparing->Prepare(0, 0, 0, nullptr), S_FALSE) << "there is no raster yet";
+    ASSERT_EQ(sensor->putref_DEM(dem.get()), S_OK);
+    double z = 0;
+    EXPECT_EQ(sensor->GetNearestZ(west + 0.15, 46.2, &z), E_NO_TERRAIN);
+    ASSERT_EQ(preparing->Prepare(0, 0, 0, nullptr), S_OK);
+    EXPECT_EQ(sensor->GetNearestZ(west + 0.15, 46.2, &z), S_OK);
+    EXPECT_NEAR(z, 100, 0.01);
+    EXPECT_EQ(sensor->GetNearestZ(0, 0, &z), E_NOT_THERE);
+    EXPECT_EQ(camera->IsBelowTerrain(nullptr), S_FALSE);
+
+    const auto seenBy = [](const Ref<ICameraXform2>& camera, double y) {
+        WKSPointZ point{500, y, 0};
+        EXPECT_EQ(camera.query<ISensorXform2>()->ImageToMap(1, &point), S_OK);
+        return point;
+    };
+    const WKSPointZ middle = seenBy(camera, -500);
+    EXPECT_NEAR(middle.x, ridge - size / 2 + size * 2 / 9, size / 10) << "as between posts";
+    EXPECT_TRUE(std::isnan(seenBy(camera, -10).x));
+    WKSPointZ back = middle;
+    ASSERT_EQ(sensor->MapToImage(1, &back), S_OK);
+    EXPECT_NEAR(back.y, -500, 1e-3);
+    WKSPoint sky{500, -10}, ground{500, -990};
+    ASSERT_EQ(camera->FindHorizon(&ground, &sky), S_OK);
+    EXPECT_LT(std::fabs(sky.y - ground.y), 1);
+    Ref<IGeometry> footprint;
+    ASSERT_EQ(camera.query<IGeodataXform2>()->ComputeFootprint(TransformForward, nullptr, 60, footprint.out()), S_OK);
+    EXPECT_LT(extentOf(shapeOf(footprint.get())).xMax, ridge + 2 * size);
+
+    // Documents keep the raster and its area; the ground is read again.
+    const auto loaded = fromXml(toXml(camera.get())).query<ICameraXform2>();
+    EXPECT_NEAR(seenBy(loaded, -500).x, middle.x, 1e-8);
+    const Ref<IBlobStream> memory = newMemoryStream();
+    SaveObject(camera.get(), memory.get());
+    check(memory->Seek(0, IStream::FromStart, nullptr));
+    const Ref<ICameraXform2> streamed = LoadObject<ICameraXform2>(memory.get());
+    EXPECT_NEAR(seenBy(streamed, -500).x, middle.x, 1e-6);
+
+    check(camera->SetPlatformPosition(west + 0.1, 46.2, 50));
+    EXPECT_EQ(camera->IsBelowTerrain(nullptr), S_OK);
+    check(sensor->putref_DEM(nullptr));
+    EXPECT_EQ(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN);
+}
+
+}  // namespace
+}  // namespace vexa
