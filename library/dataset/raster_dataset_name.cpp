@@ -1,5 +1,7 @@
 // Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without
 // opening it, of its files and its description.
+#include <vexa/mosaic.h>
+
 #include "dataset/basic_raster_name.h"
 #include "dataset/enum_raster_dataset.h"
 #include "platform/core/messages.h"
@@ -234,18 +236,39 @@ public:
 };
 REGISTER_CLASS(RasterDatasetName);
 
-// Behind the fields of an old name may stand the description of another object, of a class that isn't known here.
-bool describesAnotherObject(IStream* stream) {
+// Behind the fields of an old name may stand that it means one image of the catalog that they name: a mark, then numbered
+// items, the image's id and a text that says no more than the id does. Null when there is no mark.
+Ref<IName> imageBehind(const RasterDatasetNameState& state, IStream* stream) {
     constexpr int32_t mark = 0xFF00FA;
     int32_t next = 0;
     uint32_t count = 0;
     check(stream->Read(&next, sizeof next, &count));
-    if (count == sizeof next && next == mark) return true;
-    check(stream->Seek(-static_cast<int64_t>(count), IStream::FromCurrent, nullptr));
-    return false;
+    if (count != sizeof next || next != mark) {
+        check(stream->Seek(-static_cast<int64_t>(count), IStream::FromCurrent, nullptr));
+        return nullptr;
+    }
+    StreamReader in(stream);
+    const auto expect = [&](int32_t number) {
+        if (in.get<int32_t>() != number) fail(E_FAIL, "The name of the image is damaged.");
+    };
+    expect(1);
+    const auto id = in.get<int32_t>();
+    expect(2);
+    in.text();
+    expect(0);
+
+    Bstr folder;
+    if (state.workspace) check(state.workspace->get_PathName(folder.out()));
+    const auto catalog = create<IWorkspaceName>(classes::WorkspaceName);
+    const auto image = create<IItemName>(classes::MosaicItemName);
+    check(catalog->put_PathName(Bstr(joinPath(folder.str(), state.name))));
+    check(image.query<IDatasetName>()->putref_WorkspaceName(catalog.get()));
+    check(image->put_ID(id));
+    return image.query<IName>();
 }
 
-// A name as an older generation of documents knows it. It is stored as an ordinary one, unless it is told otherwise.
+// A name as an older generation of documents knows it. It is stored as an ordinary one, unless it is told otherwise or
+// stands for an image of a catalog: then it is that image's name in all that it does.
 class RasterDatasetName83 final : public RasterDatasetNameObject<RasterDatasetName83, IRasterDatasetName83Impl> {
 public:
     static constexpr Guid clsid = classes::RasterDatasetName83;
@@ -255,17 +278,24 @@ public:
         return asCurrentName_ = persist != 0, S_OK;
     }
     HRESULT GetClassID(Guid* classId) override {
+        if (image_) return image_.query<IPersistStream>()->GetClassID(classId);
         return give(classId, asCurrentName_ ? classes::RasterDatasetName : clsid);
     }
     HRESULT Load(IStream* stream) override {
         const HRESULT loaded = RasterDatasetNameObject::Load(stream);
         if (failed(loaded)) return loaded;
-        return guarded([&] {
-            if (describesAnotherObject(stream)) fail(E_FAIL, "The name stands for an object that isn't known here.");
-        });
+        return guarded([&] { image_ = imageBehind(state, stream); });
+    }
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        return image_ ? image_.query<IPersistStream>()->Save(stream, clearDirty)
+                      : RasterDatasetNameObject::Save(stream, clearDirty);
+    }
+    HRESULT Open(IUnknown** object) override {
+        return image_ ? image_->Open(object) : RasterDatasetNameObject::Open(object);
     }
 
 private:
+    Ref<IName> image_;  // that this name stands for
     bool asCurrentName_ = true;
 };
 REGISTER_CLASS(RasterDatasetName83);

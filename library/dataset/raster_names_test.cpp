@@ -1,3 +1,5 @@
+#include <vexa/mosaic.h>
+
 #include "dataset/basic_raster_name.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
@@ -209,6 +211,21 @@ TEST_F(RasterNames, OfOldDocumentsBecomeCurrentOnes) {
     check(copy.query<IPersistStream>()->GetClassID(&classId));
     EXPECT_EQ(classId, classes::RasterDatasetName83);
     EXPECT_EQ(pathOf(opened(fromRecord(recordOf(copy.get())))), path("a.tif"));
+}
+
+TEST_F(RasterNames, OfOldDocumentsMayMeanAnImageOfACatalog) {
+    const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(city->Create(Bstr(path("City.qmd")), nullptr));
+    check(city->AddItems(newStringArray(std::vector{path("a.tif")}).get(), nullptr, nullptr, nullptr));
+    Ref<IWorkspaceName> place;
+    check(name.query<IDatasetName>()->get_WorkspaceName(place.out()));
+    const auto old = [&](int32_t number) {
+        return loaded(classes::RasterDatasetName83, int32_t{2}, "City.qmd", "", "", "", place, int32_t{0xFF00FA},
+                      int32_t{1}, int32_t{1}, number, "Raster", int32_t{0});
+    };
+    EXPECT_EQ(pathOf(opened(old(2))), path("City.qmd/Raster.OBJECTID=1"));
+    EXPECT_EQ(pathOf(opened(fromRecord(recordOf(old(2).get())))), path("City.qmd/Raster.OBJECTID=1"));
+    EXPECT_THROW(old(7), Failure);
 }
 
 }  // namespace
