@@ -213,6 +213,28 @@ TEST_F(RasterElements, TellWhatTheirFilesHold) {
     EXPECT_FALSE(described(band, "Fields").object());
 }
 
+TEST_F(RasterElements, AreMadeByTheTypeOfADataset) {
+    write("a.tif", "TIFF", PT_U8, 1);
+    const auto maker = create<IWorkspaceDataElementsExtension>(classes::DERasterUtilities);
+    Ref<IDataElement> made;
+    for (const auto& [type, classId] : {std::pair{DatasetRaster, classes::DERasterDataset},
+                                        {DatasetRasterBand, classes::DERasterBand},
+                                        {DatasetMosaic, classes::DEMosaicDataset}}) {
+        Guid id;
+        ASSERT_EQ(maker->CreateDataElement(type, made.out()), S_OK);
+        check(made.query<IClassID>()->get_ClassID(&id));
+        EXPECT_EQ(id, classId);
+    }
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(path("a.tif"))));
+    EXPECT_EQ(maker->FillDataElement(DatasetRaster, dataset.get(), made.get()), S_OK) << "it isn't for this, and stays";
+    EXPECT_EQ(maker->FillDataElement(DatasetRasterBand, dataset.get(), made.get()), E_POINTER)
+        << "a dataset is no band";
+    EXPECT_EQ(maker->FillDataElement(DatasetTable, dataset.get(), made.get()), E_FAIL);
+    EXPECT_EQ(maker->CreateDataElement(DatasetTable, made.out()), E_FAIL);
+    EXPECT_FALSE(made);
+}
+
 TEST_F(RasterElements, OfAWorkspaceIncludeWhatCantBeOpened) {
     write("a.tif", "TIFF", PT_U8, 1);
     std::ofstream(path("broken.tif")) << "II*";

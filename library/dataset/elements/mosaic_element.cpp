@@ -1,4 +1,6 @@
-// The element of a mosaic dataset: what tools ask of it before anybody opens it.
+// The element of a mosaic dataset: what tools ask of it before anybody opens it, and then, by name, everything that
+// mosaic_description.h finds in the dataset itself.
+#include "dataset/elements/mosaic_description.h"
 #include "platform/elements/data_element.h"
 #include "platform/elements/data_type.h"
 #include "platform/elements/element_builder.h"
@@ -72,13 +74,17 @@ public:
         }
     };
     State state;
+    void stateChanged() { description_.reset(); }
 
     // IDEMosaicDataset3
     HRESULT get_Content(VARIANT* content) override {
         if (!content) return E_POINTER;
         return guarded([&] { *content = Variant(state.content).detach(); });
     }
-    HRESULT put_Content(VARIANT content) override { return set(state.content, content); }
+    HRESULT put_Content(VARIANT content) override {
+        description_.reset();
+        return set(state.content, content);
+    }
     HRESULT get_Referenced(VARIANT_BOOL* referenced) override { return give(referenced, state.referenced); }
     HRESULT put_Referenced(VARIANT_BOOL referenced) override { return set(state.referenced, referenced); }
     HRESULT get_ChildrenNames(IStringArray** names) override { return give(names, state.childrenNames); }
@@ -155,6 +161,10 @@ public:
         });
     }
 
+    HRESULT put_CatalogPath(BSTR path) override {
+        description_.reset();  // that of another dataset now
+        return DataElement::put_CatalogPath(path);
+    }
     HRESULT SetAsText(BSTR text) override {
         return guarded([&] {
             const std::string path = bstrToUtf8(text), lower = lowerCase(path);
@@ -190,8 +200,10 @@ protected:
         for (const auto& [known, answer] : own)
             if (equalNoCase(name, known)) return *value = Variant(answer).detach(), S_OK;
         if (DataElement::describe(name, value) == S_OK) return S_OK;
+        if (!description_) description_.emplace(state.catalogPath);
+        if (const auto found = description_->find(name)) return *value = Variant(*found).detach(), S_OK;
         const auto catalog = state.catalog.query<IGPDescribe>();
-        return catalog ? catalog->Describe(Bstr(name), value) : S_OK;
+        return catalog ? catalog->Describe(Bstr(name), value) : S_FALSE;
     }
 
 private:
@@ -214,6 +226,7 @@ private:
     }
     static std::vector<uint8_t> bytesOf(const State& state) { return PersistedState<DEMosaicDataset>::bytesOf(state); }
 
+    std::optional<MosaicDescription> description_;
     std::string text_;
     Ref<IUnknown> object_;
     int32_t databaseVersion_ = 1;

@@ -47,6 +47,11 @@ struct MosaicElement : TestFolder {
         check(home.query<IWorkspaceDataElements2>()->get_DatasetElement(name.get(), all.get(), made.out()));
         return made;
     }
+    void set(const char* name, const Variant& value) {
+        const auto city = create<IMosaicDataset>(classes::MosaicDataset);
+        check(city->Open(Bstr(path("City.qmd"))));
+        check(city.query<IRasterKeyProperties>()->SetProperty(Bstr(name), value));
+    }
     static Variant described(const Ref<IUnknown>& element, const char* name) {
         Variant value;
         EXPECT_EQ(element.query<IGPDescribe>()->Describe(Bstr(name), value.out()), S_OK) << name;
@@ -72,6 +77,14 @@ TEST_F(MosaicElement, HoldsWhatToolsAskFirst) {
     EXPECT_EQ(described(catalog, "OIDFieldName").text(), "OBJECTID");
     checkPersisted(city);
 
+    Ref<IStringArray> paths;
+    const auto options = create<IItemPathsOptions>(classes::ItemPathsOptions);
+    check(city.query<IItemPaths2>()->GetPaths(paths.out()));
+    EXPECT_EQ(valuesOf(paths.get()), std::vector{path("City.qmd/City")});
+    check(options->put_WorkspaceOnly(VARIANT_TRUE));
+    check(city.query<IItemPaths2>()->GetPathsWithOptions(options.get(), paths.out()));
+    EXPECT_EQ(valuesOf(paths.get()), std::vector{path("City.qmd")});
+
     check(city.query<IGPValue>()->SetAsText(Bstr("/other/Town.qmd")));
     EXPECT_EQ(described(catalog, "CatalogPath").text(), "/other/Town.qmd/QMD_Town_CAT");
 }
@@ -95,6 +108,51 @@ TEST_F(MosaicElement, LooksUpItsCellsWhenSomebodyAsks) {
     check(nowhere->get_IsInteger(&isInteger));
     EXPECT_EQ(isInteger, -9999);
     EXPECT_EQ(toXml(nowhere.get()).find("IsInteger"), std::string::npos) << "what isn't known would come back as true";
+}
+
+TEST_F(MosaicElement, AnswersFromTheDataset) {
+    const Ref<IDataElement> city = element(false);
+    for (const auto& [name, value] : {std::pair{"DefaultMosaicOperator", "First"},
+                                      {"OrderField", "MinPS"},
+                                      {"DefaultSortingOrder", "Ascending"},
+                                      {"OrderBaseValue", "0"},
+                                      {"CellSizeY", "4"},
+                                      {"cellsizex", "2"},
+                                      {"LERCTolerance", "0.01"},
+                                      {"CellSizeToleranceFactor", "0.8"},
+                                      {"BlendWidth", "10"},
+                                      {"BlendWidthUnits", "Pixels"},
+                                      {"MaxDownloadSizeLimit", "2048"},
+                                      {"MinimumPixelContribution", "1"},
+                                      {"AllowedMosaicMethods", ""},
+                                      {"DefaultMensurationCapability", "Basic"},
+                                      {"DataSourceType", "Generic"},
+                                      {"DefaultProcessingTemplate", "None"}})
+        EXPECT_EQ(described(city, name).text(), value) << name;
+    for (const char* name : {"UseTime", "ApplyColorCorrection", "IsMultiDimensional"})
+        EXPECT_FALSE(described(city, name).as<bool>()) << name;
+    Variant value;
+    for (const char* name : {"AllowedCompressionMethods", "DefaultResamplingMethod", "MaxRequestSizeX"})
+        EXPECT_EQ(city.query<IGPDescribe>()->Describe(Bstr(name), value.out()), E_FAIL) << name;
+    EXPECT_EQ(city.query<IGPDescribe>()->Describe(Bstr("NobodyKnowsThis"), value.out()), S_FALSE);
+
+    set("AllowedMosaicMethods", "Center,NorthWest");
+    set("AllowedCompressions", "JPEG,LERC");
+    set("DefaultResamplingMethod", 2);
+    set("BlendWidthUnits", int16_t{2});
+    set("Sensor", "Drone");
+    EXPECT_EQ(described(city, "AllowedMosaicMethods").text(), "") << "an element keeps what it has seen";
+    check(city.query<IDEMosaicDataset>()->put_Content(VARIANT{}));
+    for (const auto& [name, wanted] : {std::pair{"AllowedMosaicMethods", "Center;NorthWest"},
+                                       {"DefaultMosaicMethod", "Center"},
+                                       {"DefaultCompressionMethod", "JPEG"},
+                                       {"DefaultResamplingMethod", "Cubic Convolution"},
+                                       {"BlendWidthUnits", "Mosaic Dataset Unit"},
+                                       {"Sensor", "Drone"}})
+        EXPECT_EQ(described(city, name).text(), wanted) << name;
+
+    check(city->put_CatalogPath(Bstr(path("none.qmd"))));
+    EXPECT_LT(city.query<IGPDescribe>()->Describe(Bstr("CellSizeX"), value.out()), 0);
 }
 
 }  // namespace
