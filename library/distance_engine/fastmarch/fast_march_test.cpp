@@ -90,6 +90,23 @@ TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
               0.35);
 }
 
+TEST(FastMarch, BendsWhereTheCostChanges) {
+    // Three times as dear beyond column 40: the best way crosses that line somewhere between its ends.
+    const int n = 81, line = 40;
+    DistanceCase request = marchCase(n, n, {{10, 40}});
+    request.bind(Input::cost,
+                 rasterOf(request.settings.raster, [&](int column, int) { return column > line ? 3 : 1; }));
+    const DistanceResults results = runDistance(request);
+    for (int row = 0; row < n; row += 5)
+        for (int column = line + 5; column < n; column += 5) {
+            double exact = 1e9;
+            for (double crossing = 0; crossing < n; crossing += 0.1)
+                exact = std::min(exact,
+                                 std::hypot(line - 10, crossing - 40) + 3 * std::hypot(column - line, crossing - row));
+            EXPECT_NEAR(results.distance()[row * n + column], exact, 0.02 * exact) << column << ' ' << row;
+        }
+}
+
 TEST(FastMarch, CellsNeedNotBeSquare) {
     const int width = 61, height = 21;
     for (const int rule : {0, 1, 2}) {

@@ -1,5 +1,7 @@
 #include "distance_engine/frame/cells.h"
 
+#include "platform/core/in_order.h"
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -174,28 +176,42 @@ Box Tiles::tileBox(int tileColumn, int tileRow) const {
 void Tiles::LoadBox(const Box& wanted) {
     const Box box = intersection(wanted, box_);
     if (unreadTiles_ == 0 || box.empty()) return;
-    const int lastColumn = (box.endColumn() - 1 - tileOrigin_.column) / settings_.tileWidth;
-    const int lastRow = (box.endRow() - 1 - tileOrigin_.row) / settings_.tileHeight;
-    for (int row = (box.row - tileOrigin_.row) / settings_.tileHeight; row <= lastRow; ++row)
-        for (int column = (box.column - tileOrigin_.column) / settings_.tileWidth; column <= lastColumn; ++column) {
-            TileState& tile = tileAt(column, row);
-            if (tile != TileState::unread) continue;
-            const Box held = tileBox(column, row);
-            if (origin_ == Origin::inputs) {
-                ReadEngineInputs(held);
-            } else {
-                StatePixels state;
-                host_.loadState(held, state);
-                putState(state);
-            }
-            if (settings_.geodesic) placeOnSpheroid(held);
-            forEachCell(held, [&](CellIndex cell, std::int64_t, Position) {
-                validCells_ += cells[cell].value != closed;
-                destinationCells_ += destination && destination[cell];
-            });
-            tile = origin_ == Origin::inputs ? TileState::dirty : TileState::clean;
-            --unreadTiles_;
-        }
+    const Position first{(box.column - tileOrigin_.column) / settings_.tileWidth,
+                         (box.row - tileOrigin_.row) / settings_.tileHeight};
+    std::vector<Position> unread;
+    for (int row = first.row; tileOrigin_.row + row * settings_.tileHeight < box.endRow(); ++row)
+        for (int column = first.column; tileOrigin_.column + column * settings_.tileWidth < box.endColumn(); ++column)
+            if (tileAt(column, row) == TileState::unread) unread.push_back({column, row});
+    const auto load = [&](std::size_t i) {
+        loadTile(unread[i].column, unread[i].row);
+        return true;
+    };
+    // Where others read, the host can't stop them by itself: its caller waits on this thread.
+    const std::size_t threads = settings_.threads > 1 ? settings_.threads : 0;
+    inOrder(unread.size(), threads, load, [&](std::size_t, bool) { return threads == 0 || host_.progress(-1); });
+}
+
+void Tiles::loadTile(int column, int row) {
+    const Box held = tileBox(column, row);
+    if (origin_ == Origin::inputs) {
+        ReadEngineInputs(held);
+    } else {
+        StatePixels state;
+        host_.loadState(held, state);
+        const std::lock_guard lock(loading_);
+        putState(state);
+    }
+    if (settings_.geodesic) placeOnSpheroid(held);
+    std::int64_t valid = 0, destinations = 0;
+    forEachCell(held, [&](CellIndex cell, std::int64_t, Position) {
+        valid += cells[cell].value != closed;
+        destinations += destination && destination[cell];
+    });
+    const std::lock_guard lock(loading_);
+    tileAt(column, row) = origin_ == Origin::inputs ? TileState::dirty : TileState::clean;
+    validCells_ += valid;
+    destinationCells_ += destinations;
+    --unreadTiles_;
 }
 
 void Tiles::FlushDirtyTiles() {

@@ -18,6 +18,7 @@
 #include <array>
 #include <cstdint>
 #include <limits>
+#include <mutex>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -130,7 +131,7 @@ public:
             LoadBox(Box{p.column, p.row, 1, 1}.grown(cells));
         }
     }
-    void LoadBox(const Box& box);
+    void LoadBox(const Box& box);  // on all threads of the settings
     // Must be called for every cell whose results change.
     void markChanged(CellIndex cell) {
         std::uint8_t& stretch = stretches_[cell >> stretchShift];
@@ -157,6 +158,7 @@ private:
     static constexpr std::uint8_t changed = 1, nearNeighbour = 2;
     enum class TileState : std::uint8_t { unread, clean, dirty };
 
+    void loadTile(int tileColumn, int tileRow);
     Box tileBox(int tileColumn, int tileRow) const;
     TileState& tileAt(int tileColumn, int tileRow) { return tileStates_[tiles_.at(tileColumn, tileRow)]; }
     void closeFrame();
@@ -179,6 +181,7 @@ private:
     Box tiles_;            // the tiles that the held cells need, by tile column and row
     std::vector<TileState> tileStates_;
     std::int64_t unreadTiles_ = 0;
+    std::mutex loading_;  // guards the sources and the counts while tiles are read
     CellPlane<std::uint8_t> stretches_;
     std::array<std::int64_t, 8> changes_{};
     std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;

@@ -90,6 +90,20 @@ TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {
     EXPECT_THROW(runDistance(request), std::system_error);
 }
 
+TEST(DistanceEngine, ThreadsShareReadingAndWriting) {
+    DistanceCase request = plain(150, 100);
+    for (std::size_t i = 0; i < 15000; i += 37) {
+        request.inputs[Input::source].valid[i] = i % 5 == 0;
+        request.inputs[Input::source].values[i] = static_cast<double>(i);
+    }
+    request.settings.tileWidth = request.settings.tileHeight = 16;
+    request.settings.geodesic = true;
+    request.settings.outputs = {.localDirection = true, .allocation = true, .globalDirection = true};
+    const auto alone = runDistance(request).bands;
+    request.settings.threads = 8;
+    EXPECT_EQ(runDistance(request).bands, alone);
+}
+
 TEST(DistanceEngine, BlocksNarrowerThanTheirMarginAreRefused) {
     DistanceCase request = plain(20, 20);
     request.settings.margin = 4;

@@ -67,10 +67,13 @@ void Tiles::ReadEngineInputs(const Box& tile) {
     if (settings_.inputs.cost) {
         const InputPixels& costs = reader.readNeeded(Input::cost);
         const Box core = block_.grown(-settings_.margin);
+        std::int64_t dropped = 0;
         forEach([&](CellIndex cell, std::int64_t i, Position at) {
             cells[cell].cost = static_cast<float>(costs.values[i]);
-            sourcesDropped_ += found.valid[i] && !costs.valid[i] && core.contains(at.column, at.row);
+            dropped += found.valid[i] && !costs.valid[i] && core.contains(at.column, at.row);
         });
+        const std::lock_guard lock(loading_);
+        sourcesDropped_ += dropped;
     } else {
         forEach([&](CellIndex cell, std::int64_t, Position) { cells[cell].cost = 1; });
     }
@@ -90,6 +93,8 @@ void Tiles::ReadEngineInputs(const Box& tile) {
         });
     readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
 
+    std::uint32_t source = 0;  // the last one, which mostly is the next one, too
+    SourceTable::Source known{};
     forEach([&](CellIndex cell, std::int64_t i, Position at) {
         cells[cell].value = notReached;
         cells[cell].source = 0;
@@ -99,8 +104,12 @@ void Tiles::ReadEngineInputs(const Box& tile) {
         }
         const std::optional<std::int64_t> id = idOf(i);
         if (!id) return;
-        const std::uint32_t source = sources.numberOf(*id);
-        const SourceCharacteristicsEntry& characteristics = *sources[source].characteristics;
+        if (source == 0 || known.id != *id) {
+            const std::lock_guard lock(loading_);
+            source = sources.numberOf(*id);
+            known = sources[source];
+        }
+        const SourceCharacteristicsEntry& characteristics = *known.characteristics;
         if (characteristics.startCost > characteristics.capacity) return;  // open ground for the others
         cells[cell].source = source;
         cells[cell].value = characteristics.startCost;

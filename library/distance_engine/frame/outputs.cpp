@@ -2,6 +2,7 @@
 
 #include "distance_engine/frame/engine.h"
 #include "distance_engine/frame/geodesy.h"
+#include "platform/core/in_order.h"
 
 #include <cmath>
 
@@ -24,10 +25,12 @@ std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source
     return static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
 }
 
-// Writes the results of one box; `valid` has the cells that something reached.
-class OutputWriter {
+using Results = std::vector<std::pair<Output, OutputPixels>>;
+
+// The results of one box; `valid` has the cells that something reached.
+class ResultBox {
 public:
-    OutputWriter(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
+    ResultBox(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
         tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position) {
             const double value = tiles_.cells[cell].value;
             reached_[i] = value != closed && value != notReached;
@@ -43,9 +46,10 @@ public:
         return values;
     }
 
-    void write(Output output, std::vector<OutputPixels::Band> bands) const {
-        tiles_.host().writeOutput(output, box_, {std::move(bands), reached_});
+    void add(Output output, std::vector<OutputPixels::Band> bands) {
+        results.push_back({output, {std::move(bands), reached_}});
     }
+    Results results;
 
 private:
     const Tiles& tiles_;
@@ -53,45 +57,46 @@ private:
     std::vector<std::uint8_t> reached_;
 };
 
-void writeBox(const Tiles& tiles, const Box& box) {
+Results resultsOf(const Tiles& tiles, const Box& box) {
     const WantedOutputs& wanted = tiles.settings().outputs;
-    const OutputWriter writer(tiles, box);
+    ResultBox found(tiles, box);
     const auto sourceOf = [&](CellIndex cell) { return unpackLocation(tiles.sourceLocation[cell]); };
 
     const auto localDirection = [&] {
-        return writer.band<float>([&](CellIndex cell, Position) { return tiles.localDirection[cell]; });
+        return found.band<float>([&](CellIndex cell, Position) { return tiles.localDirection[cell]; });
     };
     const auto sourceRow = [&] {
-        return writer.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).row; });
+        return found.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).row; });
     };
     const auto sourceColumn = [&] {
-        return writer.band<std::int32_t>(
+        return found.band<std::int32_t>(
             [&](CellIndex cell, Position) { return tiles.settings().columnOnRaster(sourceOf(cell).column); });
     };
 
     if (wanted.distance) {
-        std::vector bands{writer.band<float>([&](CellIndex cell, Position) { return tiles.cells[cell].value; })};
+        std::vector bands{found.band<float>([&](CellIndex cell, Position) { return tiles.cells[cell].value; })};
         if (wanted.localDirectionAsBand) bands.push_back(localDirection());
-        writer.write(Output::distance, std::move(bands));
+        found.add(Output::distance, std::move(bands));
     }
-    if (wanted.localDirection) writer.write(Output::localDirection, {localDirection()});
+    if (wanted.localDirection) found.add(Output::localDirection, {localDirection()});
     if (wanted.allocation) {
-        std::vector bands{writer.band<std::int64_t>(
+        std::vector bands{found.band<std::int64_t>(
             [&](CellIndex cell, Position) { return tiles.sources[tiles.cells[cell].source].id; })};
         if (wanted.sourceLocationAsBand) {
             bands.push_back(sourceRow());
             bands.push_back(sourceColumn());
         }
-        writer.write(Output::allocation, std::move(bands));
+        found.add(Output::allocation, std::move(bands));
     }
     if (wanted.globalDirection)
-        writer.write(Output::globalDirection, {writer.band<std::uint16_t>([&](CellIndex cell, Position at) {
-                         return globalDirection(tiles, at, sourceOf(cell));
-                     })});
-    if (wanted.sourceLocation) writer.write(Output::sourceLocation, {sourceRow(), sourceColumn()});
+        found.add(Output::globalDirection, {found.band<std::uint16_t>([&](CellIndex cell, Position at) {
+                      return globalDirection(tiles, at, sourceOf(cell));
+                  })});
+    if (wanted.sourceLocation) found.add(Output::sourceLocation, {sourceRow(), sourceColumn()});
     if (wanted.backlink)
-        writer.write(Output::backlink,
-                     {writer.band<std::int16_t>([&](CellIndex cell, Position) { return tiles.backLink[cell]; })});
+        found.add(Output::backlink,
+                  {found.band<std::int16_t>([&](CellIndex cell, Position) { return tiles.backLink[cell]; })});
+    return std::move(found.results);
 }
 
 }  // namespace
@@ -99,13 +104,18 @@ void writeBox(const Tiles& tiles, const Box& box) {
 void WriteEngineOutputs(Tiles& tiles) {
     const DistanceSettings& settings = tiles.settings();
     const Box core = intersection(tiles.block().grown(-settings.margin), settings.raster);
+    tiles.LoadBox(core);
     // In pieces of a tile's size, which bounds the memory and fits the tiles of the results.
+    std::vector<Box> pieces;
     for (int row = core.row; row < core.endRow(); row += settings.tileHeight)
-        for (int column = core.column; column < core.endColumn(); column += settings.tileWidth) {
-            const Box piece = intersection(core, {column, row, settings.tileWidth, settings.tileHeight});
-            tiles.LoadBox(piece);
-            writeBox(tiles, piece);
-        }
+        for (int column = core.column; column < core.endColumn(); column += settings.tileWidth)
+            pieces.push_back(intersection(core, {column, row, settings.tileWidth, settings.tileHeight}));
+    inOrder(
+        pieces.size(), settings.threads > 1 ? settings.threads : 0,
+        [&](std::size_t i) { return resultsOf(tiles, pieces[i]); },
+        [&](std::size_t i, const Results& results) {
+            for (const auto& [output, pixels] : results) tiles.host().writeOutput(output, pieces[i], pixels);
+        });
 }
 
 }  // namespace vexa::fmm

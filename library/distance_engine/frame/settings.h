@@ -88,6 +88,7 @@ struct DistanceSettings {
     int margin = 1;  // cells by which neighbouring blocks reach into each other; 4 for fast marching with factors
     bool singleBlock = false;  // one block is the whole raster: only then may a run stop at its last destination
     int tileWidth = 256, tileHeight = 256;
+    int threads = 1;  // that read a block and work out its results; the front itself moves on one. They share the host
     std::int64_t memoryBudget =
         0;                      // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's

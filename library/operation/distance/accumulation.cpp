@@ -11,6 +11,7 @@
 
 #include <cmath>
 #include <atomic>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -37,7 +38,7 @@ private:
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
         }
         bool progress(double) override {
-            if (++asked_ % 256 == 0) stopIfCancelled();
+            if (++asked_ % 16 == 0) stopIfCancelled();
             return true;
         }
         void toGeographic(std::span<std::array<double, 2>> points) override { project(points, TransformForward); }
@@ -78,6 +79,9 @@ private:
         settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal");
         settings_.inputs.vertical = bound(fmm::Input::vertical, "Vertical");
         settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations");
+        for (const auto& [which, found] : inputs_)
+            if (!isReal(found->info().type))
+                fail(E_NOTIMPL, "The cells of \"" + found->name + "\" have to be real numbers.");
         defineFrom(*inputs_[fmm::Input::cost]);
 
         bindPlaces();
@@ -92,6 +96,7 @@ private:
         if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
         settings_.networkDistance = !argument("UseNetworkDistance").empty() && !settings_.geodesic;
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
+        threads_ = argument("ThreadsPerOperation", static_cast<int32_t>(std::thread::hardware_concurrency()));
         bindOutputs(*inputs_[settings_.inputs.value ? fmm::Input::value : fmm::Input::source]);
     }
 
@@ -166,6 +171,9 @@ private:
         settings_.raster = grid.area;
         settings_.wrapAround &= grid.area.width == shape().grid.columns;
         settings_.singleBlock = grid.count() == 1;
+        const bool serial =
+            std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
+        settings_.threads = settings_.singleBlock && !serial ? threads_ : 1;
         settings_.memoryBudget = std::max<int64_t>(1, static_cast<int64_t>(memory) / grid.count());
         const auto count = static_cast<size_t>(grid.count());
         cells_ = decltype(cells_)(count);
@@ -295,6 +303,7 @@ private:
 
     fmm::DistanceSettings settings_;
     std::map<fmm::Input, const OperationInput*> inputs_;
+    int32_t threads_ = 1;  // of a single block
     std::optional<Projection> toGeographic_;
     std::vector<std::unique_ptr<BlockCells>> cells_;
     std::vector<News> inbox_, news_;  // of each block: for this round, for the next
