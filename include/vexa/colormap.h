@@ -7,6 +7,10 @@ namespace vexa {
 
 struct IBinFunction;
 struct IArray;
+struct IName;
+struct IRaster;
+struct IRasterDataset;
+struct IWorkspace;
 struct ILongArray;
 struct ITable;
 
@@ -83,6 +87,25 @@ struct IRasterBandColormap : IUnknown {
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;  // null removes it
 };
 
+// Gives pixels that are coded by one colour map the codes of another one.
+struct IColormapFilter : IUnknown {
+    static constexpr Guid iid{"09D1A037-40EF-42B0-85A6-96C0F4641F19"};
+    // The target gets the colours that it lacks, as long as its values stay below `valueCount`; the rest become the
+    // nearest of its colours. 0 and below: as many values as colours can have.
+    virtual HRESULT Init(IRasterColormap* target, IRasterColormap* source, int32_t valueCount) = 0;
+};
+
+// Rasters of one band with colours from those with a band each for red, green and blue, and back. Inputs are datasets or
+// rasters; what is saved is answered by its name.
+struct IRasterColormapToRGBConversion : IUnknown {
+    static constexpr Guid iid{"2B37ACD6-314F-420B-A2E7-CA85465488FE"};
+    virtual HRESULT ConvertFromRGB(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) = 0;
+    virtual HRESULT ConvertFromRGBEx(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) = 0;
+    virtual HRESULT ConvertToRGBDataset(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format,
+                                        IName** saved) = 0;
+    virtual HRESULT ConvertToRGB(IRasterDataset* dataset, IRaster** raster) = 0;  // computed while it is read
+};
+
 // One class of a classification, with the statistics of its samples: an IStatsHistogram for each band.
 struct IClassDefinition : IUnknown {
     static constexpr Guid iid{"751613BB-EAA4-4E27-9BE8-F158C016B848"};
@@ -111,6 +134,8 @@ struct IClassDefinitions : IUnknown {
 namespace classes {
 inline constexpr Guid RasterColormap{"92195722-5732-11D2-AAAD-00C04FA375FB"};
 inline constexpr Guid RasterClassNames{"EBFE248E-1409-4DA9-B1B1-6434D0F47149"};
+inline constexpr Guid ColormapFilter{"F4F73571-4B44-47F3-94FC-E0C81F8BAC8B"};
+inline constexpr Guid RasterColormapToRGBConverter{"D0A4F887-3497-45E9-925D-C417B7EB6690"};
 inline constexpr Guid ClassDefinition{"F82570BD-F716-4A91-94CE-382E27741BC4"};
 inline constexpr Guid ClassDefinitions{"C99800B2-4200-4AFF-AD69-A1D3AEAA4469"};
 }  // namespace classes

@@ -3,8 +3,7 @@
 
 #include "platform/com/activation.h"
 #include "raster/raster_band.h"
-
-#include <algorithm>
+#include "statistics/color_table.h"
 
 namespace vexa {
 
@@ -19,8 +18,7 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
         std::vector<int32_t> packed;
         if (info().hasColors)
             for (const auto& [red, green, blue, alpha] : file()->colors(number()))
-                packed.push_back(
-                    static_cast<int32_t>(uint32_t{alpha} << 24 | uint32_t{blue} << 16 | uint32_t{green} << 8 | red));
+                packed.push_back(packedColor(red, green, blue, alpha));
         if (packed.empty()) return S_FALSE;
         const auto made = create<IRasterColormap>(classes::RasterColormap);
         check(made->put_Colors(Variant(packed)));
@@ -39,13 +37,8 @@ Colors colorsOf(IRasterColormap* colormap) {
         check(colormap->get_Colors(packed.out()));
     }
     if (first < 0) fail(E_INVALIDARG, "Files have no colours for values below 0.");
-    for (const int32_t color : packed.list<int32_t>()) {
-        const auto byte = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> place); };
-        colors.push_back({byte(0), byte(8), byte(16), byte(24)});
-    }
-    // Colours that were put in by channels know nothing of opacity.
-    if (std::ranges::all_of(colors, [](const ColorEntry& entry) { return entry.alpha == 0; }))
-        for (ColorEntry& entry : colors) entry.alpha = 255;
+    for (const int32_t color : withOpacity(packed.list<int32_t>()))
+        colors.push_back({channelOf(color, 0), channelOf(color, 1), channelOf(color, 2), channelOf(color, 3)});
     return colors;
 }
 

@@ -50,6 +50,12 @@ int32_t numberIn(const Json& value) {
 
 }  // namespace
 
+std::vector<int32_t> withOpacity(std::vector<int32_t> colors) {
+    if (std::ranges::all_of(colors, [](int32_t color) { return channelOf(color, 3) == 0; }))
+        for (int32_t& color : colors) color |= packedColor(0, 0, 0);
+    return colors;
+}
+
 std::optional<int32_t> colorOf(std::string_view text) {
     if (text.starts_with('#')) {
         if (text.size() < 7) return std::nullopt;

@@ -20,6 +20,9 @@ constexpr uint8_t channelOf(int32_t color, int channel) {
     return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * channel);
 }
 
+// Colours that were put in by channels know nothing of opacity: where none has any, all are opaque.
+std::vector<int32_t> withOpacity(std::vector<int32_t> colors);
+
 struct ColorTable {
     static constexpr int32_t noValue = INT32_MIN;  // of an entry that stands for no pixel
     std::vector<int32_t> colors;

@@ -1,6 +1,6 @@
 // Colours as values of one band with a palette, and back.
 //
-// An image of at most 256 colours keeps each of them. Of others the palette is found once, when the function is bound: the
+// The palette is found once, when the function is bound. An image of at most 256 colours keeps each of them. Of others the
 // colours of at most a million pixels are parted where they reach farthest, until there are 256 groups.
 #include "platform/function_rasters/raster_function.h"
 
@@ -109,11 +109,14 @@ class PaletteOfRgb final : public DerivedSource {
 public:
     PaletteOfRgb(SourceShape shape, const Pixels& source, std::vector<Rgb> palette)
         : DerivedSource(std::move(shape), {source}), palette_(std::move(palette)), nearest_(size_t{1} << 18) {
-        for (size_t i = 0; i < palette_.size(); ++i) exact_.emplace(keyOf(palette_[i]), static_cast<uint8_t>(i));
         for (size_t i = 0; i < nearest_.size(); ++i)
             nearest_[i] =
                 nearestTo({static_cast<uint8_t>((i & 63) * 4 + 2), static_cast<uint8_t>((i >> 6 & 63) * 4 + 2),
                            static_cast<uint8_t>((i >> 12) * 4 + 2)});
+        for (size_t i = 0; i < palette_.size(); ++i) {
+            exact_.emplace(keyOf(palette_[i]), static_cast<uint8_t>(i));
+            nearest_[cellOf(palette_[i])] |= hasExact;
+        }
     }
     Colors colors(int32_t) const override {
         Colors colors;
@@ -142,8 +145,13 @@ private:
         to.valid.keepCommon(from[2].valid);
     }
     uint8_t indexOf(const Rgb& color) const {
-        if (const auto found = exact_.find(keyOf(color)); found != exact_.end()) return found->second;
-        return nearest_[size_t{color[0]} >> 2 | size_t{color[1]} >> 2 << 6 | size_t{color[2]} >> 2 << 12];
+        const uint16_t nearest = nearest_[cellOf(color)];
+        if (nearest & hasExact)
+            if (const auto found = exact_.find(keyOf(color)); found != exact_.end()) return found->second;
+        return static_cast<uint8_t>(nearest);
+    }
+    static size_t cellOf(const Rgb& color) {
+        return size_t{color[0]} >> 2 | size_t{color[1]} >> 2 << 6 | size_t{color[2]} >> 2 << 12;
     }
     uint8_t nearestTo(const Rgb& color) const {
         size_t best = 0;
@@ -161,7 +169,9 @@ private:
 
     const std::vector<Rgb> palette_;
     std::unordered_map<uint32_t, uint8_t> exact_;
-    std::vector<uint8_t> nearest_;  // for colours that aren't in the palette, by their upper six bits
+    // For colours that aren't in the palette, by their upper six bits; marked where one of the palette has the same.
+    static constexpr uint16_t hasExact = 256;
+    std::vector<uint16_t> nearest_;
 };
 
 class RGBToColormapFunction final : public RasterFunction<RGBToColormapFunction> {
@@ -179,25 +189,48 @@ public:
     }
 
 private:
+    using Counts = std::unordered_map<uint32_t, size_t>;
+
+    // Adds the colours of an area, seen at this size.
+    static void count(const PixelSource& source, const CellArea& area, int32_t width, int32_t height, Counts& counts) {
+        const OwnedPlane planes[] = {{width, height, PT_U8}, {width, height, PT_U8}, {width, height, PT_U8}};
+        source.read(1, area, std::array{planes[0].plane(), planes[1].plane(), planes[2].plane()});
+        const auto red = planes[0].plane().as<uint8_t>(), green = planes[1].plane().as<uint8_t>(),
+                   blue = planes[2].plane().as<uint8_t>();
+        uint32_t last = 0;
+        size_t times = 0;
+        for (size_t i = 0; i < red.size(); ++i) {
+            if (!red.valid.isValid(i) || !green.valid.isValid(i) || !blue.valid.isValid(i)) continue;
+            const uint32_t key = keyOf({red.pixels[i], green.pixels[i], blue.pixels[i]});
+            if (key != last && times > 0) counts[last] += std::exchange(times, 0);
+            last = key;
+            ++times;
+        }
+        if (times > 0) counts[last] += times;
+    }
+
     static std::vector<Rgb> paletteOf(const PixelSource& source, const GridGeometry& grid) {
-        const OwnedPlane size(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_U8);
-        const std::array like{size.plane(), size.plane(), size.plane()};
-        const WorkPlanes colors(like, PT_U8);
-        source.read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, colors.planes());
-        const std::span<const Plane> seen = colors.planes();
-        std::unordered_map<uint32_t, size_t> counts;
-        for (size_t i = 0; i < size.plane().size(); ++i)
-            if (seen[0].valid.isValid(i) && seen[1].valid.isValid(i) && seen[2].valid.isValid(i))
-                ++counts[keyOf({seen[0].as<uint8_t>().pixels[i], seen[1].as<uint8_t>().pixels[i],
-                                seen[2].as<uint8_t>().pixels[i]})];
+        // A colour may be as rare as it likes if there are few of them; where there are many, that shows soon.
+        Counts counts;
+        forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            if (counts.size() > most) return;
+            count(source, {double(x), double(y), double(width), double(height)}, width, height, counts);
+        });
+        if (counts.size() > most) {
+            counts.clear();
+            count(source, {0, 0, double(grid.columns), double(grid.rows)}, std::min(grid.columns, 1024),
+                  std::min(grid.rows, 1024), counts);
+        }
         if (counts.empty()) return {{0, 0, 0}};
         std::vector<std::pair<Rgb, size_t>> all;
         for (const auto& [key, count] : counts)
             all.push_back(
                 {{static_cast<uint8_t>(key), static_cast<uint8_t>(key >> 8), static_cast<uint8_t>(key >> 16)}, count});
         std::ranges::sort(all);  // the table above has no order that one could rely on
-        return dividedColors(std::move(all), 256);
+        return dividedColors(std::move(all), most);
     }
+
+    static constexpr size_t most = 256;
 };
 REGISTER_CLASS(RGBToColormapFunction);
 

@@ -1,0 +1,66 @@
+// Rasters with colours as red, green and blue, and back.
+#include <vexa/colormap.h>
+
+#include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
+
+namespace vexa {
+namespace {
+
+class ColormapToRgb : public RampFolder {
+protected:
+    const Ref<IRasterColormapToRGBConversion> converter =
+        create<IRasterColormapToRGBConversion>(classes::RasterColormapToRGBConverter);
+
+    // Of the pixel (x, 0); bands without data are -1.
+    static std::vector<int> colorAt(const Ref<IRaster>& raster, int32_t x) {
+        std::vector<int> color;
+        const Ref<IPixelBlock> block = read(raster, x, 0, 1, 1);
+        for (const Plane& plane : planesOf(block.get()))
+            visitPlane(plane, [&](auto view) {
+                if constexpr (std::is_arithmetic_v<typename decltype(view)::Value>)
+                    color.push_back(view.valid.isValid(0) ? static_cast<int>(view.pixels[0]) : -1);
+            });
+        return color;
+    }
+    Ref<IRaster> opened(const Ref<IName>& name) {
+        Ref<IUnknown> dataset;
+        check(name->Open(dataset.out()));
+        return full(dataset.query<IRasterDataset>());
+    }
+};
+
+TEST_F(ColormapToRgb, ShowsWhatThePaletteSays) {
+    const Ref<IRasterDataset> dataset =
+        make("a.tif", 1, PT_U8);  // 0, 2, 4, ... in its first row, but for the sixth cell
+    Ref<IRasterBand> band;
+    Ref<IRaster> shown;
+    Ref<IName> name;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    EXPECT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), E_INVALIDARG);  // no colours
+    EXPECT_EQ(converter->ConvertFromRGB(dataset.get(), place.get(), Bstr("b.tif"), Bstr("TIFF"), name.out()),
+              E_INVALIDARG);  // one band
+
+    const auto colormap = create<IRasterColormap4>(classes::RasterColormap);
+    std::string text;
+    for (int value = 0; value < 256; ++value)
+        text += std::to_string(value) + " " + std::to_string(value) + " " + std::to_string(255 - value) + " 7;";
+    check(colormap->ImportFromString(Bstr(text)));
+    check(band.query<IRasterBandColormap>()->AlterColormap(colormap.get()));
+
+    ASSERT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), S_OK);
+    ASSERT_EQ(converter->ConvertToRGBDataset(dataset.get(), place.get(), Bstr("rgb.tif"), Bstr("TIFF"), name.out()),
+              S_OK);
+    const Ref<IRaster> saved = opened(name);
+    Ref<IRaster> back;
+    ASSERT_EQ(converter->ConvertFromRGB(saved.get(), place.get(), Bstr("back.tif"), Bstr("TIFF"), name.out()), S_OK);
+    ASSERT_EQ(converter->ConvertToRGB(open("back.tif").get(), back.out()), S_OK);
+    for (const Ref<IRaster>& raster : {shown, saved, back}) {
+        EXPECT_EQ(colorAt(raster, 0), (std::vector<int>{0, 255, 7}));
+        EXPECT_EQ(colorAt(raster, 50), (std::vector<int>{100, 155, 7}));
+        EXPECT_EQ(colorAt(raster, 5), (std::vector<int>{-1, -1, -1}));
+    }
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,103 @@
+// Rasters with a colour map as red, green and blue, and back. What is saved is computed by raster functions; what is only
+// looked at is the band three times, each through a table.
+#include <vexa/colormap.h>
+#include <vexa/function_raster.h>
+#include <vexa/pixel_filters.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/variant.h"
+#include "raster/raster_band.h"
+
+namespace vexa {
+namespace {
+
+Ref<IName> savedThrough(const Guid& function, IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format) {
+    const auto computed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(computed->Init(create<IUnknown>(function).get(), input));
+    Ref<IDataset> saved;
+    Ref<IName> fullName;
+    check(computed.query<ISaveAs>()->SaveAs(name, workspace, format, saved.out()));
+    check(saved->get_FullName(fullName.out()));
+    return fullName;
+}
+
+// The input itself, or all bands of a dataset.
+Ref<IRaster> rasterOf(IUnknown* input) {
+    auto raster = queryAs<IRaster>(input);
+    const auto dataset = queryAs<IRasterDataset>(input);
+    if (!queryAs<IGeoDataset>(input) || (!raster && !dataset)) fail(E_INVALIDARG, "A dataset or a raster is needed.");
+    if (raster) return raster;
+    if (const auto more = dataset.query<IRasterDataset2>()) check(more->CreateFullRaster(raster.out()));
+    else check(dataset->CreateDefaultRaster(raster.out()));
+    return raster;
+}
+
+class RasterColormapToRGBConverter final : public Object<RasterColormapToRGBConverter, IRasterColormapToRGBConversion> {
+public:
+    static constexpr Guid clsid = classes::RasterColormapToRGBConverter;
+    static constexpr auto className = "RasterColormapToRGBConverter";
+
+    HRESULT ConvertFromRGB(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) override {
+        if (!saved) return E_POINTER;
+        *saved = nullptr;
+        return guarded([&] {
+            const Ref<IRaster> raster = rasterOf(input);
+            int32_t bands = 0;
+            check(raster.query<IRasterBandCollection>()->get_Count(&bands));
+            if (bands != 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
+            return give(saved, savedThrough(classes::RGBToColormapFunction, raster.get(), workspace, name, format));
+        });
+    }
+    HRESULT ConvertFromRGBEx(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) override {
+        return ConvertFromRGB(input, workspace, name, format, saved);
+    }
+    HRESULT ConvertToRGBDataset(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format,
+                                IName** saved) override {
+        if (!saved) return E_POINTER;
+        *saved = nullptr;
+        if (!input) return E_INVALIDARG;
+        return guarded(
+            [&] { return give(saved, savedThrough(classes::ColormapToRGBFunction, input, workspace, name, format)); });
+    }
+
+    HRESULT ConvertToRGB(IRasterDataset* dataset, IRaster** raster) override {
+        if (!raster) return E_POINTER;
+        *raster = nullptr;
+        return guarded([&] {
+            const auto whole = queryAs<IRasterDataset2>(dataset);
+            if (!whole) fail(E_INVALIDARG, "A dataset is needed.");
+            Ref<IRaster> made;
+            Ref<IRasterBand> band;
+            Ref<IRasterColormap> colormap;
+            check(whole->CreateFullRaster(made.out()));
+            const auto bands = made.query<IRasterBandCollection>();
+            check(bands->Item(0, band.out()));
+            check(band->get_Colormap(colormap.out()));
+            if (!colormap) fail(E_INVALIDARG, "The raster has no colour map.");
+
+            const Colors colors = colorsOf(colormap.get());
+            const auto filters = create<IPixelFilterCollection>(classes::MultibandFilter);
+            for (const auto part : {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue}) {
+                const auto table = create<ILutFilter>(classes::LutFilter);
+                check(table->put_Size(static_cast<int32_t>(colors.size())));
+                for (size_t value = 0; value < colors.size(); ++value)
+                    check(table->put_Value(static_cast<int32_t>(value), colors[value].*part));
+                check(filters->Add(table.query<IPixelFilter>().get()));
+            }
+            check(bands->Clear());
+            for (int i = 0; i < 3; ++i) check(bands->AppendBand(band.get()));
+            const auto properties = made.query<IRasterProps>();
+            rstPixelType type = PT_U8;
+            check(properties->get_PixelType(&type));
+            check(properties->put_NoDataValue(Variant(int16_t{256})));  // no colour has it
+            if (type < PT_U8) check(properties->put_PixelType(PT_U8));
+            check(made.query<IPixelOperation>()->putref_PixelFilter(filters.query<IPixelFilter>().get()));
+            return give(raster, made);
+        });
+    }
+};
+REGISTER_CLASS(RasterColormapToRGBConverter);
+
+}  // namespace
+}  // namespace vexa

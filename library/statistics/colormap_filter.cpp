@@ -1,0 +1,137 @@
+// Rasters with different colour maps in one: pixels of the one are given the codes of the other. Colours that the target
+// lacks enter it, those farthest from all that it has first; so where there isn't room for all, the ones that are
+// replaced by their neighbours are those that differ least.
+#include <vexa/colormap.h>
+#include <vexa/pixel_filters.h>
+
+#include "filter/basic_filter.h"
+#include "platform/com/activation.h"
+#include "platform/com/variant.h"
+#include "statistics/color_table.h"
+
+#include <algorithm>
+#include <map>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t mostValues = 65536;
+
+struct Code {
+    int32_t value, color;
+};
+using Codes = std::vector<Code>;  // in rising order of the values
+
+// Of entries with the same value the last one counts.
+Codes codesOf(IRasterColormap* colormap) {
+    Variant packed, places;
+    check(colormap->get_Colors(packed.out()));
+    if (const auto more = queryAs<IRasterColormap3>(colormap)) check(more->get_Values(places.out()));
+    const std::vector<int32_t> colors = withOpacity(packed.list<int32_t>()), values = places.list<int32_t>();
+    std::map<int32_t, int32_t> byValue;
+    for (size_t i = 0; i < colors.size(); ++i) {
+        const int32_t value = places.empty()      ? static_cast<int32_t>(i)
+                              : i < values.size() ? values[i]
+                                                  : ColorTable::noValue;
+        if (value != ColorTable::noValue) byValue[value] = colors[i];
+    }
+    Codes codes;
+    for (const auto& [value, color] : byValue) codes.push_back({value, color});
+    return codes;
+}
+
+int distanceOf(int32_t a, int32_t b) {
+    int most = 0;
+    for (int channel = 0; channel < 3; ++channel)
+        most = std::max(most, std::abs(channelOf(a, channel) - channelOf(b, channel)));
+    return most;
+}
+
+// The target's values for those of the source, in the same order. New colours get values below `end`.
+std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
+    struct Nearest {
+        int distance = 256;
+        size_t code = 0, seen = 0;  // of the target's
+        bool done = false;
+    };
+    std::vector<Nearest> nearest(source.size());
+    int32_t next = target.empty() ? 0 : std::max(target.back().value, -1) + 1;
+    for (int far = 20; far > 0;) {
+        int waiting = 0;
+        for (size_t i = 0; i < source.size(); ++i) {
+            Nearest& one = nearest[i];
+            if (one.done) continue;
+            for (; one.seen < target.size() && one.distance > 0; ++one.seen)
+                if (const int distance = distanceOf(source[i].color, target[one.seen].color); distance < one.distance)
+                    one.distance = distance, one.code = one.seen;
+            if (next < end && one.distance >= far) {
+                one.code = target.size();
+                target.push_back({next++, source[i].color});
+                one.done = true;
+            } else if (next >= end || one.distance == 0) {
+                one.done = true;
+            } else {
+                waiting = std::max(waiting, one.distance);
+            }
+        }
+        far = waiting;
+    }
+    std::vector<int32_t> values;
+    for (const Nearest& one : nearest) values.push_back(target[one.code].value);
+    return values;
+}
+
+void putCodes(IRasterColormap* colormap, const Codes& codes) {
+    std::vector<int32_t> values, colors;
+    for (const auto& [value, color] : codes) values.push_back(value), colors.push_back(color);
+    if (const auto more = queryAs<IRasterColormap3>(colormap)) check(more->put_Values(Variant(values)));
+    else if (values.front() != 0 || values.back() != static_cast<int32_t>(values.size()) - 1)
+        fail(E_INVALIDARG, "This colour map has no place for the values of its colours.");
+    check(colormap->put_Colors(Variant(colors)));
+}
+
+class ColormapFilter final : public Object<ColormapFilter, BasicFilter, IColormapFilter> {
+public:
+    static constexpr Guid clsid = classes::ColormapFilter;
+    static constexpr auto className = "ColormapFilter";
+
+    HRESULT Init(IRasterColormap* target, IRasterColormap* source, int32_t valueCount) override {
+        if (!target || !source) return E_INVALIDARG;
+        return guarded([&] {
+            const Codes from = codesOf(source);
+            Codes to;
+            Variant colors;
+            if (succeeded(target->get_Colors(colors.out()))) to = codesOf(target);
+            if (from.empty()) fail(E_INVALIDARG, "No colour has a value.");
+            const int64_t size = int64_t{from.back().value} - from.front().value + 1;
+            if (size > mostValues) fail(E_INVALIDARG, "The values of the colours lie too far apart.");
+
+            const size_t before = to.size();
+            const std::vector<int32_t> values =
+                matched(from, to, valueCount < 1 ? mostValues : std::min(valueCount, mostValues));
+            const auto table = create<ILutFilter>(classes::LutFilter);
+            check(table->put_Offset(from.front().value));
+            check(table->put_Size(static_cast<int32_t>(size)));
+            for (size_t i = 0; i < from.size(); ++i) check(table->put_Value(from[i].value, values[i]));
+            if (to.size() > before) putCodes(target, to);
+            table_ = table.query<IPixelFilter>();
+            greatest_ = *std::ranges::max_element(values);
+        });
+    }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (!table_) return S_FALSE;
+        if (greatest_ > rangeOf(shapeOf(block).type).greatest)
+            fail(E_INVALID_PIXEL_TYPE, "The pixel type has no room for all values of the colour map.");
+        return check(table_->Filter(block));
+    }
+
+private:
+    Ref<IPixelFilter> table_;
+    int32_t greatest_ = 0;
+};
+REGISTER_CLASS(ColormapFilter);
+
+}  // namespace
+}  // namespace vexa
