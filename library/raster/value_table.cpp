@@ -129,12 +129,11 @@ AttributeTable countValues(const SourceBands& band) {
     pixels.finish();
     if (found.size() > most) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
 
-    std::vector<std::pair<int64_t, int64_t>> rows;
-    for (const ValueCounts::Entry& entry : found.entries())
-        rows.emplace_back(static_cast<int64_t>(entry.value.as<double>()), static_cast<int64_t>(entry.count));
-    std::ranges::sort(rows);
     std::vector<int64_t> values, counts;
-    for (const auto& [value, count] : rows) values.push_back(value), counts.push_back(count);
+    for (const ValueCounts::Entry& entry : found.entries()) {
+        values.push_back(static_cast<int64_t>(entry.value.as<double>()));
+        counts.push_back(static_cast<int64_t>(entry.count));
+    }
     return {{"Value", std::move(values)}, {"Count", std::move(counts)}};
 }
 

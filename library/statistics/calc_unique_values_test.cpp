@@ -36,10 +36,10 @@ protected:
 };
 
 TEST_F(CalcUniqueValuesTest, CountsPixelsOfEveryType) {
-    const std::string whole = "1 x 2, 3 x 1, 7 x 3", real = "7f x 3, 1f x 2, 3f x 1";
+    const std::string whole = "1 x 2, 3 x 1, 7 x 3", real = "7f x 3, 1f x 2, 3f x 1", wide = "1f x 2, 3f x 1, 7f x 3";
     const std::pair<rstPixelType, std::string> cases[] = {
         {PT_U4, whole},  {PT_U8, whole}, {PT_S8, whole}, {PT_U16, whole}, {PT_S16, whole},
-        {PT_S32, whole}, {PT_U32, real}, {PT_F32, real}, {PT_F64, real},
+        {PT_S32, whole}, {PT_U32, wide}, {PT_F32, real}, {PT_F64, real},
     };
     for (const auto& [type, expected] : cases) {
         const Ref<IPixelBlock> block = blockOf(type, {7, 7, 1, 2, 3, 7, 1});

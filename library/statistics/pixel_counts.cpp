@@ -89,17 +89,20 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
         view.valid.forEachRun(true, begin, std::min(begin + piece, view.size()), [&](size_t first, size_t end) {
             for (size_t i = first; i < end; ++i) seen.add(convert(view.pixels[i]));
         });
-    seen.forEach([&](Number number, uint32_t count) {
-        if constexpr (std::is_same_v<Number, int32_t>) whole_.add(number, count);
-        else values_.add(static_cast<double>(number), count);
-    });
+    ValueCounts& found = std::is_integral_v<Number> ? whole_ : values_;
+    using Kept = std::conditional_t<std::is_same_v<Number, int32_t>, int32_t, double>;
+    seen.forEach([&](Number number, uint32_t count) { found.add(static_cast<Kept>(number), count); });
 }
 
 void PixelCounts::finish() {
-    std::vector<std::pair<int32_t, double>> rising;
-    for (const auto& [value, count] : whole_.entries()) rising.emplace_back(value.get().i4, count);
-    std::sort(rising.begin(), rising.end());
-    for (const auto& [value, count] : rising) values_.add(value, count);
+    const auto addRising = [this]<class T>(T VARIANT::*number) {
+        std::vector<std::pair<T, double>> rising;
+        for (const auto& [value, count] : whole_.entries()) rising.emplace_back(value.get().*number, count);
+        std::ranges::sort(rising);
+        for (const auto& [value, count] : rising) values_.add(value, count);
+    };
+    if (whole_.size() > 0 && whole_.entries()[0].value.type() == VT_R8) addRising(&VARIANT::r8);
+    else addRising(&VARIANT::i4);
     whole_.clear();
 }
 

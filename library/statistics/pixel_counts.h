@@ -14,8 +14,8 @@ public:
     explicit PixelCounts(ValueCounts& values, double interval = 0, size_t most = SIZE_MAX)
         : values_(values), interval_(interval), most_(most) {}
 
-    // All planes are of one type, and a pixel is one real number: E_NOTIMPL otherwise. Fractions, and unsigned 32-bit
-    // numbers, reach the values as they come, all as floats; other whole numbers do so in rising order at the end.
+    // All planes are of one type, and a pixel is one real number: E_NOTIMPL otherwise. Fractions reach the values as they
+    // come, whole numbers in rising order at the end; unsigned ones of 32 bits as floats, as fractions are.
     void add(const Plane& plane);
     void finish();
     bool isFull() const { return whole_.size() > most_ || values_.size() > most_; }
