@@ -11,22 +11,31 @@ namespace {
 
 constexpr double mostValues = 1 << 24;  // no table needs to be longer, and a damaged histogram mustn't ask for one
 
-bool hasUnitBins(const CountedValues& histogram) {
-    return (histogram.maximum - histogram.minimum) / static_cast<double>(histogram.counts.size()) == 1;
-}
-
-// The value of the first bin: bins of whole numbers begin half a unit before it.
-size_t firstValue(const CountedValues& histogram) {
-    const double first = histogram.minimum + (hasUnitBins(histogram) ? 0.5 : 0);
-    if (!(first < mostValues)) fail(E_INVALIDARG, "The histogram's values are too large for a table.");
-    return first > 0 ? static_cast<size_t>(first) : 0;
-}
-
-std::vector<double> laidInto(size_t length, const CountedValues& histogram) {
-    const size_t first = firstValue(histogram);
-    if (first + histogram.counts.size() > length) fail(E_INVALIDARG, "The histograms cover different values.");
-    std::vector<double> counts(length);
-    std::copy(histogram.counts.begin(), histogram.counts.end(), counts.begin() + static_cast<ptrdiff_t>(first));
+// How many pixels have each whole number from 0 on. Bins of whole numbers begin half a unit before them; what a wider bin
+// counts is spread over its values.
+std::vector<double> countsOfValues(const CountedValues& histogram) {
+    const size_t bins = histogram.counts.size();
+    const double width = (histogram.maximum - histogram.minimum) / static_cast<double>(bins);
+    if (!(width > 0) || !(histogram.maximum < mostValues))
+        fail(E_INVALIDARG, "The histogram's values are no numbers that a table can have.");
+    if (width == 1) {
+        std::vector<double> counts(static_cast<size_t>(std::max(histogram.minimum + 0.5, 0.0)));
+        counts.insert(counts.end(), histogram.counts.begin(), histogram.counts.end());
+        return counts;
+    }
+    std::vector<double> counts(static_cast<size_t>(std::max(std::ceil(histogram.maximum + 0.5), 1.0)));
+    for (size_t i = 0; i < bins; ++i) {
+        const double first = std::max(histogram.minimum + static_cast<double>(i) * width, -0.5),
+                     end = histogram.minimum + static_cast<double>(i + 1) * width;
+        if (end <= first) {
+            counts[0] += histogram.counts[i];
+            continue;
+        }
+        for (double value = std::floor(first + 0.5); value - 0.5 < end && value < static_cast<double>(counts.size());
+             ++value)
+            counts[static_cast<size_t>(value)] +=
+                histogram.counts[i] * (std::min(end, value + 0.5) - std::max(first, value - 0.5)) / (end - first);
+    }
     return counts;
 }
 
@@ -43,16 +52,9 @@ std::vector<double> scaledSums(std::span<const double> counts) {
 
 std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedValues& wished) {
     if (given.counts.empty() || wished.counts.empty()) fail(E_INVALIDARG, "A histogram has no counts.");
-    std::vector<double> from = given.counts, to = wished.counts;
-    if (hasUnitBins(given) && hasUnitBins(wished)) {
-        const size_t length = std::max(firstValue(given) + from.size(), firstValue(wished) + to.size());
-        from = laidInto(length, given);
-        to = laidInto(length, wished);
-    } else if (from.size() < to.size()) {
-        from = laidInto(to.size(), given);
-    } else if (to.size() < from.size()) {
-        to = laidInto(from.size(), wished);
-    }
+    std::vector<double> from = countsOfValues(given), to = countsOfValues(wished);
+    from.resize(std::max(from.size(), to.size()));
+    to.resize(from.size());
 
     std::vector<int32_t> table(from.size());
     std::iota(table.begin(), table.end(), 0);

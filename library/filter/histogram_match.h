@@ -13,9 +13,8 @@ struct CountedValues {
     double minimum = 0, maximum = 0;  // outer edges of the first and last bin
 };
 
-// Entry v is the new value for v. Bins one unit wide stand at their values. Others are taken as they come when both
-// have the same count; else the shorter one is laid into the longer one at its minimum. E_INVALIDARG when they can't be
-// brought together.
+// Entry v is the new value for v, however wide the bins are. E_INVALIDARG for a histogram without counts, or one whose
+// values are too large for a table.
 std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedValues& wished);
 
 // Running sums, scaled so that they end at 255 (up to 255 counts) or 4095, and rounded up.

@@ -22,9 +22,14 @@ TEST(HistogramMatch, FindsWhereTheWishedDistributionIsAsFar) {
     EXPECT_EQ(matchHistograms(unitBins(0, {0, 0}), unitBins(0, {1, 2})), (std::vector<int32_t>{0, 1}));
     // Bins stand at their values, wherever the histograms begin.
     EXPECT_EQ(matchHistograms(unitBins(1, {1, 1}), unitBins(3, {1, 1})), (std::vector<int32_t>{0, 3, 4, 4, 4}));
-    // Wide bins: the shorter histogram goes into the longer one, if it fits.
-    EXPECT_EQ(matchHistograms({{1, 1}, 1, 5}, {{1, 1, 1, 1}, 0, 8}), (std::vector<int32_t>{0, 1, 3, 3}));
-    EXPECT_THROW(matchHistograms({{1, 1}, 3, 7}, {{1, 1, 1, 1}, 0, 8}), Failure);
+    // What a wide bin counts is spread over its values.
+    EXPECT_EQ(matchHistograms({{2, 2}, -0.5, 3.5}, wished), (std::vector<int32_t>{2, 2, 3, 3}));
+    std::vector<double> wide(256, 256), lower(256);
+    std::fill_n(lower.begin(), 128, 512.0);
+    const std::vector<int32_t> halved = matchHistograms({wide, -0.5, 65535.5}, {lower, -0.5, 65535.5});
+    ASSERT_EQ(halved.size(), 65536U);
+    for (size_t value = 0; value < halved.size(); ++value)
+        ASSERT_NEAR(halved[value], static_cast<double>(value) / 2, 16) << value;  // sums have 4096 steps
     EXPECT_THROW(matchHistograms(unitBins(1e9, {1}), unitBins(0, {1})), Failure);
     EXPECT_THROW(matchHistograms({}, unitBins(0, {1})), Failure);
 
