@@ -1,8 +1,10 @@
 // Filters at work while rasters are read.
+#include <vexa/focal_filters.h>
 #include <vexa/pixel_filters.h>
 
 #include "dataset/ramp_folder.h"
 #include "filter/test_kernel.h"
+#include "platform/com/variant.h"
 #include "platform/com/safe_array.h"
 
 #include <tuple>
@@ -62,6 +64,25 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
             ASSERT_EQ(value, expected) << type << ": " << was;
         });
     }
+}
+
+// What is inside of the raster isn't its edge, wherever blocks end.
+TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
+    const auto zeros = create<IRemapFilter>(classes::RemapFilter);
+    check(zeros->put_KeepUnmatched(VARIANT_TRUE));
+    for (int32_t row = 0; row < rows; ++row) {
+        check(zeros->AddClass(valueAt(0, row), valueAt(20, row), 0));
+        if (row >= 10 && row < 26) check(zeros->AddClass(valueAt(30, row), valueAt(40, row), 0));
+    }
+    const auto background = create<IBackgroundFilter>(classes::BackgroundFilter);
+    check(background->put_BackgroundValue(Variant(0)));
+    const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+    check(chain->Add(zeros.query<IPixelFilter>().get()));
+    for (int i = 0; i < 2; ++i) check(chain->Add(background.query<IPixelFilter>().get()));  // once is enough
+    const Ref<IRaster> raster = full(make("a.tif"));
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+    forEachPixel(raster, columns, rows, 0,
+                 [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });
 }
 
 TEST_F(FilteredRead, SmoothsAroundHolesAlikeInWhateverBlocks) {

@@ -6,6 +6,9 @@
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_core/grid_geometry.h"
 
+#include <functional>
+#include <memory>
+
 namespace vexa {
 
 // The block that is filtered.
@@ -14,6 +17,12 @@ struct BlockPlace {
     SpatialReference reference;
     int32_t column = 0, row = 0;  // in the raster; a margin may lie before it
     FilterReach margin;           // belongs to other blocks
+
+    // Any other part of the raster, as it is before this filter; for those that a block doesn't tell enough. None where only
+    // blocks are known. What was found holds as long as `pixels` lives and the revision stays.
+    std::function<void(int32_t column, int32_t row, IPixelBlock* block)> readBefore;
+    std::weak_ptr<const void> pixels;
+    uint64_t revision = 0;
 };
 
 struct IFilterAt : IUnknown {

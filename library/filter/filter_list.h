@@ -86,7 +86,9 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
     }
     HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
         return guarded([&] {
-            return run(block, [&](IPixelFilter* member, IPixelBlock* part) { filterAt(member, place, part); });
+            BlockPlace own = place;
+            own.readBefore = nullptr;  // members may see other pixels than the list does
+            return run(block, [&](IPixelFilter* member, IPixelBlock* part) { filterAt(member, own, part); });
         });
     }
 

@@ -22,6 +22,25 @@ public:
         });
     }
 
+    // Each member can ask what those before it make of other parts; not of one that counts what it is given.
+    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
+        return guarded([&] {
+            BlockPlace own = place;
+            for (const auto& member : members) {
+                filterAt(member.get(), own, block);
+                if (!own.readBefore) continue;
+                if (isSerial(member.get())) own.readBefore = nullptr;
+                else
+                    own.readBefore = [before = own, member](int32_t column, int32_t row, IPixelBlock* other) {
+                        before.readBefore(column, row, other);
+                        BlockPlace there = before;
+                        there.column = column, there.row = row, there.margin = {};
+                        filterAt(member.get(), there, other);
+                    };
+            }
+        });
+    }
+
 protected:
     HRESULT run(IPixelBlock* block, const Call& call) override {
         for (const auto& member : members) call(member.get(), block);

@@ -86,12 +86,22 @@ void RasterView::readFiltered(int32_t first, int64_t column, int64_t row, std::s
                   height = planes[0].height + reach_.top + reach_.bottom;
     const Ref<IPixelBlock> wide = newPixelBlock({count, width, height, planes[0].type});
     const std::vector<Plane> all = planesOf(wide.get());
-    const BlockPlace place{shape_->grid, shape_->reference, static_cast<int32_t>(column) - reach_.left,
-                           static_cast<int32_t>(row) - reach_.top, reach_};
-    readPlain(1,
-              {static_cast<double>(place.column), static_cast<double>(place.row), static_cast<double>(width),
-               static_cast<double>(height)},
-              all);
+    const auto read = [this](int32_t column, int32_t row, IPixelBlock* block) {
+        const BlockShape size = shapeOf(block);
+        readPlain(1,
+                  {static_cast<double>(column), static_cast<double>(row), static_cast<double>(size.width),
+                   static_cast<double>(size.height)},
+                  planesOf(block));
+    };
+    const BlockPlace place{shape_->grid,
+                           shape_->reference,
+                           static_cast<int32_t>(column) - reach_.left,
+                           static_cast<int32_t>(row) - reach_.top,
+                           reach_,
+                           read,
+                           shape_,
+                           revision()};
+    read(place.column, place.row, wide.get());
     {
         std::unique_lock lock(filtering_, std::defer_lock);
         if (vexa::isSerial(filter_.get())) lock.lock();
