@@ -12,6 +12,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "raster/synchronize_description.h"
 
 namespace vexa {
 
@@ -336,6 +337,13 @@ HRESULT RasterDataset::put_Metadata(IPropertySet* metadata) {
     if (!metadata) return E_POINTER;
     const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
     return keeper ? keeper->PutMetadata(DatasetRaster, Bstr(path_), metadata) : E_NOINTERFACE;
+}
+HRESULT RasterDataset::Synchronize(int32_t action, int32_t value) {
+    return guarded([&] {
+        std::vector<Ref<IRasterBand>> bands;
+        for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandAt(i));
+        return synchronizeDescription(static_cast<IRasterDataset2*>(this), bands, action, value);
+    });
 }
 HRESULT RasterDataset::get_CanEditMetadata(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;

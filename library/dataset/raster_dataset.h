@@ -96,7 +96,7 @@ public:
     // IMetadata, IMetadataEdit, INativeTypeInfo: the workspace keeps them.
     HRESULT get_Metadata(IPropertySet** metadata) override;
     HRESULT put_Metadata(IPropertySet* metadata) override;
-    HRESULT Synchronize(int32_t, int32_t) override { return E_NOTIMPL; }
+    HRESULT Synchronize(int32_t action, int32_t value) override;
     HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
     HRESULT get_NativeType(INativeType** type) override;
 

@@ -379,9 +379,4 @@ HRESULT RasterBand::giveMask(size_t which, IGeometry** area) {
     });
 }
 
-HRESULT RasterBand::get_NativeType(INativeType** type) {
-    const auto dataset = this->dataset<INativeTypeInfo>();
-    return dataset ? dataset->get_NativeType(type) : give(type, Ref<INativeType>());
-}
-
 }  // namespace vexa

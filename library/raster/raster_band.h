@@ -4,6 +4,7 @@
 #pragma once
 
 #include <vexa/colormap.h>
+#include <vexa/metadata.h>
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
@@ -96,10 +97,10 @@ struct BandState {
     std::atomic<bool> isCommitting = false;
 };
 
-class RasterBand final
-    : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
-                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
-                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, BandTransaction, IPixelSource> {
+class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
+                                       IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
+                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap,
+                                       IMetadata, IMetadataEdit, BandTransaction, IPixelSource> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -233,6 +234,11 @@ public:
     HRESULT get_UniqueValues(IUnknown** values) override;
     HRESULT get_BandIndex(int32_t* index) override;
 
+    // IMetadata, IMetadataEdit, INativeTypeInfo: the dataset's workspace keeps them.
+    HRESULT get_Metadata(IPropertySet** metadata) override;
+    HRESULT put_Metadata(IPropertySet* metadata) override;
+    HRESULT Synchronize(int32_t action, int32_t value) override;
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
     HRESULT get_NativeType(INativeType** type) override;
 
     HRESULT putref_FirstMask(IUnknown* area) override { return keepMask(0, area); }
@@ -253,6 +259,7 @@ private:
     AttributeTable countedValues();  // as a table: those that occur, in rising order
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
+    std::string descriptionName();  // by which the workspace knows the band's description
     // The band's dataset as another interface; null for a band of its own.
     template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
     Ref<IGeodataXform> xform();  // from its cells to the map; null when they lie there

@@ -3,7 +3,7 @@
 // text, just as the file does.
 #include "platform/core/metadata_set.h"
 
-#include <vexa/dataset.h>
+#include <vexa/metadata.h>
 
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -34,7 +34,7 @@ struct TooDeep : pugi::xml_tree_walker {
     bool for_each(pugi::xml_node&) override { return depth() < deepest; }
 };
 
-class MetadataPropertySet final : public Object<MetadataPropertySet, IPropertySet, IPersistStream> {
+class MetadataPropertySet final : public Object<MetadataPropertySet, IPropertySet, IPersistStream, IMetadataElements> {
 public:
     static constexpr Guid clsid = classes::MetadataPropertySet;
     static constexpr auto className = "MetadataPropertySet";
@@ -68,6 +68,14 @@ public:
             if (countOf(names) != countOf(values)) fail(E_INVALIDARG, "There must be as many values as names.");
             for (size_t i = 0; i < countOf(names); ++i)
                 find(Bstr(elementOf(names, i).text()), true).text().set(elementOf(values, i).text().c_str());
+        });
+    }
+
+    HRESULT SetElement(BSTR path, VARIANT value, int32_t, int32_t option, VARIANT_BOOL replace) override {
+        return guarded([&] {
+            const pugi::xml_node there = find(path, false);
+            if (there && there.text() && (option == SyncMissing || !replace)) return S_FALSE;
+            return SetProperty(path, value);
         });
     }
 

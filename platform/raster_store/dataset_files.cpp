@@ -37,7 +37,7 @@ bool isShared(const std::string& path, const std::string& companion) {
     return false;
 }
 
-// What the format says; nothing of a file that is damaged or no raster.
+// What the format says, and who describes bands; nothing of a file that is damaged or no raster.
 std::vector<std::string> filesTold(const std::string& path) {
     std::vector<std::string> files;
     try {
@@ -45,6 +45,8 @@ std::vector<std::string> filesTold(const std::string& path) {
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
+        for (int band = 1; band <= dataset->GetRasterCount(); ++band)
+            if (std::string file = nameOfBand(path, band) + ".xml"; fileExists(file)) files.push_back(std::move(file));
     } catch (const Failure&) {}
     return files;
 }
@@ -64,6 +66,8 @@ void checkFree(const std::string& from, const std::string& to, const std::vector
 }
 
 }  // namespace
+
+std::string nameOfBand(const std::string& path, int32_t band) { return path + ".band" + std::to_string(band); }
 
 std::string worldFileOf(const std::string& path) {
     const std::string extension = fs::path(path).extension().string();

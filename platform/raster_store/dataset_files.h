@@ -3,6 +3,7 @@
 // anything missing: a killed process leaves the old raster or the new one, at worst with a companion too many.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>
@@ -15,6 +16,9 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
 std::vector<std::string> filesOfRaster(const std::string& path);  // opens it to ask
 // Whether it shows pixels of files that aren't its own, as a virtual raster does: it can't be read from another folder.
 bool showsOtherFiles(const std::string& path);
+
+// By which a workspace keeps what describes a band: a.tif.band2 has the description a.tif.band2.xml.
+std::string nameOfBand(const std::string& path, int32_t band);
 
 // Where a companion belongs when the raster is called `newPath`: a.tif.aux.xml becomes b.tif.aux.xml,
 // a.tfw becomes b.tfw.
