@@ -42,7 +42,8 @@ void makeImage(const std::string& path, int size) {
 
 // How far the colours of two images lie apart.
 double difference(const std::string& a, const std::string& b, int size) {
-    const DatasetHandle files[] = {openRasterFile(a, false), openRasterFile(b, false)};
+    const DatasetHandle files[] = {DatasetHandle(GDALDataset::Open(a.c_str())),
+                                   DatasetHandle(GDALDataset::Open(b.c_str()))};
     std::vector<uint8_t> rows[2];
     double sum = 0;
     for (int y = 0; y < size; y += 7) {

@@ -62,5 +62,21 @@ TEST_F(ColormapToRgb, ShowsWhatThePaletteSays) {
     }
 }
 
+TEST_F(ColormapToRgb, ShowsEveryValueOf16Bits) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U16);
+    const Ref<IPixelBlock> pixel = newPixelBlock({1, 1, 1, PT_U16});
+    planeOf(pixel.get(), 0).as<uint16_t>().pixels[0] = 256;
+    Ref<IRasterBand> band;
+    Ref<IRaster> shown;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), pixel.get()));
+    check(band.query<IRawPixels>()->Flush());
+    const auto colormap = create<IRasterColormap4>(classes::RasterColormap);
+    check(colormap->ImportFromString(Bstr("2 1 2 3;256 9 8 7")));
+    check(band.query<IRasterBandColormap>()->AlterColormap(colormap.get()));
+    ASSERT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), S_OK);
+    EXPECT_EQ(colorAt(shown, 0), (std::vector<int>{9, 8, 7}));
+}
+
 }  // namespace
 }  // namespace vexa

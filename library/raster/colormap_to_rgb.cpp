@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
+#include "platform/raster_core/pixel_type.h"
 #include "raster/raster_band.h"
 
 namespace vexa {
@@ -90,7 +91,9 @@ public:
             const auto properties = made.query<IRasterProps>();
             rstPixelType type = PT_U8;
             check(properties->get_PixelType(&type));
-            check(properties->put_NoDataValue(Variant(int16_t{256})));  // no colour has it
+            // One that neither a pixel nor a colour has.
+            check(properties->put_NoDataValue(type <= PT_S8 ? Variant(int16_t{256})
+                                                            : Variant(rangeOf(type).greatest + 1)));
             if (type < PT_U8) check(properties->put_PixelType(PT_U8));
             check(made.query<IPixelOperation>()->putref_PixelFilter(filters.query<IPixelFilter>().get()));
             return give(raster, made);

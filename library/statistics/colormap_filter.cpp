@@ -40,6 +40,12 @@ Codes codesOf(IRasterColormap* colormap) {
     return codes;
 }
 
+// Files fill their palettes up with black. Codes of such colours are free, or few files had room for another one.
+void dropFilling(Codes& codes) {
+    const auto isBlack = [](const Code& code) { return (code.color & 0xFFFFFF) == 0; };
+    while (codes.size() > 1 && isBlack(codes.back()) && isBlack(codes[codes.size() - 2])) codes.pop_back();
+}
+
 int distanceOf(int32_t a, int32_t b) {
     int most = 0;
     for (int channel = 0; channel < 3; ++channel)
@@ -102,6 +108,7 @@ public:
             Codes to;
             Variant colors;
             if (succeeded(target->get_Colors(colors.out()))) to = codesOf(target);
+            dropFilling(to);
             if (from.empty()) fail(E_INVALIDARG, "No colour has a value.");
             const int64_t size = int64_t{from.back().value} - from.front().value + 1;
             if (size > mostValues) fail(E_INVALIDARG, "The values of the colours lie too far apart.");

@@ -34,6 +34,7 @@ TEST(ColormapFilter, GivesPixelsTheCodesOfTheOtherColours) {
         {{black, white}, {}, 256, {0, 3, 2}, {black, white, red, pale}, {0, 1, 2, 3}},
         {{black, white}, {}, 2, {0, 1, 0}, {black, white}, {0, 1}},
         {{}, {}, 256, {0, 1, 2}, {black, pale, red}, {0, 1, 2}},
+        {{white, black, black, black}, {}, 4, {1, 3, 2}, {white, black, red, pale}, {0, 1, 2, 3}},  // as files have it
         // The pixels that are there already keep their codes, and their colours.
         {{white, red}, {7, 300}, 0, {301, 302, 300}, {white, red, black, pale}, {7, 300, 301, 302}},
     };
