@@ -1,5 +1,6 @@
 // Rasters with colours as red, green and blue, and back.
 #include <vexa/colormap.h>
+#include <vexa/pixel_filter.h>
 
 #include "dataset/ramp_folder.h"
 #include "platform/com/variant.h"
@@ -76,6 +77,27 @@ TEST_F(ColormapToRgb, ShowsEveryValueOf16Bits) {
     check(band.query<IRasterBandColormap>()->AlterColormap(colormap.get()));
     ASSERT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), S_OK);
     EXPECT_EQ(colorAt(shown, 0), (std::vector<int>{9, 8, 7}));
+}
+
+// The target's first colour has the code that meant NoData in the source.
+TEST_F(ColormapToRgb, KeepsPixelsWhoseNewCodeWasNoData) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterProps>()->put_NoDataValue(Variant(0)));
+    const auto source = create<IRasterColormap4>(classes::RasterColormap),
+               target = create<IRasterColormap4>(classes::RasterColormap);
+    check(source->ImportFromString(Bstr("2 255 0 0;4 0 255 0")));
+    check(target->ImportFromString(Bstr("0 0 255 0;1 255 0 0")));
+    const auto filter = create<IColormapFilter>(classes::ColormapFilter);
+    check(filter->Init(target.get(), source.get(), 256));
+    const Ref<IRaster> raster = full(dataset);
+    Ref<IDataset> saved;
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    check(raster.query<IRaster2>()->putref_Colormap(target.get()));
+    check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), place.get(), Bstr("TIFF"), saved.out()));
+    const Ref<IRaster> codes = full(saved.query<IRasterDataset>());
+    for (const auto& [x, code] : {std::pair(0, -1), {1, 1}, {2, 0}, {3, -1}}) EXPECT_EQ(colorAt(codes, x).at(0), code);
 }
 
 }  // namespace

@@ -182,7 +182,8 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     shape.reference = reference_;
     shape.options = std::move(options);
     Variant noData;
-    check(get_NoDataValue(noData.out()));
+    // Where a filter gave pixels the codes of other colours, the bands' own value may be one of them.
+    if (!filter_ || !colormap_ || !noData_.empty()) check(get_NoDataValue(noData.out()));
     // Values that the pixels can hold; a mask tells where no band has one.
     for (int32_t i = 0; i < shape.bands; ++i) {
         std::optional<double>& value = shape.noDataOfBands.emplace_back(noDataOf(noData, i));
