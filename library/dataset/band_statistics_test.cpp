@@ -219,15 +219,15 @@ TEST_F(BandStatisticsTest, AreStoredWhereOthersFindThem) {
         EXPECT_EQ(edit->AlterStatistics(statistics.get()), E_INVALIDARG) << "it is empty";
         check(statistics->put_Minimum(-3));
         check(statistics->put_Maximum(17.25));
-        check(statistics->put_Mean(4));
+        check(statistics->put_Mean(1.0 / 3));  // all digits stay
         check(statistics->put_StandardDeviation(0.5));
         check(statistics->put_IsValid(VARIANT_TRUE));
         EXPECT_EQ(edit->AlterStatistics(statistics.get()), S_OK);
     }
-    EXPECT_EQ(stored(), (Numbers{-3, 17.25, 4, 0.5}));
+    EXPECT_EQ(stored(), (Numbers{-3, 17.25, 1.0 / 3, 0.5}));
     {
         const Ref<IRasterBand> band = bandOf(open("a.tif"));
-        EXPECT_EQ(statisticsOf(band), (Numbers{-3, 17.25, 4, 0.5}));
+        EXPECT_EQ(statisticsOf(band), (Numbers{-3, 17.25, 1.0 / 3, 0.5}));
         // The range that was said holds none of the values but few.
         EXPECT_EQ(histogramOf(band).minimum, 0);
         Ref<IRasterStatistics> said;

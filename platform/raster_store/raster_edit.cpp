@@ -124,7 +124,15 @@ void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
                     target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
                     tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
                     tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
-                    return target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
+                    CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
+                    // With 14 digits: the least value would lie above itself.
+                    const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
+                                                                    {"STATISTICS_MAXIMUM", s.maximum},
+                                                                    {"STATISTICS_MEAN", s.mean},
+                                                                    {"STATISTICS_STDDEV", s.standardDeviation}};
+                    for (const auto& [name, value] : exact)
+                        if (told == CE_None) told = target.SetMetadataItem(name, numberText(value).c_str());
+                    return told;
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
