@@ -11,6 +11,8 @@
 
 #include <ogrsf_frmts.h>
 
+#include <cstdlib>
+
 namespace vexa {
 namespace {
 
@@ -158,6 +160,25 @@ TEST_F(MosaicStoreTest, AddsAllOrNone) {
     cancel->Cancel();
     EXPECT_EQ(codeOf([&] { city.add({one, one, one}, cancel.get()); }), E_CANCELLED);
     EXPECT_EQ(city.catalog().count(), 1);
+}
+
+// A process that opens a catalog a second time still holds it against others that close it.
+TEST_F(MosaicStoreTest, LosesNothingBetweenProcesses) {
+    const auto changeElsewhere = [&](const std::string& name) {
+        const std::string sql = "UPDATE QMD_City_DEF SET Value = '4' WHERE Name = '" + name + "'";
+        return std::system(("ogrinfo -q " + path("City.qmd") + " -sql \"" + sql + "\" 2>/dev/null").c_str());
+    };
+    {
+        MosaicStore city = newCity();
+        city.setValue("First", "1");
+        MosaicStore::open(path("City.qmd"));
+        ASSERT_EQ(changeElsewhere("Operator"), 0);
+        city.setValue("Second", "1");
+        ASSERT_EQ(changeElsewhere("Ascending"), 0);
+    }
+    const MosaicStore city = MosaicStore::open(path("City.qmd"));
+    for (const char* name : {"First", "Second"}) EXPECT_EQ(city.value(name), "1") << name;
+    for (const char* name : {"Operator", "Ascending"}) EXPECT_EQ(city.value(name), "4") << name;
 }
 
 TEST_F(MosaicStoreTest, FollowsImagesThatWereMoved) {

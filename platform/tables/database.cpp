@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <unistd.h>
 
@@ -78,11 +77,18 @@ Database Database::ofThread(const std::string& path, Mode mode) {
     return base;
 }
 
+// Only SQLite may open the file: closing it gives back all locks that this process has there, and others would then take
+// away the journal that we write to.
 bool Database::isOne(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    char head[72] = {};
-    file.read(head, sizeof head);
-    return file && std::string_view(head, 15) == "SQLite format 3" && std::string_view(head + 68, 4) == "GPKG";
+    constexpr int64_t mark = 0x47504B47;  // "GPKG"
+    if (!fileExists(path)) return false;
+    try {
+        Connection file(path, SQLITE_OPEN_READONLY);
+        Statement id(file, "PRAGMA application_id");
+        return id.next() && id.integer(0) == mark;
+    } catch (const Failure&) {
+        return false;
+    }
 }
 
 const std::string& Database::path() const { return connection_->path; }
