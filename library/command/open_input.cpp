@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
+#include "platform/raster_store/path_tests.h"
 
 namespace vexa {
 namespace {
@@ -51,7 +52,7 @@ Ref<IDataset> openValue(const Variant& value, bool keep) {
 }  // namespace
 
 Ref<IDataset> openPath(const std::string& path) {
-    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    const auto dataset = create<IRasterDataset>(datasetClass(path));
     check(dataset->OpenFromFile(Bstr(path)));
     return dataset.query<IDataset>();
 }
