@@ -214,6 +214,14 @@ TEST_F(BandTable, IsAHistogramInSomeFormats) {
     EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
 }
 
+// Its table lies in the grid's folder, and is described in a folder beside it that all grids there share.
+TEST_F(BandTable, IsThatOfAGrid) {
+    std::filesystem::copy(DATASET_SAMPLES, path(""), std::filesystem::copy_options::recursive);
+    const Ref<IRasterBand> band = bandOf(open("land"));
+    EXPECT_TRUE(hasTable(band));
+    EXPECT_EQ(column(tableOf(band), "Count"), (std::map<int64_t, std::string>{{1, "22"}, {2, "21"}, {3, "21"}}));
+}
+
 TEST_F(BandTable, IsForWholeNumbers) {
     Ref<ITable> table;
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_F32));
