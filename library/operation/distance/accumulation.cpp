@@ -182,8 +182,7 @@ private:
         raised_ = false;
         dropped_ = 0;
         fillSeams();
-        if (!settings_.geodesic && !shape().reference.isProjected())
-            notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
+        if (!settings_.geodesic && !shape().reference.isProjected()) warn(10814);
     }
 
     std::vector<int32_t> run(int32_t index, bool) override {
@@ -238,8 +237,11 @@ private:
     }
 
     void finish() override {
-        if (raised_) notice("Some moves cost nothing, or too little to be told from nothing; they were made dearer.");
-        if (dropped_ > 0) notice(std::to_string(dropped_) + " cells of sources have no cost. Nothing starts there.");
+        if (raised_) warn(10779);
+        if (dropped_ > 0) {
+            warn(10780);
+            notice("Cells of sources that were left out: " + std::to_string(dropped_));
+        }
         Operation::finish();
     }
 

@@ -66,8 +66,7 @@ class Distance final : public NearestSourceOperation {
 
     void prepare(const BlockGrid& grid) override {
         NearestSourceOperation::prepare(grid);
-        if (!ground_ && !shape().reference.isProjected())
-            notice("Distances are measured in the plane, but the raster has no projected coordinate system.");
+        if (!ground_ && !shape().reference.isProjected()) warn(10814);
     }
 
     void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {

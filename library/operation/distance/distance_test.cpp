@@ -2,6 +2,8 @@
 #include "operation/operation_case.h"
 #include "platform/raster_store/raster_writer.h"
 
+#include <vexa/table.h>
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -40,9 +42,13 @@ TEST_F(SourceTable, filters_choose_sources) {
 }
 
 TEST_F(SourceTable, sources_are_known_by_any_field) {
-    const Raster nearest = runOperation(classes::DistanceOperation, {{"Source", path}, {"ValueField", "Zone"}},
-                                        {"Allocation"})["Allocation"];
-    for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(nearest.at(x, 0), x <= 6 ? 10 : x <= 15 ? 20 : 300) << x;
+    const auto field = create<IFieldEdit>(classes::Field);
+    check(field->put_Name(Bstr("Zone")));
+    for (const Variant& zone : {Variant("zone"), Variant(Ref<IUnknown>(field.get()))}) {
+        const Raster nearest = runOperation(classes::DistanceOperation, {{"Source", path}, {"ValueField", zone}},
+                                            {"Allocation"})["Allocation"];
+        for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(nearest.at(x, 0), x <= 6 ? 10 : x <= 15 ? 20 : 300) << x;
+    }
 
     // What they impose is found by that field, too.
     const Variant cost = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_F32);

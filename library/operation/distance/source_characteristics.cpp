@@ -66,11 +66,11 @@ SourceCharacteristics readSourceCharacteristics(const Variant& given, const Vari
         const Variant value = property(set.get(), characteristic.name);
         if (value.empty()) continue;
         if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
-        else if (table) fields.push_back({fieldOf(*table, source, value.text()), &characteristic});
-        else fail(E_INVALIDARG, "\"Source\" has no attribute table with a field \"" + value.text() + "\".");
+        else if (table) fields.push_back({fieldOf(*table, source, value), &characteristic});
+        else fail(E_INVALIDARG, "\"Source\" has no attribute table for \"" + std::string(characteristic.name) + "\".");
     }
     if (fields.empty()) return found;
-    const size_t ids = fieldOf(*table, source, valueField.empty() ? "Value" : valueField.text());
+    const size_t ids = fieldOf(*table, source, valueField.empty() ? Variant("Value") : valueField);
     Cursor rows = table->search();
     for (Row row; rows.next(row);) {
         Entry entry = found.all;

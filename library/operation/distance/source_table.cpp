@@ -8,13 +8,25 @@
 #include <algorithm>
 
 namespace vexa {
+namespace {
+
+std::string nameOf(const Variant& field) {
+    const auto object = field.object<IField>();
+    if (!object) return field.text();
+    Bstr name;
+    check(object->get_Name(name.out()));
+    return name.str();
+}
+
+}  // namespace
 
 std::optional<Table> attributeTable(const OperationInput& input) {
     const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
     return file ? openValueTable(RasterSource::open(file->path()), input.band) : std::nullopt;
 }
 
-size_t fieldOf(const Table& table, const OperationInput& input, const std::string& name) {
+size_t fieldOf(const Table& table, const OperationInput& input, const Variant& field) {
+    const std::string name = nameOf(field);
     const int place = table.schema().find(name);
     if (place < 0) fail(E_INVALIDARG, "The attribute table of \"" + input.name + "\" has no field \"" + name + "\".");
     return static_cast<size_t>(place);
@@ -22,11 +34,11 @@ size_t fieldOf(const Table& table, const OperationInput& input, const std::strin
 
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter) {
-    const std::string key = "Value", field = valueField.empty() ? key : valueField.text();
+    const std::string key = "Value", field = valueField.empty() ? key : nameOf(valueField);
     if (queryFilter.empty() && equalNoCase(field, key)) return std::nullopt;
     const std::optional<Table> table = attributeTable(source);
     if (!table) fail(E_INVALIDARG, "\"" + source.name + "\" has no attribute table.");
-    const size_t values = fieldOf(*table, source, key), numbers = fieldOf(*table, source, field);
+    const size_t values = fieldOf(*table, source, Variant(key)), numbers = fieldOf(*table, source, Variant(field));
     Query query;
     if (const auto filter = queryFilter.object<IQueryFilter>()) query = queryOf(filter.get(), table->schema());
     else if (!queryFilter.empty()) query.where = queryFilter.text();

@@ -11,8 +11,8 @@ namespace vexa {
 
 // Belongs to the thread that opened it.
 std::optional<Table> attributeTable(const OperationInput& input);
-// Raises E_INVALIDARG when there is no such field.
-size_t fieldOf(const Table& table, const OperationInput& input, const std::string& name);
+// The place of a field, which callers name or give as an object. Raises E_INVALIDARG when there is no such field.
+size_t fieldOf(const Table& table, const OperationInput& input, const Variant& field);
 
 // From the values of cells to the numbers of their sources.
 using SourceIds = std::unordered_map<int64_t, int64_t>;
