@@ -75,7 +75,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
         fields.put(group + 61, 8, facts.rowView * unit), fields.put(group + 69, 8, facts.columnView * unit);
     }
     group += array ? 78 : 1;
-    group += isThere(101) ? 101 : 1;
+    group += isThere(122) ? 122 : 1;
     const bool formation = isThere(88);
     const size_t parameters = formation ? fields.at(group + 87) - size_t('0') : 0;
     if (formation) {

@@ -10,9 +10,9 @@ namespace {
 // A record with all groups or with only the last, its other fields full of dots.
 std::u16string record(bool whole, std::u16string_view unit = u"DEG") {
     std::u16string groups;
-    for (const size_t width : {204, 78, 101, 88 + 2 * 12})
+    for (const size_t width : {204, 78, 122, 88 + 2 * 12})
         groups += whole ? u"Y" + std::u16string(width - 1, u'.') : std::u16string(u"N");
-    if (whole) groups.replace(137, 3, unit), groups[204 + 78 + 101 + 87] = u'2';
+    if (whole) groups.replace(137, 3, unit), groups[204 + 78 + 122 + 87] = u'2';
     groups += std::u16string(86, u'.') + u"Y" + std::u16string(70, u'.');
     std::u16string text = u"SENSRB00000" + groups;
     for (size_t count = groups.size(), place = 10; count > 0; count /= 10, --place)
@@ -30,7 +30,7 @@ TEST(SensrbText, TakesTheCamerasFacts) {
     const std::u16string before = text;
     ASSERT_TRUE(updateSensrb(text, facts));
     EXPECT_EQ(part(text, 11 + 126, 14), "WGS84CHAESIDEG");
-    const size_t array = 11 + 204, formation = array + 78 + 101, last = formation + 88 + 24;
+    const size_t array = 11 + 204, formation = array + 78 + 122, last = formation + 88 + 24;
     EXPECT_EQ(part(text, array + 21, 16), "0000108000001920");
     EXPECT_EQ(part(text, array + 61, 16), "60.00000100.0000");
     EXPECT_EQ(part(text, formation + 19, 32), "00001080000019200000108000001920");
