@@ -249,7 +249,7 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         };
         WKSPointZ start = starts[i], end = found[i];
         const bool isHigh = std::isnan(end.x);  // it may be so flat that it never came as low as was looked for
-        constexpr double levels = 64;
+        constexpr double levels = 24;
         for (double level = 1; level < levels && std::isnan(end.x); ++level)
             end = rayAt(std::lerp(ground.highest(), ground.lowest(), level / levels));
         if (std::isnan(end.x)) continue;
