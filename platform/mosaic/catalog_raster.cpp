@@ -27,11 +27,7 @@ Ref<IRaster> fullRasterOf(const Ref<IRasterDataset2>& dataset) {
 }
 
 Ref<IRaster> rasterOf(const ItemRecord& image) {
-    const auto pixels = newItemSource(image.raster);
-    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
-    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-    check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
-    Ref<IRaster> raster = fullRasterOf(dataset);
+    Ref<IRaster> raster = fullRasterOf(newItemPixels(image.raster));
     if (const auto xform = UnpackObject(image.xform).query<IGeodataXform>())
         check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
     return raster;

@@ -10,6 +10,7 @@
 #include "platform/core/path.h"
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/function_rasters/function_file.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/path_tests.h"
@@ -128,7 +129,10 @@ protected:
 
     void fill() override {
         if (record_.raster.path.empty()) fail(E_PENDING, "The item isn't open yet.");
-        image_ = openDataset(record_.raster.path).query<IUnknown>();
+        // An image that is out of reach still is what the catalog knows of it; only its pixels can't be read.
+        const bool isThere =
+            IsRasterPath(record_.raster.path) || datasetClass(record_.raster.path) != classes::RasterDataset;
+        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_.raster)).query<IUnknown>();
         FunctionChain chain;
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);

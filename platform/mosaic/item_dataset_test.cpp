@@ -137,9 +137,12 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     EXPECT_TRUE(value.object<IPolynomialXform>());
     EXPECT_NEAR(extentOfDataset(city).xMin, 501000, 1e-3) << "the whole shows the image there, too";
 
-    // The image's place is its row's, wherever it is moved.
+    // The catalog knows the image when it is out of reach, and finds it again where it was moved.
     std::filesystem::create_directory(path("new"));
     std::filesystem::rename(path("a.tif"), path("new/a.tif"));
+    ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
+    EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
+    EXPECT_THROW(valueAt(item), Failure);
     EXPECT_EQ(MosaicStore::open(path("City.qmd")).replaceFolders({{path(""), path("new")}}), 1);
     ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
     EXPECT_EQ(valueAt(item), 7);

@@ -1,6 +1,8 @@
 #include "platform/mosaic/item_source.h"
 
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/com/text.h"
 #include "platform/raster_store/computed_raster.h"
 
 #include <algorithm>
@@ -69,6 +71,14 @@ private:
 
 std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described) {
     return std::make_shared<ItemSource>(described);
+}
+
+Ref<IRasterDataset2> newItemPixels(const RasterInfo& described) {
+    const auto pixels = newItemSource(described);
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+    check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+    return dataset;
 }
 
 }  // namespace vexa

@@ -2,11 +2,15 @@
 // read last stay open: a mosaic of 100,000 images neither waits for them all nor runs out of file handles.
 #pragma once
 
+#include <vexa/raster_dataset.h>
+#include <vexa/ref.h>
+
 #include "platform/raster_store/raster_source.h"
 
 namespace vexa {
 
 // Reading raises E_FAIL when the file has become another raster since it was described.
 std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described);
+Ref<IRasterDataset2> newItemPixels(const RasterInfo& described);  // as a dataset, without a place in any workspace
 
 }  // namespace vexa
