@@ -33,25 +33,41 @@ GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<
     return {x, y, z};
 }
 
-double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, Position to) {
-    std::array<std::array<double, 2>, 2> ends;
-    cellCentres(settings, host, std::array{from, to}, ends);
+std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, std::span<const Position> from,
+                                std::span<const Position> to) {
+    std::vector<Position> cells(from.begin(), from.end());
+    std::vector<std::size_t> ends;  // neighbours mostly lead to the same cell
+    for (std::size_t i = 0; i < to.size(); ++i) {
+        if (i == 0 || !(to[i] == to[i - 1])) cells.push_back(to[i]);
+        ends.push_back(cells.size() - 1);
+    }
+    std::vector<std::array<double, 2>> centres(cells.size());
+    cellCentres(settings, host, cells, centres);
+
     geod_geodesic spheroid;
     geod_init(&spheroid, settings.semiMajorAxis, settings.flattening);
-    const auto [lon, lat] = ends[0];
-    double azimuth;
-    geod_inverse(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, ends[1][1] * degreesPerRadian,
-                 ends[1][0] * degreesPerRadian, nullptr, &azimuth, nullptr);
-    // One metre along that way, seen on the map.
-    double nextLat, nextLon;
-    geod_direct(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, azimuth, 1.0, &nextLat, &nextLon, nullptr);
-    nextLon = lon * degreesPerRadian + std::remainder(nextLon - lon * degreesPerRadian, 360);  // in the same turn
-    std::array<std::array<double, 2>, 2> step = {
-        {{lon / settings.radiansPerUnit, lat / settings.radiansPerUnit},
-         {nextLon * radiansPerDegree / settings.radiansPerUnit, nextLat * radiansPerDegree / settings.radiansPerUnit}}};
-    host.toMap(step);
-    const double degrees = std::atan2(step[1][0] - step[0][0], step[1][1] - step[0][1]) * degreesPerRadian;
-    return degrees < 0 ? degrees + 360 : degrees;
+    std::vector<std::array<double, 2>> steps;  // one metre along each way
+    for (std::size_t i = 0; i < from.size(); ++i) {
+        const auto [lon, lat] = centres[i];
+        const auto [endLon, endLat] = centres[ends[i]];
+        double azimuth, nextLat, nextLon;
+        geod_inverse(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, endLat * degreesPerRadian,
+                     endLon * degreesPerRadian, nullptr, &azimuth, nullptr);
+        geod_direct(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, azimuth, 1.0, &nextLat, &nextLon,
+                    nullptr);
+        nextLon = lon * degreesPerRadian + std::remainder(nextLon - lon * degreesPerRadian, 360);  // in the same turn
+        steps.push_back({lon / settings.radiansPerUnit, lat / settings.radiansPerUnit});
+        steps.push_back({nextLon * radiansPerDegree / settings.radiansPerUnit,
+                         nextLat * radiansPerDegree / settings.radiansPerUnit});
+    }
+    host.toMap(steps);  // seen on the map
+    std::vector<double> azimuths;
+    for (std::size_t i = 0; i < steps.size(); i += 2) {
+        const double degrees =
+            std::atan2(steps[i + 1][0] - steps[i][0], steps[i + 1][1] - steps[i][1]) * degreesPerRadian;
+        azimuths.push_back(degrees < 0 ? degrees + 360 : degrees);
+    }
+    return azimuths;
 }
 
 // Every cell's centre in space, at the heights of the surface and of the vertical raster.

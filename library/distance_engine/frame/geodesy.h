@@ -15,7 +15,9 @@ void cellCentres(const DistanceSettings& settings, Host& host, std::span<const P
 
 GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<double, 2>& lonLat, double height);
 
-// Azimuth on the map, in degrees from 0 to below 360, in which the shortest way from one cell to another sets out.
-double mapAzimuth(const DistanceSettings& settings, Host& host, Position from, Position to);
+// Azimuths on the map, in degrees from 0 to below 360, in which the shortest ways from cells to others set out. Many at
+// once spare the host most of its work.
+std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, std::span<const Position> from,
+                                std::span<const Position> to);
 
 }  // namespace vexa::fmm

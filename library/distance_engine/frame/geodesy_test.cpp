@@ -37,14 +37,17 @@ TEST(Geodesy, DirectionsFollowTheShortestWay) {
     request.settings.flattening = 0;  // on a sphere the way out is known in closed form
     DistanceResults unused;
     MemoryHost host(request, unused);
-    EXPECT_NEAR(mapAzimuth(request.settings, host, {20, 100}, {20, 30}), 0, 1e-6);
-    EXPECT_NEAR(mapAzimuth(request.settings, host, {20, 30}, {20, 100}), 180, 1e-6);
+    const auto azimuth = [&](Position from, Position to) {
+        return mapAzimuths(request.settings, host, {&from, 1}, {&to, 1})[0];
+    };
+    EXPECT_NEAR(azimuth({20, 100}, {20, 30}), 0, 1e-6);
+    EXPECT_NEAR(azimuth({20, 30}, {20, 100}), 180, 1e-6);
     // A quarter of the way round at 59.5 degrees north sets out far to the north of east.
     const double latitude = 59.5 * radiansPerDegree;
-    const double azimuth = std::atan2(1, std::sin(latitude));
-    EXPECT_NEAR(mapAzimuth(request.settings, host, {100, 30}, {190, 30}),
-                std::atan2(std::sin(azimuth) / std::cos(latitude), std::cos(azimuth)) * degreesPerRadian, 1e-4);
-    EXPECT_GT(mapAzimuth(request.settings, host, {2, 90}, {357, 90}), 180);  // west over the seam
+    const double out = std::atan2(1, std::sin(latitude));
+    EXPECT_NEAR(azimuth({100, 30}, {190, 30}),
+                std::atan2(std::sin(out) / std::cos(latitude), std::cos(out)) * degreesPerRadian, 1e-4);
+    EXPECT_GT(azimuth({2, 90}, {357, 90}), 180);  // west over the seam
 }
 
 }  // namespace

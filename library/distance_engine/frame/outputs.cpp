@@ -10,19 +10,12 @@ namespace vexa::fmm {
 
 namespace {
 
-// 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
-std::uint16_t globalDirection(const Tiles& tiles, Position cell, Position source) {
-    if (cell == source) return 0;
-    const DistanceSettings& settings = tiles.settings();
+double planeAzimuth(const DistanceSettings& settings, Position cell, Position source) {
     double east = source.column - cell.column;
     if (settings.wrapAround) east = std::remainder(east, settings.raster.width);  // the shorter way round the world
-    double degrees =
-        settings.geodesic
-            ? mapAzimuth(settings, tiles.host(), cell, source)
-            : std::atan2(east * settings.cellWidth, (cell.row - source.row) * settings.cellHeight) * degreesPerRadian;
-    if (degrees < 0) degrees += 360;
-    const int rounded = static_cast<int>(std::lround(degrees));
-    return static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
+    const double degrees =
+        std::atan2(east * settings.cellWidth, (cell.row - source.row) * settings.cellHeight) * degreesPerRadian;
+    return degrees < 0 ? degrees + 360 : degrees;
 }
 
 using Results = std::vector<std::pair<Output, OutputPixels>>;
@@ -40,10 +33,14 @@ public:
     // A band of what `valueOf(cell, position)` gives for every cell that has a result.
     template<class T, class ValueOf> OutputPixels::Band band(ValueOf valueOf) const {
         std::vector<T> values(box_.cells());
-        tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
-            if (reached_[i]) values[i] = static_cast<T>(valueOf(cell, at));
-        });
+        forEach([&](CellIndex cell, std::int64_t i, Position at) { values[i] = static_cast<T>(valueOf(cell, at)); });
         return values;
+    }
+    // Calls `use(cell, i, position)` for every cell that has a result.
+    template<class Use> void forEach(Use use) const {
+        tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
+            if (reached_[i]) use(cell, i, at);
+        });
     }
 
     void add(Output output, std::vector<OutputPixels::Band> bands) {
@@ -56,6 +53,26 @@ private:
     const Box& box_;
     std::vector<std::uint8_t> reached_;
 };
+
+// 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
+OutputPixels::Band globalDirections(const Tiles& tiles, const Box& box, const ResultBox& results) {
+    const DistanceSettings& settings = tiles.settings();
+    std::vector<Position> from, to;
+    results.forEach([&](CellIndex cell, std::int64_t, Position at) {
+        const Position source = unpackLocation(tiles.sourceLocation[cell]);
+        if (!(at == source)) from.push_back(at), to.push_back(source);
+    });
+    std::vector<double> azimuths;
+    if (settings.geodesic) azimuths = mapAzimuths(settings, tiles.host(), from, to);
+    else
+        for (std::size_t i = 0; i < from.size(); ++i) azimuths.push_back(planeAzimuth(settings, from[i], to[i]));
+    std::vector<std::uint16_t> found(box.cells());
+    for (std::size_t i = 0; i < from.size(); ++i) {
+        const long rounded = std::lround(azimuths[i]);
+        found[box.at(from[i].column, from[i].row)] = static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
+    }
+    return found;
+}
 
 Results resultsOf(const Tiles& tiles, const Box& box) {
     const WantedOutputs& wanted = tiles.settings().outputs;
@@ -88,10 +105,7 @@ Results resultsOf(const Tiles& tiles, const Box& box) {
         }
         found.add(Output::allocation, std::move(bands));
     }
-    if (wanted.globalDirection)
-        found.add(Output::globalDirection, {found.band<std::uint16_t>([&](CellIndex cell, Position at) {
-                      return globalDirection(tiles, at, sourceOf(cell));
-                  })});
+    if (wanted.globalDirection) found.add(Output::globalDirection, {globalDirections(tiles, box, found)});
     if (wanted.sourceLocation) found.add(Output::sourceLocation, {sourceRow(), sourceColumn()});
     if (wanted.backlink)
         found.add(Output::backlink,
