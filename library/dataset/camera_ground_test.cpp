@@ -116,6 +116,10 @@ TEST_F(CameraGround, IsKnownToVideo) {
     ASSERT_EQ(camera.query<IGeodataXform2>()->ComputeFootprint(TransformForward, nullptr, 60, footprint.out()), S_OK);
     EXPECT_LT(extentOf(shapeOf(footprint.get())).xMax, ridge + 2 * size);
 
+    Ref<IEnvelope> whole;
+    ASSERT_EQ(preparing->get_FullExtent(whole.out()), S_OK);
+    EXPECT_TRUE(boxOf(whole.get()).contains({west + 0.1, 46.2}));
+
     // Documents keep the raster and its area; the ground is read again.
     const auto loaded = fromXml(toXml(camera.get())).query<ICameraXform2>();
     EXPECT_NEAR(seenBy(loaded, -500).x, middle.x, 1e-8);

@@ -82,6 +82,8 @@ private:
         std::array look = listed(attitudeOf(camera.look)), platform = listed(attitudeOf(camera.platform));
         std::array position = camera.position.value, longLatAlt{place.longitude, place.latitude, place.height};
         std::vector<double> size{camera.image.width(), camera.image.height(), camera.principal.x, camera.principal.y};
+        Box2 image = camera.image;  // which needn't begin at its corner
+        std::array edges{image.xMin, image.xMax, image.yMin, image.yMax};
         std::array halfView{camera.halfView.x, camera.halfView.y};
         ViewMatrices view = matricesOf(camera.view());
         Quaternion attitude = camera.attitude.value;
@@ -91,6 +93,7 @@ private:
         whole &= a("imageDimensions", size);
         whole &= a("cameraFOV", halfView);
         a("platformLongLatAlt", longLatAlt);
+        const bool hasEdges = a("imageExtent", edges);
         const bool seen = a("imageToEcef", view.toSpace);
         a("ecefToImage", view.toImage);
         const bool exact = a("cameraAttitude", attitude);  // what the matrices were made of
@@ -105,8 +108,8 @@ private:
         };
         camera.look = turn(look), camera.platform = turn(platform);
         camera.halfView = {halfView[0], halfView[1]};
-        camera.setImage({0, -size[1], size[0], 0},
-                        size.size() == 4 ? Coord{size[2], size[3]} : Coord{size[0] / 2, -size[1] / 2});
+        image = hasEdges ? Box2{edges[0], edges[2], edges[1], edges[3]} : Box2{0, -size[1], size[0], 0};
+        camera.setImage(image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre());
         camera.placeAt(position);
         const auto& m = view.toSpace;
         if (exact) camera.attitude.value = attitude, camera.turned = false;

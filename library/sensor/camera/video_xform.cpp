@@ -269,7 +269,7 @@ public:
     HRESULT putref_DEM(IRaster* dem) override {
         return guarded([&] {
             if (dem && !referenceOfDem(dem)) return E_INVALIDARG;
-            state.change([&](State& s) { s.dem = Ref(dem), s.terrain = nullptr; });
+            state.change([&](State& s) { s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({}); });
             return S_OK;
         });
     }
@@ -291,7 +291,7 @@ public:
     }
     HRESULT put_ConstantZ(double z) override {
         return guarded([&] {
-            state.change([&](State& s) { s.constantZ = z, s.terrainArea = newEnvelope({}); });
+            state.change([&](State& s) { s.constantZ = z; });
             const State now = state;
             if (now.correctGeoid) {
                 const double height = overSea(belowImage(now), z, TransformReverse);
@@ -492,7 +492,9 @@ public:
             const double step = time && std::isnormal(*time) ? *time : 1;
             const bool geoid = correctGeoid != VARIANT_FALSE;
             VideoCamera told;
-            if (!isPlace(place) || !told.setPlatform({platform[0], platform[1], platform[2]}) ||
+            const auto isPitch = [](double angle) { return angle >= -90 && angle <= 180; };
+            if (!isPlace(place) || !isPitch(platform[1]) || !isPitch(look[1]) ||
+                !told.setPlatform({platform[0], platform[1], platform[2]}) ||
                 !told.setLook({look[0], look[1], look[2]}) || !told.setFieldOfView(fieldsOfView[0], fieldsOfView[1]) ||
                 !(told.halfView.x > 0 && told.halfView.y > 0))
                 return E_INVALIDARG;

@@ -82,6 +82,23 @@ TEST(CameraXform2, GivesPlacesInAnyReference) {
     EXPECT_NEAR(moved(camera, TransformReverse, metres).x, 200, 1e-3);
     EXPECT_EQ(camera->putref_SpatialReference(nullptr), E_POINTER);
 
+    // A platform that counts from the sea, too.
+    const auto sensor = camera.query<ISensorXform>();
+    ASSERT_EQ(sensor->put_CorrectGeoid(VARIANT_TRUE), S_OK);
+    const Geodetic high = views[0].place;
+    ASSERT_EQ(camera->Reset(), S_OK);
+    ASSERT_EQ(camera->SetPlatformPosition(high.longitude, high.latitude, high.height), S_OK);
+    double altitude = 0, constant = 0;
+    ASSERT_EQ(camera->get_PlatformAltitude(&altitude), S_OK);
+    EXPECT_NEAR(altitude, high.height, 1e-3);
+    ASSERT_EQ(sensor->get_ConstantZ(&constant), S_OK);
+    EXPECT_NEAR(300 - constant, 47, 3);
+    ASSERT_EQ(sensor->put_CorrectGeoid(VARIANT_FALSE), S_OK);
+    ASSERT_EQ(camera->get_PlatformAltitude(&altitude), S_OK);
+    EXPECT_NEAR(altitude - high.height, 47, 3);
+    ASSERT_EQ(camera->Reset(), S_OK);
+    ASSERT_EQ(camera->SetPlatformPosition(high.longitude, high.latitude, high.height), S_OK);
+
     double width = 1, height = 1;
     ASSERT_EQ(camera->TransformCellsize(TransformForward, &width, &height, nullptr), S_OK);
     EXPECT_NEAR(width, 2 * 1200 * std::tan(30 * degree) / 1000, 0.5);
@@ -287,6 +304,9 @@ TEST(CameraXform2, IsStoredInDocumentsOfAllTimes) {
     const Ref<ICameraXform2> camera = cameraOf(views[1], 120);
     ASSERT_EQ(camera->SetCameraGeometry(1920, 1080, 950, -530), S_OK);
     checkPersisted(camera);
+    const Ref<ICameraXform2> part = cameraOf(views[0]);
+    ASSERT_EQ(part->SetImageExtent(100, 740, -580, -100), S_OK);
+    checkPersisted(part);
     const auto place = [&](const Ref<ICameraXform2>& xform, double x) {
         const WKSPointZ ground = moved(xform, TransformForward, {x, -100, 0});
         return Coord{ground.x, ground.y};
