@@ -3,8 +3,8 @@
 
     bench/pixel_table.py
 
-Prints a Markdown table of the best of three times; needs the packages in bench/packages.txt. Results are compared. Ours
-reads the file each time; numpy's array is in memory already, and the time to read it with GDAL stands apart.
+Prints a Markdown table of the best times; needs the packages in bench/packages.txt. Results are compared. Cells are counted
+in memory, counted in the file, and read from it as rows. The file was read before, and numpy has its array in memory.
 """
 
 import os
@@ -44,7 +44,8 @@ def rows(cells, condition):
 def main():
     subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_pixel_table"], check=True,
                    stdout=subprocess.DEVNULL)
-    print("| pixels | clause | rows | counted | numpy | read | numpy | GDAL reads it |\n|---|---|---|---|---|---|---|---|")
+    print("| pixels | clause | rows | counted in memory | in the file | numpy | as rows | numpy |\n"
+          "|---|---|---|---|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:
         path = os.path.join(folder, "cells.tif")
         for name, kind in (("8-bit", gdal.GDT_Byte), ("float", gdal.GDT_Float32)):
@@ -52,15 +53,16 @@ def main():
             raster = gdal.GetDriverByName("GTiff").Create(path, SIZE, SIZE, 1, kind, ["TILED=YES"])
             raster.GetRasterBand(1).WriteArray(cells)
             raster = None
-            loading, cells = best(lambda: gdal.Open(path).ReadAsArray().ravel())
+            cells = gdal.Open(path).ReadAsArray().ravel()
             for clause, condition in CLAUSES:
-                count, total, counting, reading = subprocess.run([ENGINE, path, clause], check=True,
-                                                                 stdout=subprocess.PIPE).stdout.split()
+                count, total, *ours = subprocess.run([ENGINE, path, clause], check=True,
+                                                     stdout=subprocess.PIPE).stdout.split()
                 counted, expected = best(lambda: np.count_nonzero(condition(cells)))
                 read, (ids, values) = best(lambda: rows(cells, condition))
                 assert int(count) == expected and float(total) == float(ids.sum()) + values.sum()
-                print(f"| {name} | `{clause}` | {expected:,} | {float(counting):.3f} s | {counted:.3f} s | "
-                      f"{float(reading):.3f} s | {read:.3f} s | {loading:.3f} s |", flush=True)
+                times = (*map(float, ours[:2]), counted, float(ours[2]), read)
+                print(f"| {name} | `{clause}` | {expected:,} | " + " | ".join(f"{one:.3f} s" for one in times) + " |",
+                      flush=True)
 
 
 if __name__ == "__main__":

@@ -1,9 +1,13 @@
-// Cells of a raster by a clause: counted, and read row by row. Started by pixel_table.py, which does the same in numpy.
+// Cells of a raster by a clause: counted in memory and from the file, and read row by row. Started by pixel_table.py, which
+// does the same in numpy.
 #include <vexa/pixel_table.h>
 
 #include "bench/stopwatch.h"
+#include "dataset/pixel_table/pixel_search.h"
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
+#include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/tables/objects.h"
 
 #include <cstdio>
@@ -21,9 +25,24 @@ int main(int count, char** arguments) {
     const auto table = pixels.query<ITable>();
     const Ref<IQueryFilter> filter = newQueryFilter(arguments[2]);
 
+    const SourceBands file = pixelsOf(raster.get());
+    const auto memory = std::make_shared<MemorySource>(*file.source->shape());
+    readTiles(*file.source, 512, 512, [&](const CellWindow& tile, std::span<const Plane> planes) {
+        copyPart(planes[0], 0, 0, memory->plane(1), static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row),
+                 planes[0].width, planes[0].height);
+    });
+    const TableSchema schema{.fields = {{.name = "Band_1", .type = FieldType::real}}, .idName = "PixelID"};
+
     int64_t found = 0;
     double sum = 0;
-    const double counting = bestSeconds(3, [&] { check(table->RowCount(filter.get(), &found)); });
+    const double inMemory = bestSeconds(5, [&] {
+        found = PixelSearch({memory, 1, 1}, schema, {.fields = "PixelID", .where = arguments[2]}).count();
+    });
+    const double counting = bestSeconds(3, [&] {
+        int64_t again = 0;
+        check(table->RowCount(filter.get(), &again));
+        if (again != found) std::abort();
+    });
     const double reading = bestSeconds(3, [&] {
         Ref<ICursor> rows;
         check(table->Search(filter.get(), rows.out()));
@@ -36,5 +55,5 @@ int main(int count, char** arguments) {
             sum += static_cast<double>(id) + value.get().r8;
         }
     });
-    std::printf("%lld %.17g %.4f %.4f\n", static_cast<long long>(found), sum, counting, reading);
+    std::printf("%lld %.17g %.4f %.4f %.4f\n", static_cast<long long>(found), sum, inMemory, counting, reading);
 }

@@ -63,6 +63,12 @@ void readCells(const Plane& plane, size_t first, size_t count, double* values) {
     });
 }
 
+double readCell(const Plane& plane, size_t place) {
+    if (!plane.valid.isValid(place)) return unknown;
+    return visitPlane(
+        plane, [&](auto view) { return static_cast<double>(view.pixels[place * static_cast<size_t>(view.elements)]); });
+}
+
 CellClause::CellClause(Clause clause, std::vector<int32_t> bands, const GridGeometry& grid)
     : clause_(std::move(clause)), bands_(std::move(bands)), grid_(grid) {
     ofNumbers_ = settleWholeNumbers();
@@ -211,8 +217,7 @@ void CellClause::askOneByOne(const CellWindow& window, int32_t first, std::span<
             const auto at = static_cast<int64_t>(cell);
             if (bands_[column] == number)
                 return grid_.idOf(window.column + at % window.columns, window.row + at / window.columns);
-            double value;
-            readCells(planes[static_cast<size_t>(bands_[column] - first)], cell, 1, &value);
+            const double value = readCell(planes[static_cast<size_t>(bands_[column] - first)], cell);
             return std::isnan(value) ? Value() : Value(value);
         });
 }

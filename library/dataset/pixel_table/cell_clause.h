@@ -21,6 +21,7 @@ public:
     CellClause(Clause clause, std::vector<int32_t> bands, const GridGeometry& grid);
 
     bool isEmpty() const { return clause_.isEmpty(); }
+    bool isSlow() const { return !isEmpty() && !ofNumbers_; }
     const std::vector<int32_t>& bands() const { return bands_; }
 
     // Takes the mark off those cells of the window for which it doesn't hold. The planes are those of the window, the
@@ -41,5 +42,6 @@ private:
 
 // Values of a plane from a cell on, as they stand in a row of a table: without a value there is no number.
 void readCells(const Plane& plane, size_t first, size_t count, double* values);
+double readCell(const Plane& plane, size_t place);
 
 }  // namespace vexa

@@ -6,7 +6,6 @@
 #include "platform/geometry/objects.h"
 
 #include <cmath>
-#include <deque>
 
 namespace vexa {
 namespace {
@@ -70,19 +69,15 @@ private:
     double valueOf(int32_t band) const {
         if (band < 1 || band > home_->pixels.count)
             fail(E_INVALIDARG, "There is no field " + std::to_string(band - 1 + firstBandField) + ".");
-        double value;
         if (block_)
-            if (const auto place = static_cast<size_t>(band - block_->first); place < block_->planes.size()) {
-                readCells(block_->planes[place].plane(), place_, 1, &value);
-                return value;
-            }
+            if (const auto place = static_cast<size_t>(band - block_->first); place < block_->planes.size())
+                return readCell(block_->planes[place].plane(), place_);
         const CellWindow cell = cellOfRow(home_->grid, id_);
         const OwnedPlane plane(1, 1, PT_F64);
         home_->pixels.source->read(home_->pixels.first + band - 1,
                                    {static_cast<double>(cell.column), static_cast<double>(cell.row), 1, 1},
                                    plane.plane());
-        readCells(plane.plane(), 0, 1, &value);
-        return value;
+        return readCell(plane.plane(), 0);
     }
 
     const std::shared_ptr<const PixelHome> home_;
@@ -106,10 +101,10 @@ public:
         return guarded([&] {
             if (!advance()) return S_FALSE;
             if (!row_ || row_->references() > 1) row_ = make<PixelRow>(home_);
-            const CellWindow& window = block_->window;
-            const auto place = static_cast<int64_t>(next_);
-            row_->fill(home_->grid.idOf(window.column + place % window.columns, window.row + place / window.columns),
-                       block_, next_);
+            const std::shared_ptr<CellBlock>& block = blocks_[current_];
+            const auto width = static_cast<uint32_t>(block->window.columns), place = static_cast<uint32_t>(next_);
+            row_->fill(home_->grid.idOf(block->window.column + place % width, block->window.row + place / width), block,
+                       next_);
             ++next_;
             return give(row, row_);
         });
@@ -123,46 +118,49 @@ private:
     // To the next cell that was found.
     bool advance() {
         for (;;) {
-            const size_t cells = block_ ? static_cast<size_t>(block_->window.columns * block_->window.rows) : 0;
-            while (next_ < cells && !block_->isFound(next_)) ++next_;
-            if (next_ < cells) return true;
-            block_ = nullptr, next_ = 0;
-            if (ahead_.empty() && !lookAhead()) return false;
-            block_ = std::move(ahead_.front());
-            ahead_.pop_front();
+            if (current_ == ready_) {
+                if (!lookAhead()) return false;
+            } else if (next_ = blocks_[current_]->nextFound(next_); next_ < blocks_[current_]->size()) {
+                return true;
+            } else {
+                ++current_, next_ = 0;
+            }
         }
     }
-    // Who goes on asking gets more and more blocks read at once, by all cores. Those behind one that can't be read are
-    // still to be had.
+    // Who goes on asking gets more and more blocks at once, by all cores. Those behind one that can't be read are still to
+    // be had.
     bool lookAhead() {
         const size_t count = std::min(step_, search_.blockCount() - nextBlock_);
-        const bool alone = count == 1 || search_.namesCells() || home_->pixels.source->isSerial();
-        step_ = std::min<size_t>(step_ * 2, 32);
+        current_ = next_ = ready_ = 0;
+        if (count == 0) return false;
+        step_ = std::min(step_ * 2, search_.blocksAtOnce());
+        if (row_ && row_->references() == 1) row_->fill(0, nullptr, 0);
+        blocks_.resize(std::max(blocks_.size(), count));
+        for (std::shared_ptr<CellBlock>& block : blocks_)
+            if (block.use_count() != 1) block = std::make_shared<CellBlock>();  // rows still have the old one
         try {
             inOrder(
-                count, alone ? 0 : std::thread::hardware_concurrency(),
-                [&, first = nextBlock_](size_t i) { return search_.block(first + i); },
-                [&](size_t, std::shared_ptr<const CellBlock> block) {
-                    ++nextBlock_;
-                    ahead_.push_back(std::move(block));
-                });
+                count, count == 1 ? 0 : std::thread::hardware_concurrency(),
+                [&](size_t i) { return search_.look(nextBlock_ + i, *blocks_[i]), true; },
+                [&](size_t, bool) { ++ready_; });
         } catch (...) {
             if (count == 1) {
                 ++nextBlock_;
                 throw;
             }
             step_ = 1;  // the next calls find out which it was
-            if (ahead_.empty()) return lookAhead();
+            if (ready_ == 0) return lookAhead();
         }
-        return !ahead_.empty();
+        nextBlock_ += ready_;
+        return true;
     }
 
     const std::shared_ptr<const PixelHome> home_;
     const PixelSearch search_;
-    std::shared_ptr<const CellBlock> block_;
-    size_t next_ = 0;  // cell in it
-    std::deque<std::shared_ptr<const CellBlock>> ahead_;
-    size_t nextBlock_ = 0, step_ = 1;  // to read
+    std::vector<std::shared_ptr<CellBlock>> blocks_;  // that were looked at together
+    size_t current_ = 0, ready_ = 0;                  // of these
+    size_t next_ = 0;                                 // cell of the current one
+    size_t nextBlock_ = 0, step_ = 1;                 // of the search
     Ref<PixelRow> row_;
 };
 

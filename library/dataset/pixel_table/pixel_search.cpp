@@ -4,16 +4,35 @@
 #include "platform/com/text.h"
 #include "platform/core/in_order.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/vectorized.h"
 
 #include <algorithm>
-#include <numeric>
+#include <atomic>
 
 namespace vexa {
 namespace {
 
 constexpr int64_t blockSide = 512, cellsAtOnce = blockSide * blockSide;
 
+int64_t countOf(const std::vector<uint8_t>& marks) {
+    uint32_t sum = 0, *const out = &sum;
+    const uint8_t* const all = marks.data();
+    const size_t count = marks.size();  // no more than the cells of a block
+    vectorized([=] {
+        uint32_t set = 0;
+        for (size_t i = 0; i < count; ++i) set += all[i];
+        *out = set;
+    });
+    return sum;
+}
+
 }  // namespace
+
+size_t CellBlock::nextFound(size_t cell) const {
+    if (marks.empty() || cell >= marks.size()) return cell;
+    const void* const found = std::memchr(marks.data() + cell, 1, marks.size() - cell);
+    return found ? static_cast<size_t>(static_cast<const uint8_t*>(found) - marks.data()) : marks.size();
+}
 
 CellWindow cellOfRow(const GridGeometry& grid, int64_t id) {
     if (id < 1 || id > grid.cellCount()) in32Bits(id);
@@ -92,45 +111,65 @@ CellWindow PixelSearch::windowOf(size_t index) const {
         .common(window_);
 }
 
-std::shared_ptr<const CellBlock> PixelSearch::block(size_t index) const {
-    const auto block = std::make_shared<CellBlock>();
-    const CellWindow& window = block->window = windowOf(index);
-    if (relation_ || !clause_.isEmpty()) block->marks.assign(static_cast<size_t>(window.columns * window.rows), 1);
+// Cells that only have to be fetched and compared are done sooner than threads have begun.
+size_t PixelSearch::threads() const {
+    const bool isSlow = pixels_.source->isCostly() || clause_.isSlow();
+    return isSlow && !pixels_.source->isSerial() ? std::thread::hardware_concurrency() : 0;
+}
+
+size_t PixelSearch::blocksAtOnce() const {
+    const int32_t bands = readsBands() ? lastBand_ - firstBand_ + 1 : 0;
+    return threads() == 0 || ofIds_ ? 1 : static_cast<size_t>(std::clamp(64 / (bands + 1), 1, 32));
+}
+
+void PixelSearch::look(size_t index, CellBlock& block) const {
+    const CellWindow before = std::exchange(block.window, windowOf(index)), &window = block.window;
+    block.marks.clear();
+    if (relation_ || !clause_.isEmpty()) block.marks.assign(static_cast<size_t>(window.columns * window.rows), 1);
     if (relation_) {
-        relation_->unmark(window, block->marks.data());
-        if (std::find(block->marks.begin(), block->marks.end(), 1) == block->marks.end()) return block;
+        relation_->unmark(window, block.marks.data());
+        if (std::find(block.marks.begin(), block.marks.end(), 1) == block.marks.end()) return;
     }
-    if (readsBands()) {
+    if (!readsBands()) return clause_.unmark(window, 1, {}, block.marks.data());
+
+    block.first = firstBand_;
+    const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
+    if (before.columns != window.columns || before.rows != window.rows) block.planes.clear();
+    if (block.planes.empty()) {
         const std::shared_ptr<const SourceShape> shape = pixels_.source->shape();
-        block->first = firstBand_;
-        const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-        std::vector<Plane> planes;
-        for (int32_t band = firstBand_; band <= lastBand_; ++band) {
-            const rstPixelType type = shape->bands[static_cast<size_t>(pixels_.first + band - 2)].type;
-            planes.push_back(block->planes.emplace_back(columns, rows, type).plane());
-        }
-        pixels_.source->read(pixels_.first + firstBand_ - 1,
-                             {static_cast<double>(window.column), static_cast<double>(window.row),
-                              static_cast<double>(columns), static_cast<double>(rows)},
-                             planes);
-        clause_.unmark(window, firstBand_, planes, block->marks.data());
-    } else {
-        clause_.unmark(window, 1, {}, block->marks.data());
+        for (int32_t band = firstBand_; band <= lastBand_; ++band)
+            block.planes.emplace_back(columns, rows, shape->bands[static_cast<size_t>(pixels_.first + band - 2)].type);
     }
-    return block;
+    std::vector<Plane> planes;
+    for (const OwnedPlane& plane : block.planes) planes.push_back(plane.plane());
+    pixels_.source->read(pixels_.first + firstBand_ - 1,
+                         {static_cast<double>(window.column), static_cast<double>(window.row),
+                          static_cast<double>(columns), static_cast<double>(rows)},
+                         planes);
+    clause_.unmark(window, firstBand_, planes, block.marks.data());
 }
 
 int64_t PixelSearch::count() const {
     const bool all = clause_.isEmpty() && !relation_;
     if (ofIds_ && all) return idCount_;
     if (!ofIds_ && (all || (clause_.isEmpty() && relation_->isWindow()))) return window_.columns * window_.rows;
+    std::atomic<size_t> next = 0;
     int64_t found = 0;
-    const size_t threads = pixels_.source->isSerial() ? 0 : std::thread::hardware_concurrency();
     inOrder(
-        blockCount(), threads,
-        [&](size_t i) {
-            const std::shared_ptr<const CellBlock> block = this->block(i);
-            return std::accumulate(block->marks.begin(), block->marks.end(), int64_t{0});
+        std::max<size_t>(threads(), 1), threads(),
+        [&](size_t) {
+            CellBlock block;  // one for all: fresh memory would cost more than the comparing
+            int64_t cells = 0;
+            try {
+                for (size_t i; (i = next++) < blockCount();) {
+                    look(i, block);
+                    cells += countOf(block.marks);
+                }
+            } catch (...) {
+                next = blockCount();  // the others needn't go on
+                throw;
+            }
+            return cells;
         },
         [&](size_t, int64_t cells) { found += cells; });
     return found;

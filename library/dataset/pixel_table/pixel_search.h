@@ -19,7 +19,8 @@ struct CellBlock {
     int32_t first = 1;           // the band of the first plane
     std::vector<OwnedPlane> planes;
 
-    bool isFound(size_t cell) const { return marks.empty() || marks[cell]; }
+    size_t size() const { return static_cast<size_t>(window.columns * window.rows); }
+    size_t nextFound(size_t cell) const;  // from this one on; size() when there is none
 };
 
 class PixelSearch {
@@ -30,11 +31,14 @@ public:
     int64_t count() const;
 
     size_t blockCount() const;
-    std::shared_ptr<const CellBlock> block(size_t index) const;  // also by several threads at once
-    bool readsBands() const { return lastBand_ > 0; }
-    bool namesCells() const { return ofIds_.has_value(); }  // its blocks are small then
+    // Any number of threads may look at blocks. One that was another before lends its memory.
+    void look(size_t index, CellBlock& block) const;
+    // That keep all cores busy where this pays, without taking much memory.
+    size_t blocksAtOnce() const;
 
 private:
+    size_t threads() const;
+    bool readsBands() const { return lastBand_ > 0; }
     void needBand(int32_t band);
     void addBlocksOf(const std::vector<int64_t>& ids);
     CellWindow windowOf(size_t index) const;

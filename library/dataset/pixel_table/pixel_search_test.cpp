@@ -34,12 +34,14 @@ std::shared_ptr<MemorySource> cells() {
 
 std::vector<int64_t> idsOf(const PixelSearch& search) {
     std::vector<int64_t> ids;
+    CellBlock block;
     for (size_t i = 0; i < search.blockCount(); ++i) {
-        const auto block = search.block(i);
-        const CellWindow& window = block->window;
-        for (int64_t cell = 0; cell < window.columns * window.rows; ++cell)
-            if (block->isFound(static_cast<size_t>(cell)))
-                ids.push_back(grid.idOf(window.column + cell % window.columns, window.row + cell / window.columns));
+        search.look(i, block);
+        const CellWindow& window = block.window;
+        for (size_t next = 0; (next = block.nextFound(next)) < block.size(); ++next) {
+            const auto cell = static_cast<int64_t>(next);
+            ids.push_back(grid.idOf(window.column + cell % window.columns, window.row + cell / window.columns));
+        }
     }
     return ids;
 }
@@ -189,7 +191,9 @@ TEST(PixelSearch, CountsBeyond32Bits) {
         pixels, one,
         {.where = "Value = 69999069999 AND PixelID = 4900000000", .area = polygonOf({69990, 0, 70000, 10})});
     EXPECT_EQ(search.count(), 1);
-    EXPECT_TRUE(search.block(0)->isFound(99));
+    CellBlock block;
+    search.look(0, block);
+    EXPECT_EQ(block.nextFound(0), 99u);
     EXPECT_EQ(PixelSearch(pixels, one, {.where = "Value = 69999069999", .ids = std::vector<int64_t>{1, last}}).count(),
               1);
     try {
