@@ -135,5 +135,52 @@ TEST_F(CameraGround, IsKnownToVideo) {
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN);
 }
 
+// A picture whose pixels say which longitude they show, read as any raster.
+TEST_F(CameraGround, PicturesAreReadOnTheMap) {
+    constexpr int32_t pixels = 300;
+    const auto camera = create<ICameraXform2>(classes::CameraXform2);
+    check(camera->SetImageSize(pixels, pixels));
+    check(camera->SetFieldOfView(60, 60));
+    check(camera->SetRelativeOrientation(20, -70));
+    check(camera->SetPlatformPosition(ridge, 46.2, 5000));
+    check(camera->SetMaxRayDistance(20000));
+    check(camera.query<ISensorXform>()->putref_DEM(dem.get()));
+    check(camera.query<IRasterXform>()->Prepare(0, 0, 0, nullptr));
+
+    Ref<IRasterDataset> picture;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+        Bstr("picture.tif"), Bstr("TIFF"), newPoint({-0.5, 0.5 - pixels}).get(), pixels, pixels, 1, 1, 1, PT_F64,
+        nullptr, VARIANT_TRUE, picture.out()));
+    const Ref<IRaster> raster = full(picture);
+    const Ref<IPixelBlock> block = newPixelBlock({1, pixels, pixels, PT_F64});
+    const auto values = planesOf(block.get())[0].as<double>();
+    for (int32_t row = 0; row < pixels; ++row)
+        for (int32_t column = 0; column < pixels; ++column) {
+            WKSPoint point{double(column), -double(row)};
+            check(camera->Transform(TransformForward, 1, &point));
+            values.at(column, row) = point.x;
+        }
+    check(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
+    check(picture.query<IRawBlocks>()->Flush());
+
+    check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));
+    const auto props = raster.query<IRasterProps>();
+    const Box2 area{ridge - 0.01, 46.195, ridge + 0.01, 46.215};
+    check(props->put_Extent(newEnvelope(area, nullptr).get()));
+    check(props->put_Width(100));
+    check(props->put_Height(100));
+    const Ref<IPixelBlock> map = read(raster, 0, 0, 100, 100);
+    const auto seen = planeOf(map.get(), 0).as<double>();
+    int32_t valid = 0, exact = 0;
+    for (int32_t row = 0; row < 100; ++row)
+        for (int32_t column = 0; column < 100; ++column) {
+            if (!seen.isValid(column, row)) continue;
+            ++valid;
+            exact += std::fabs(seen.at(column, row) - (area.xMin + (column + 0.5) * area.width() / 100)) < 4e-4;
+        }
+    EXPECT_GT(valid, 9000);
+    EXPECT_GT(exact, valid * 9 / 10) << "the rest is hidden by the ridge";
+}
+
 }  // namespace
 }  // namespace vexa
