@@ -2,6 +2,7 @@
 
 #include "pixel/cell_places.h"
 #include "pixel/resample.h"
+#include "platform/raster_core/gaussian_blur.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <cmath>
@@ -27,6 +28,12 @@ Resampling methodOfSources(rstResamplingTypes method) {
 
 bool mixes(rstResamplingTypes method) {
     return method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus && method != ResampleMajority;
+}
+
+// Softens by a bell what a pixel takes in. Files have no such method, so that is done here.
+bool blurs(rstResamplingTypes method, Coord cellsAPixel) {
+    return (method == ResampleBilinearGaussBlur || method == ResampleBilinearGaussBlurPlus) &&
+           std::max(cellsAPixel.x, cellsAPixel.y) >= GaussianBlur().minScale;
 }
 
 void clear(const Plane& plane) {
@@ -69,11 +76,14 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     if (planes.empty()) return;
     const auto method =
         view_.method == ResampleNearest ? static_cast<rstResamplingTypes>(wanted) : view_.method;  // their codes agree
-    if (isStraight()) return readStraight(first, area, planes, methodOfSources(method));
-    for (const Plane& plane : planes) clear(plane);
-
     const int32_t width = planes[0].width, height = planes[0].height;
     const double scaleX = area.columns / width, scaleY = area.rows / height;
+    const Coord cells{scaleX * view_.grid.cellWidth / shape_->grid.cellWidth,
+                      scaleY * view_.grid.cellHeight / shape_->grid.cellHeight};
+    if (isStraight() && !(blurs(method, cells) && isReal(planes[0].type)))
+        return readStraight(first, area, planes, methodOfSources(method));
+    for (const Plane& plane : planes) clear(plane);
+
     const bool whole =
         scaleX == 1 && scaleY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row);
     GridGeometry grid = view_.grid;
@@ -197,6 +207,13 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
         SamplePlaces samples(&places[0].x, false, width, height, static_cast<double>(window.column),
                              -static_cast<double>(window.row), 1, 1);
         const Region region{planes[i], column, row};
+        if (blurs(steps.method, steps.spread) && isReal(cells[i].type)) {
+            const OwnedPlane soft(cells[i].width, cells[i].height, cells[i].type);
+            if (GaussianBlur().Apply(cells[i], soft.plane(), steps.spread.x, steps.spread.y, samples)) {
+                resample(steps.method, soft.plane(), region, samples);
+                continue;
+            }
+        }
         if (reduces)
             resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y, steps.method == ResampleCubic);
         else resample(steps.method, cells[i], region, samples);

@@ -125,7 +125,8 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
     const SpatialReference map = SpatialReference::fromCode(3857);
     const Box2 extent = MapWay(SpatialReference(), bend, map).toMap(halves->shape()->grid.extent());
     const auto smooth = create<IPixelFilter>(classes::FocalMeanFilter);
-    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic})
+    for (const rstResamplingTypes method :
+         {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearGaussBlur})
         for (const int32_t size : {230, 37}) {  // the second takes in many pixels each
             const GridGeometry grid = GridGeometry::divided(extent, size, size + 3);
             const RasterView view({grid, map, bend, method}, {{{halves, 1, 1}, {}}}, PT_F32, smooth);
@@ -274,6 +275,23 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
         EXPECT_EQ(read(ResampleNearest, Resampling::bilinear), mixed) << target;
         EXPECT_NE(read(ResampleNearest, Resampling::nearest), mixed) << target;
     }
+}
+
+// Of the cells that a pixel takes in, those near its middle count for more than where they are mixed evenly.
+TEST(RasterView, blursByABell) {
+    const GridGeometry grid{0, 64, 1, 1, 64, 64};
+    const auto shareOf = [&](int32_t cell, rstResamplingTypes method) {
+        const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F32}}, {}});
+        source->plane(1).as<float>().at(cell, cell) = 64;
+        const RasterView view({{0, 64, 8, 8, 8, 8}, {}, nullptr, method}, {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+        const OwnedPlane pixels(8, 8, PT_F32);
+        view.readFrom(1, 0, 0, {&pixels.plane(), 1});
+        return pixels.plane().as<float>().at(3, 3);
+    };
+    for (const rstResamplingTypes method : {ResampleBilinearGaussBlur, ResampleBilinearGaussBlurPlus})
+        EXPECT_GT(shareOf(28, method) / shareOf(25, method),
+                  1.2 * shareOf(28, ResampleBilinear) / shareOf(25, ResampleBilinear))
+            << method;
 }
 
 TEST(RasterView, leavesNoGapAtTheDateLine) {
