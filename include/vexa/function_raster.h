@@ -9,6 +9,7 @@
 // in an IArray. A dataset made this way is read, saved and copied like any other, and may be an argument in turn.
 #pragma once
 
+#include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
 
@@ -274,6 +275,40 @@ struct IPansharpeningFunctionArguments : IUnknown {
     virtual HRESULT putref_PanchromaticRaster(IUnknown* raster) = 0;
 };
 
+// Those slices of a raster that are chosen.
+struct ISliceFilterFunctionArguments : IUnknown {
+    static constexpr Guid iid{"1EF51A20-9275-4190-B1E5-8FC4C94EC520"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+    virtual HRESULT get_Definition(IMultidimensionalDefinition** definition) = 0;
+    virtual HRESULT putref_Definition(IMultidimensionalDefinition* definition) = 0;
+};
+// The raster as it is, described as one whose slices are gone through together, place after place.
+struct ISliceOrderFunctionArguments : IUnknown {
+    static constexpr Guid iid{"1CC6134F-4EE6-4E1E-9D64-76CD42556767"};
+    virtual HRESULT get_Raster(IUnknown** raster) = 0;
+    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+};
+
+// A function that knows the space of its image: the transform from there into the map stands although none is told to
+// rasters while image space is on.
+struct IImageSpaceFunction : IUnknown {
+    static constexpr Guid iid{"81B2F5C1-9958-4A8C-BA91-57DE9635FC7F"};
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;
+    virtual HRESULT get_CellSize(IPnt** size) = 0;
+};
+// Counts when the chain is bound anew.
+struct IImageSpaceSwitch : IUnknown {
+    static constexpr Guid iid{"A596DD8E-A081-4F44-A0A1-29F9ED4055F2"};
+    virtual HRESULT get_IsOff(VARIANT_BOOL* off) = 0;
+    virtual HRESULT put_IsOff(VARIANT_BOOL off) = 0;  // true at first
+};
+// A mark: the function reads heights of the ground.
+struct IElevationFunction : IUnknown {
+    static constexpr Guid iid{"381ACE7D-B284-4494-BC7A-0DDCFE466F24"};
+};
+
 // The pixels of a raster with another description: its transform, or else its extent and reference.
 struct IRasterDescriptionFunctionArguments : IUnknown {
     static constexpr Guid iid{"43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"};
@@ -310,6 +345,10 @@ inline constexpr Guid PansharpeningFunction{"09BF8DB7-1A82-4AD2-A366-AEE762487F7
 inline constexpr Guid PansharpeningFunctionArguments{"2954AA42-7EBE-4C9E-BFE7-F2A70F0BD086"};
 inline constexpr Guid RasterDescriptionFunction{"6727E1FB-3B5D-4CD5-8161-5F6D4DE08EF6"};
 inline constexpr Guid RasterDescriptionFunctionArguments{"0358B9D2-E8F9-4DCC-BDDB-6AA74D718336"};
+inline constexpr Guid SliceFilterFunction{"8D3EF0D2-9D09-4CED-97DB-62342C38A330"};
+inline constexpr Guid SliceFilterFunctionArguments{"31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"};
+inline constexpr Guid SliceOrderFunction{"321DD21D-C671-49EA-9B6E-5AA86317BC1D"};
+inline constexpr Guid SliceOrderFunctionArguments{"F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"};
 // Both take the raster itself for an argument: one band with at most 256 colours out of red, green and blue, and back.
 inline constexpr Guid RGBToColormapFunction{"465187C5-C8D4-462B-AF85-2B375DD7D7E6"};
 inline constexpr Guid ColormapToRGBFunction{"6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"};

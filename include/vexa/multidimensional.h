@@ -47,6 +47,12 @@ struct ISliceDefinition : IUnknown {
     virtual HRESULT get_VariableName(BSTR* name) = 0;  // of the first filter
 };
 
+// How a raster with several slices is gone through.
+enum vexaSliceLayout : int32_t {
+    SliceAfterSlice = 1,
+    SlicesTogether = 2,  // all slices of one place, then the next place
+};
+
 struct IMultidimensionalInfo : IUnknown {
     static constexpr Guid iid{"583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"};
     virtual HRESULT get_Variables(IStringArray** names) = 0;
@@ -59,6 +65,20 @@ struct ISliceQuery : IUnknown {
     virtual HRESULT GetSlices(BSTR order,
                               IArray** definitions) = 0;  // "*": rising, the last dimension fastest; "*reverse*"
     virtual HRESULT Filter(IMultidimensionalDefinition* definition, IMultidimensionalInfo** chosen) = 0;
+    virtual HRESULT get_Layout(int32_t* layout) = 0;  // of vexaSliceLayout
+};
+
+// What a dataset tells of its slices.
+struct IMultidimensionalDataset : IUnknown {
+    static constexpr Guid iid{"54CEA947-0DA1-4EFD-AE5A-119E15AF7DB4"};
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;  // S_FALSE and null: it has none
+    virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
+};
+// The same, of the description of a raster.
+struct IMultidimensionalRasterInfo : IUnknown {
+    static constexpr Guid iid{"DB36E6A7-50F4-46F6-B87F-D2754698F391"};
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
 };
 
 struct IEnumRaster : IUnknown {

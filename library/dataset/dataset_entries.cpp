@@ -1,6 +1,6 @@
 #include "dataset/dataset_entries.h"
 
-#include <vexa/raster_dataset.h>
+#include <vexa/function_raster.h>
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
@@ -36,7 +36,8 @@ std::vector<std::string> namesInFolder(const std::string& folder, std::string_vi
 
 std::optional<EntryKind> rasterKind(const std::string& path) {
     if (isProduct(path)) return EntryKind::product;
-    return IsRasterFile(path) ? std::optional(EntryKind::raster) : std::nullopt;
+    const bool isFunction = datasetClass(path) == classes::FunctionRasterDataset && fileExists(path);
+    return isFunction || IsRasterFile(path) ? std::optional(EntryKind::raster) : std::nullopt;
 }
 
 std::optional<EntryKind> kindOf(const std::string& path, vexaDatasetType type) {

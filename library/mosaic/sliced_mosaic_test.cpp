@@ -1,3 +1,4 @@
+#include <vexa/function_raster.h>
 #include <vexa/multidimensional.h>
 #include <vexa/persist.h>
 #include <vexa/table.h>
@@ -6,6 +7,7 @@
 #include "mosaic/mosaic_fixture.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted_check.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/slices.h"
 
 namespace vexa {
@@ -46,6 +48,51 @@ protected:
 using Row = std::vector<double>;
 
 }  // namespace
+
+// As tools make several bands out of the slices along one dimension.
+TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {
+    const Ref<IArray> slices = newArray();
+    for (const double depth : {0.0, 10.0}) {
+        const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
+        check(arguments->putref_Raster(sliced.get()));
+        check(arguments->putref_Definition(
+            newDefinition({{"temp", "Depth", {depth}, {depth}}, {"temp", "StdTime", {day}, {day}}}).get()));
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        ASSERT_EQ(dataset->Init(create<IUnknown>(classes::SliceFilterFunction).get(), arguments.get()), S_OK);
+        check(slices->Add(dataset.get()));
+        check(arguments->putref_Definition(newDefinition({{"", "Depth", {5}, {5}}}).get()));
+        EXPECT_EQ(create<IFunctionRasterDataset>(classes::FunctionRasterDataset)
+                      ->Init(create<IUnknown>(classes::SliceFilterFunction).get(), arguments.get()),
+                  E_INVALIDARG);
+        check(arguments->putref_Definition(
+            newDefinition({{"temp", "Depth", {depth}, {depth}}, {"temp", "StdTime", {day}, {day}}}).get()));
+    }
+    const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(bands->putref_Rasters(slices.get()));
+    const auto composite = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    ASSERT_EQ(composite->Init(create<IUnknown>(classes::BandCompositeFunction).get(), bands.get()), S_OK);
+    const SourceBands pixels = pixelsOf(composite.get());
+    ASSERT_EQ(pixels.count, 2);
+    float values[2] = {};
+    uint8_t valid[2] = {};
+    const Plane planes[] = {{&values[0], {&valid[0], 1}, 1, 1, PT_F32}, {&values[1], {&valid[1], 1}, 1, 1, PT_F32}};
+    pixels.source->read(1, {0, 0, 1, 1}, planes);
+    EXPECT_EQ(Row(values, values + 2), (Row{10, 12}));
+
+    // In another order, with the same pixels.
+    const auto order = create<ISliceOrderFunctionArguments>(classes::SliceOrderFunctionArguments);
+    check(order->putref_Raster(sliced.get()));
+    const auto turned = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    ASSERT_EQ(turned->Init(create<IUnknown>(classes::SliceOrderFunction).get(), order.get()), S_OK);
+    Ref<IMultidimensionalInfo> info;
+    int32_t layout = 0, count = 0;
+    ASSERT_EQ(turned.query<IMultidimensionalDataset>()->get_MultidimensionalInfo(info.out()), S_OK);
+    check(info.query<ISliceQuery>()->get_Layout(&layout));
+    check(info.query<ISliceQuery>()->get_SliceCount(&count));
+    EXPECT_EQ(std::pair(layout, count), std::pair(int32_t{SlicesTogether}, 4));
+    pixelsOf(turned.get()).source->read(1, {0, 0, 1, 1}, {&planes[0], 1});
+    EXPECT_EQ(values[0], 20);
+}
 
 TEST_F(SlicedMosaic, ShowsTheSlicesThatAreAskedFor) {
     const struct {

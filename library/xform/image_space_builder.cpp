@@ -1,4 +1,5 @@
 // Finds the image space of a dataset: from its transform, its cells and its place in the map.
+#include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
@@ -9,6 +10,7 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
+#include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/grid_geometry.h"
@@ -40,6 +42,48 @@ double topAngle(IGeodataXform& xform, Coord image, double step) {
     const double angle = std::atan2(up[0].x - up[1].x, up[1].y - up[0].y) * 180 / std::numbers::pi;
     return std::isfinite(angle) ? angle : 0;
 }
+
+// Of the outermost function that puts its raster anywhere else. The raster of a sharpened pair is the fine one.
+struct FindImageSpace final : ForeachOperator {
+    HRESULT BeforeOperate(IUnknown* node) override {
+        const auto space = functionOf(node).function.query<IImageSpaceFunction>();
+        if (!space) return S_OK;
+        check(space->get_GeodataXform(xform.out()));
+        check(space->get_NativeExtent(native.out()));
+        check(space->get_CellSize(cell.out()));
+        return isIdentity(xform.get()) ? S_OK : E_ABORT;
+    }
+    HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
+        const auto pair = queryAs<IPansharpeningFunctionArguments>(arguments);
+        if (!pair) return ForeachOperator::GetObjects(arguments, inputs);
+        Ref<IUnknown> fine;
+        check(pair->get_PanchromaticRaster(fine.out()));
+        const Ref<IArray> only = newArray();
+        check(only->Add(fine.get()));
+        return give(inputs, only);
+    }
+    Ref<IGeodataXform> xform;
+    Ref<IEnvelope> native;
+    Ref<IPnt> cell;
+};
+
+struct SwitchImageSpace final : ForeachOperator {
+    SwitchImageSpace(bool on, double elevation) : on(on), elevation(elevation) {}
+    HRESULT BeforeOperate(IUnknown* node) override {
+        const FunctionChain chain = functionOf(node);
+        const auto space = chain.function.query<IImageSpaceSwitch>();
+        if (!space) return S_OK;
+        check(space->put_IsOff(on ? VARIANT_FALSE : VARIANT_TRUE));
+        const auto ground = chain.arguments.query<IGeometricFunctionArguments>();
+        if (elevation > noHeight && ground && chain.function.query<IElevationFunction>()) {
+            check(ground->put_ConstantZ(elevation));
+            check(chain.arguments->PutValue(Bstr("UseDEM"), Variant(false)));
+        }
+        return S_OK;
+    }
+    const bool on;
+    const double elevation;
+};
 
 class ImageCoordinateSystemHelper final : public Object<ImageCoordinateSystemHelper, IImageCoordinateSystemHelper> {
 public:
@@ -86,9 +130,17 @@ public:
     }
     HRESULT get_Enabled(VARIANT_BOOL* enabled) override { return give(enabled, enabled_); }
     HRESULT put_Enabled(VARIANT_BOOL enabled) override {
-        return dataset_ ? (enabled_ = enabled != VARIANT_FALSE, S_OK) : E_PENDING;
+        if (!dataset_) return E_PENDING;
+        const bool on = enabled != VARIANT_FALSE;
+        return guarded([&] {
+            if (on != enabled_ || elevation_ > noHeight) switchTo(on);
+            enabled_ = on;
+        });
     }
-    HRESULT ForceDisable() override { return put_Enabled(VARIANT_FALSE); }
+    HRESULT ForceDisable() override {
+        enabled_ = true;
+        return put_Enabled(VARIANT_FALSE);
+    }
 
     // In the image's own cells, as much of it as the raster shows now and a bit around.
     HRESULT ApplyToRaster(IUnknown* target) override {
@@ -125,7 +177,8 @@ public:
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override {
         const auto placed = dataset_.query<IGeoDataset2>();
-        return placed ? placed->get_GeodataXform(xform) : E_PENDING;
+        if (!dataset_.query<IFunctionRasterDataset>()) return placed ? placed->get_GeodataXform(xform) : E_PENDING;
+        return guarded([&] { return give(xform, spaceOfChain().xform); });
     }
     HRESULT ComputeTopAngle(IEnvelope* extent, double* degrees) override {
         if (!extent || !degrees) return E_POINTER;
@@ -152,17 +205,35 @@ public:
     HRESULT put_ConstantElevation(double elevation) override { return elevation_ = elevation, S_OK; }
 
 private:
+    // Functions tell their image space also while it is on and their dataset lies in it.
+    FindImageSpace spaceOfChain() const {
+        FindImageSpace search;
+        if (!dataset_.query<IFunctionRasterDataset>()) return search;
+        if (const HRESULT result = ForeachDataset(dataset_.get(), search); result != E_ABORT) check(result);
+        return search;
+    }
+    // The chain is bound anew once, when all of it is switched.
+    void switchTo(bool on) {
+        const auto file = dataset_.query<IFunctionRasterFile>();
+        if (!file) return;
+        SwitchImageSpace work(on, elevation_);
+        check(ForeachDataset(dataset_.get(), work));
+        check(file->Refresh());
+    }
     void build() {
         const auto placed = dataset_.query<IGeoDataset2>();
         if (!placed) return;
         Ref<IGeodataXform> own;
         Ref<IEnvelope> native, map;
         check(placed->get_GeodataXform(own.out()));
+        const FindImageSpace ofChain = spaceOfChain();
+        if (ofChain.xform) own = ofChain.xform;
         if (const auto approximation = own.query<IApproximationXform>())
             check(approximation->get_GeodataXform(own.out()));
         if (isIdentity(own.get())) return;
         if (referenceBehind(*own, TransformForward).query<IImageCoordinateSystem>()) return;  // it lies there already
         check(placed->get_NativeExtent(native.out()));
+        if (ofChain.native) native = ofChain.native;
         check(placed->get_Extent(map.out()));
         const Box2 box = boxOf(native.get());
 
@@ -179,7 +250,7 @@ private:
         check(space->put_Name(Bstr(name_ + (turnsUp_ ? "" : "_s"))));
         check(space->putref_GeodataXform(chain.whole().get()));
         check(space->putref_NativeExtent(native.get()));
-        if (const Ref<IPnt> cell = cellSize(box)) check(space->put_CellSize(cell.get()));
+        if (const Ref<IPnt> cell = ofChain.cell ? ofChain.cell : cellSize(box)) check(space->put_CellSize(cell.get()));
         check(space->putref_Extent(map.get()));
         check(space->putref_Domain(domain.get()));
         space_ = space;

@@ -72,13 +72,13 @@ Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     return RasterSource::open(path.str());
 }
 
-Pixels inMap(Ref<IUnknown> object) {
-    const PlacedPixels input = inputBehind(Variant(object));
-    if (!input.place) return input.pixels;
-    if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
-    const auto dataset = object.query<IRasterDataset2>();
-    if (!dataset) fail(E_NOTIMPL, "A single band with a transform can't be brought together with other rasters.");
-    return shownBy(dataset);
+Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
+    Ref<IMultidimensionalInfo> slices;
+    if (const auto dataset = object.query<IMultidimensionalDataset>())
+        check(dataset->get_MultidimensionalInfo(slices.out()));
+    else if (const auto raster = object.query<IMultidimensionalRaster>())
+        check(raster->get_MultidimensionalInfo(slices.out()));
+    return slices;
 }
 
 }  // namespace
@@ -87,7 +87,7 @@ PlacedPixels inputBehind(const Variant& input) {
     const Deeper here;  // a chain may lead to itself
     const Ref<IUnknown> object = opened(withoutVariables(input));
     if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
-    PlacedPixels found{ownPixelsOf(object), nullptr};
+    PlacedPixels found{ownPixelsOf(object), nullptr, slicesOf(object)};
     if (const auto placed = object.query<IGeoDataset2>(); placed && !object.query<IRaster>())
         check(placed->get_GeodataXform(found.place.out()));
     return found;
@@ -106,10 +106,12 @@ PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* argument
     if (!ready) fail(E_INVALIDARG, "A function raster needs a raster function.");
     const GivenValues values(given ? given : givenValues);
     check(ready->Bind(arguments));
-    PlacedPixels bound{allOf(pixelsOf(function)), nullptr};
+    PlacedPixels bound{allOf(pixelsOf(function)), nullptr, nullptr};
     Ref<IRasterInfo> info;
     check(ready->get_RasterInfo(info.out()));
     check(info->get_GeodataXform(bound.place.out()));
+    if (const auto more = info.query<IMultidimensionalRasterInfo>())
+        check(more->get_MultidimensionalInfo(bound.slices.out()));
     return bound;
 }
 
@@ -132,7 +134,22 @@ Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
 Pixels FunctionInputs::raster(const char* name) const {
     const PlacedPixels input = inputBehind(Variant(dataset(name)));
     place_ = input.place;
+    return taken(input);
+}
+
+Pixels FunctionInputs::taken(const PlacedPixels& input) const {
+    if (!std::exchange(hasRaster_, true)) slices_ = input.slices;
     return input.pixels;
+}
+
+Pixels FunctionInputs::inMap(Ref<IUnknown> object) const {
+    const PlacedPixels input = inputBehind(Variant(object));
+    const Pixels pixels = taken(input);
+    if (!input.place) return pixels;
+    if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
+    const auto dataset = object.query<IRasterDataset2>();
+    if (!dataset) fail(E_NOTIMPL, "A single band with a transform can't be brought together with other rasters.");
+    return shownBy(dataset);
 }
 
 Pixels FunctionInputs::rasterInMap(const char* name) const { return inMap(dataset(name)); }

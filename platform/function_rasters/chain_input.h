@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vexa/function_raster.h>
+#include <vexa/multidimensional.h>
 
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
@@ -12,7 +13,8 @@ using Pixels = std::shared_ptr<const PixelSource>;
 
 struct PlacedPixels {
     Pixels pixels;
-    Ref<IGeodataXform> place;  // from their coordinates into the map; null: they lie there
+    Ref<IGeodataXform> place;           // from their coordinates into the map; null: they lie there
+    Ref<IMultidimensionalInfo> slices;  // null: it has none
 };
 
 // Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it, in its own cells.
@@ -44,10 +46,17 @@ public:
 
     const Ref<IGeodataXform>& place() const { return place_; }
     void setPlace(Ref<IGeodataXform> place) const { place_ = std::move(place); }
+    const Ref<IMultidimensionalInfo>& slices() const { return slices_; }  // those of the first raster
+    void setSlices(Ref<IMultidimensionalInfo> slices) const { slices_ = std::move(slices); }
 
 private:
+    Pixels taken(const PlacedPixels& input) const;
+    Pixels inMap(Ref<IUnknown> object) const;
+
     Ref<IRasterFunctionArguments> arguments_;
     mutable Ref<IGeodataXform> place_;  // of the result
+    mutable Ref<IMultidimensionalInfo> slices_;
+    mutable bool hasRaster_ = false;
 };
 
 }  // namespace vexa

@@ -47,7 +47,7 @@ private:
     static std::vector<NamedArgument> inStoredForm(std::vector<NamedArgument> items);
 };
 
-// Tells whether arguments have changed: another number after each change, and a greater one.
+// Tells whether arguments, or what a function is set to, have changed: another number after each change, and a greater one.
 struct IArgumentsRevision : IUnknown {
     static constexpr Guid iid{"AA5999F3-6D75-4673-BE04-CE5763214238"};
     virtual uint64_t revision() = 0;

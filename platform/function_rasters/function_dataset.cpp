@@ -17,11 +17,12 @@
 namespace vexa {
 namespace {
 
-// Of all arguments in a chain.
+// Of all functions and arguments in a chain.
 uint64_t lastChangeIn(const FunctionChain& chain) {
     const Deeper here;
     uint64_t last = 0;
-    if (const auto own = chain.arguments.query<IArgumentsRevision>()) last = own->revision();
+    for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
+        if (own) last = std::max(last, own->revision());
     if (chain.arguments)
         for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get()))
             last = std::max(last, lastChangeIn(functionOf(input.get())));
@@ -32,7 +33,7 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
 
 class FunctionRasterDataset final
     : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
-                    IRasterDataset2, IGeoDataset2, ISaveAs2, OwnKeyProperties, IPixelSource> {
+                    IRasterDataset2, IGeoDataset2, ISaveAs2, IMultidimensionalDataset, OwnKeyProperties, IPixelSource> {
     using ObjectBase::guarded;
 
 public:
@@ -76,7 +77,9 @@ public:
     }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, chain_.properties); }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
-        return guarded([&] { return give(info, newRasterInfo(*bound().pixels->shape(), bound().place.get())); });
+        return guarded([&] {
+            return give(info, newRasterInfo(*bound().pixels->shape(), bound().place.get(), bound().slices.get()));
+        });
     }
     HRESULT FindFunctionArguments(IUID* classId, IArray** arguments) override {
         if (!classId || !arguments) return E_POINTER;
@@ -201,6 +204,16 @@ public:
     }
     HRESULT get_NativeExtent(IEnvelope** extent) override { return pass(&IGeoDataset2::get_NativeExtent, extent); }
 
+    // IMultidimensionalDataset
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override {
+        if (!info) return E_POINTER;
+        *info = nullptr;
+        return guarded([&] { return bound().slices ? give(info, bound().slices) : S_FALSE; });
+    }
+    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override {
+        return guarded([&] { return give(is, bound().slices != nullptr); });
+    }
+
     // ISaveAs2: what its raster shows.
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
         return guarded([&] { return shown<ISaveAs>()->SaveAs(name, workspace, format, dataset); });
@@ -284,7 +297,8 @@ private:
         return guarded([&] {
             if (bound_.place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(bound_.place.get()));
             const auto size = property(chain_.properties.get(), "_cellsize").object<IPnt>();
-            if (!size) return;
+            const Variant native = property(chain_.properties.get(), "_native");
+            if (!size || (!native.empty() && native.as<bool>())) return;
             const auto properties = queryAs<IRasterProps>(*raster);
             const auto [width, height] = coordsOf(size.get());
             Ref<IEnvelope> extent;

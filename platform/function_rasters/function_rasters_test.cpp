@@ -1,5 +1,6 @@
 // Chains as hosts build them, against plain loops over the pixels that they are made of.
 #include <vexa/function_raster.h>
+#include <vexa/image_space.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -15,6 +16,7 @@
 #include "platform/raster_store/test_folder.h"
 
 #include <optional>
+#include <set>
 #include <thread>
 
 namespace vexa {
@@ -212,6 +214,16 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
               ->OpenFromFile(Bstr(path("there")), 0, workspace.out()));
     ASSERT_EQ(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out()), S_OK);
     EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 67, 31, 4, expected), 0);
+
+    Ref<IEnumDatasetName> listed;
+    std::set<std::string> names;
+    check(workspace->get_DatasetNames(DatasetRaster, listed.out()));
+    for (Ref<IDatasetName> one; listed->Next(one.out()) == S_OK;) {
+        Bstr name;
+        check(one->get_Name(name.out()));
+        names.insert(name.str());
+    }
+    EXPECT_EQ(names, (std::set<std::string>{"chain.qfr", "heights.tif"}));
 
     // Cut anywhere it is refused, and so is one that is made of itself.
     const std::string text = files::read(path("there/chain.qfr"));
@@ -452,6 +464,18 @@ TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
                               return heights.in(band, {p.x - 1000, p.y + 500});
                           }),
               0);
+
+    // With image space on, it lies where its file does.
+    const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+    check(space->putref_Dataset(dataset.get()));
+    for (const VARIANT_BOOL on : {VARIANT_TRUE, VARIANT_FALSE}) {
+        check(space->put_Enabled(on));
+        check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
+        EXPECT_EQ(boxOf(extent.get()), on ? heights.grid.extent() : (Box2{501000, 4598200, 502500, 4599500}));
+        Ref<IGeodataXform> toMap;
+        check(space->get_GeodataXform(toMap.out()));
+        EXPECT_TRUE(toMap);
+    }
 }
 
 TEST_F(FunctionRasters, RefuseWhatIsNoChain) {

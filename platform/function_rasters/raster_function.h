@@ -12,11 +12,14 @@
 
 #include "platform/core/persisted.h"
 #include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_info_object.h"
 
 namespace vexa {
 
-template<class Self> class RasterFunction : public Object<Self, IRasterFunction, IPixelSource, PersistedInText<Self>> {
+template<class Self, class... More>
+class RasterFunction
+    : public Object<Self, IRasterFunction, More..., IPixelSource, IArgumentsRevision, PersistedInText<Self>> {
 public:
     static constexpr Versions versions{1};
     struct State {
@@ -32,21 +35,23 @@ public:
     HRESULT get_PixelType(rstPixelType* type) override { return give(type, state.pixelType); }
     HRESULT put_PixelType(rstPixelType type) override {
         if (type != -1 && !isPixelType(type)) return E_INVALID_PIXEL_TYPE;
-        return state.pixelType = type, S_OK;
+        if (std::exchange(state.pixelType, type) != type) changed();
+        return S_OK;
     }
     HRESULT Bind(IRasterFunctionArguments* arguments) override {
         if (!arguments) return E_POINTER;
         return this->guarded([&] {
             const FunctionInputs inputs(arguments);
-            pixels_ = inPixelType(Self::compute(inputs), state.pixelType);
+            pixels_ = inPixelType(static_cast<Self&>(*this).compute(inputs), state.pixelType);
             place_ = inputs.place();
+            slices_ = inputs.slices();
         });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         if (!info) return E_POINTER;
         *info = nullptr;
         if (!pixels_) return E_PENDING;
-        return this->guarded([&] { return give(info, newRasterInfo(*pixels_->shape(), place_.get())); });
+        return this->guarded([&] { return give(info, newRasterInfo(*pixels_->shape(), place_.get(), slices_.get())); });
     }
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
@@ -54,9 +59,16 @@ public:
         return this->guarded([&] { *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())}; });
     }
 
+    uint64_t revision() override { return revision_; }
+
+protected:
+    void changed() { revision_ = nextArgumentsRevision(); }
+
 private:
+    uint64_t revision_ = 0;
     Pixels pixels_;
     Ref<IGeodataXform> place_;
+    Ref<IMultidimensionalInfo> slices_;
 };
 
 }  // namespace vexa

@@ -8,8 +8,8 @@
 namespace vexa {
 namespace {
 
-class RasterInfoObject final
-    : public Object<RasterInfoObject, IRasterInfo, IRasterInfoEdit, PersistedInText<RasterInfoObject>> {
+class RasterInfoObject final : public Object<RasterInfoObject, IRasterInfo, IRasterInfoEdit,
+                                             IMultidimensionalRasterInfo, PersistedInText<RasterInfoObject>> {
 public:
     static constexpr Guid clsid = classes::RasterInfo;
     static constexpr auto className = "RasterInfo";
@@ -22,6 +22,7 @@ public:
         Ref<ISpatialReference> reference;
         Variant noData;
         Ref<IGeodataXform> xform;
+        Ref<IMultidimensionalInfo> slices;
         void fields(auto& a) {
             a("BandCount", bands);
             a("PixelType", type);
@@ -31,6 +32,7 @@ public:
             a("SpatialReference", reference);
             a("NoData", noData);
             a("GeodataXform", xform);
+            a("MultidimensionalInfo", slices);
         }
         void check() const {
             if (!extent.empty() && extent.size() != 4) fail(E_FAIL, "The extent of a stored raster is damaged.");
@@ -70,6 +72,7 @@ public:
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
     HRESULT get_NoData(VARIANT* noData) override { return VariantCopy(noData, &state.noData.get()); }
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override { return give(info, state.slices); }
     HRESULT get_PyramidLevels(int32_t* levels) override { return give(levels, 0); }
 
     HRESULT put_CellSize(IPnt* size) override {
@@ -100,7 +103,7 @@ REGISTER_CLASS(RasterInfoObject);
 
 }  // namespace
 
-Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform) {
+Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform, IMultidimensionalInfo* slices) {
     const Ref<RasterInfoObject> info = make<RasterInfoObject>();
     info->state = {static_cast<int32_t>(shape.bands.size()),
                    shape.bands.at(0).type,
@@ -110,6 +113,7 @@ Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform) {
                    newReference(shape.reference),
                    {}};
     info->state.xform = Ref(xform);
+    info->state.slices = Ref(slices);
     info->setBox(shape.grid.extent());
     if (shape.bands[0].noData) info->state.noData = Variant(*shape.bands[0].noData);
     return info;

@@ -2,13 +2,15 @@
 #pragma once
 
 #include <vexa/function_raster.h>
+#include <vexa/multidimensional.h>
 #include <vexa/ref.h>
 
 #include "platform/raster_core/pixel_source.h"
 
 namespace vexa {
 
-Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform = nullptr);
+Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform = nullptr,
+                               IMultidimensionalInfo* slices = nullptr);
 SourceShape shapeOf(IRasterInfo* info);  // raises E_INVALIDARG when it describes no grid
 
 }  // namespace vexa

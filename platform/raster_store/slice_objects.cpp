@@ -117,7 +117,9 @@ public:
             if (!equalNoCase(bstrToUtf8(variable), state.variable)) return S_FALSE;
             for (const SliceDimension& own : state.dimensions)
                 if (equalNoCase(own.name, name))
-                    return give(values, newDoubleArray(Slices{"", {own}}.distinct().dimensions[0].values));
+                    return give(
+                        values,
+                        newDoubleArray(Slices{.variable = "", .dimensions = {own}}.distinct().dimensions[0].values));
             return S_FALSE;
         });
     }
@@ -138,6 +140,7 @@ public:
             return give(definitions, all);
         });
     }
+    HRESULT get_Layout(int32_t* layout) override { return give(layout, state.layout); }
     HRESULT Filter(IMultidimensionalDefinition* definition, IMultidimensionalInfo** chosen) override {
         if (!chosen) return E_POINTER;
         *chosen = nullptr;
@@ -190,6 +193,13 @@ Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices) {
     const Ref<MultidimensionalInfo> made = make<MultidimensionalInfo>();
     made->state = std::move(slices);
     return made;
+}
+Ref<IMultidimensionalInfo> inLayout(IMultidimensionalInfo* info, vexaSliceLayout layout) {
+    const auto own = implementation<MultidimensionalInfo>(info);
+    if (!own) fail(E_NOTIMPL, "The slices of this raster can't be put in another order.");
+    Slices slices = own->state;
+    slices.layout = layout;
+    return newMultidimensionalInfo(std::move(slices));
 }
 
 }  // namespace vexa

@@ -36,7 +36,7 @@ std::vector<size_t> Slices::chosen(std::span<const DimensionRange> ranges) const
 }
 
 Slices Slices::only(std::span<const size_t> slices) const {
-    Slices some{variable, dimensions};
+    Slices some = *this;
     for (SliceDimension& dimension : some.dimensions) {
         std::vector<double> values;
         for (const size_t slice : slices) values.push_back(dimension.values.at(slice));

@@ -34,6 +34,7 @@ struct SliceDimension {
 struct Slices {
     std::string variable = "value";
     std::vector<SliceDimension> dimensions;
+    int32_t layout = SliceAfterSlice;  // vexaSliceLayout
 
     size_t size() const { return dimensions.empty() ? 0 : dimensions[0].values.size(); }
     bool isChosen(size_t slice, std::span<const DimensionRange> ranges) const;
@@ -45,6 +46,7 @@ struct Slices {
     void fields(auto& a) {
         a("Variable", variable);
         a("Dimensions", dimensions);
+        a("Layout", layout);
     }
     void check() const;
 };
@@ -53,5 +55,6 @@ std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition);  
 Ref<IMultidimensionalDefinition> newDefinition(const std::vector<DimensionRange>& ranges, int32_t slice = -1);
 int32_t sliceIndexOf(IMultidimensionalDefinition* definition);  // -1: it stands for no single one
 Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices);
+Ref<IMultidimensionalInfo> inLayout(IMultidimensionalInfo* info, vexaSliceLayout layout);  // a copy
 
 }  // namespace vexa

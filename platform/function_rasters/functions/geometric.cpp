@@ -3,6 +3,8 @@
 
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 
 namespace vexa {
 namespace {
@@ -49,7 +51,7 @@ void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     }
     if (const Variant correct = inputs.value("CorrectGeoid"); !correct.empty())
         check(sensor.put_CorrectGeoid(correct.as<bool>() ? VARIANT_TRUE : VARIANT_FALSE));
-    if (inputs.value("DEM").empty()) return;
+    if (inputs.value("DEM").empty() || !inputs.number("UseDEM", true)) return;
     const Ref<IUnknown> dem = inputs.dataset("DEM");
     auto raster = dem.query<IRaster>();
     if (const auto dataset = dem.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
@@ -57,12 +59,13 @@ void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     check(sensor.putref_DEM(raster.get()));
 }
 
-class GeometricFunction final : public RasterFunction<GeometricFunction> {
+class GeometricFunction final
+    : public RasterFunction<GeometricFunction, IImageSpaceFunction, IImageSpaceSwitch, IElevationFunction> {
 public:
     static constexpr Guid clsid = classes::GeometricFunction;
     static constexpr auto className = "GeometricFunction";
 
-    static Pixels compute(const FunctionInputs& inputs) {
+    Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
         // A copy: others may use the transform over other ground.
         Ref<IGeodataXform> own = copyOf(inputs.place()), given = copyOf(inputs.object<IGeodataXform>("GeodataXform"));
@@ -74,9 +77,29 @@ public:
             check(both->Add(given.get()));
             given = both;
         }
-        inputs.setPlace(given ? given : own);
+        toMap_ = given ? given : own;
+        grid_ = source->shape()->grid;
+        inputs.setPlace(isOff_ ? toMap_ : nullptr);
         return source;
     }
+
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, toMap_); }
+    HRESULT get_NativeExtent(IEnvelope** extent) override {
+        return guarded([&] { return give(extent, newEnvelope(grid_.extent())); });
+    }
+    HRESULT get_CellSize(IPnt** size) override {
+        return guarded([&] { return give(size, newPnt(grid_.cellWidth, grid_.cellHeight)); });
+    }
+    HRESULT get_IsOff(VARIANT_BOOL* off) override { return give(off, isOff_); }
+    HRESULT put_IsOff(VARIANT_BOOL off) override {
+        if (const bool is = off != VARIANT_FALSE; std::exchange(isOff_, is) != is) changed();
+        return S_OK;
+    }
+
+private:
+    Ref<IGeodataXform> toMap_;
+    GridGeometry grid_;
+    bool isOff_ = true;
 };
 REGISTER_CLASS(GeometricFunction);
 
