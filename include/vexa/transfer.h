@@ -34,6 +34,9 @@ struct ITransferFiles : IUnknown {
     virtual HRESULT put_ProcessingWorker(BSTR name) = 0;
     virtual HRESULT put_Overwrite(VARIANT_BOOL overwrite) = 0;  // else files that are there stay, and are told of
     virtual HRESULT get_Overwrite(VARIANT_BOOL* overwrite) = 0;
+    // The files of all images of a mosaic dataset, as far as they lie in no registered store; then the dataset reads the
+    // copies. Each folder becomes one in `folder`. Options: "filter", and "clientPath", by which `folder` is reached from
+    // here.
     virtual HRESULT TransferMosaicDatasetItems(IUnknown* mosaic, BSTR folder, IPropertySet* options,
                                                ITrackCancel* cancel) = 0;
 };

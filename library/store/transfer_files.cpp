@@ -1,5 +1,6 @@
 // The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
 #include <vexa/job_listeners.h>
+#include <vexa/mosaic.h>
 #include <vexa/stores.h>
 #include <vexa/transfer.h>
 
@@ -19,6 +20,8 @@
 #include "store/transfer_result.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -76,8 +79,33 @@ public:
     HRESULT put_Overwrite(VARIANT_BOOL overwrite) override { return overwrite_ = overwrite != VARIANT_FALSE, S_OK; }
     HRESULT get_Overwrite(VARIANT_BOOL* overwrite) override { return give(overwrite, overwrite_); }
 
-    HRESULT TransferMosaicDatasetItems(IUnknown*, BSTR, IPropertySet*, ITrackCancel*) override {
-        return guarded([] { fail(E_NOTIMPL, "Items of mosaic datasets can't be transferred yet."); });
+    HRESULT TransferMosaicDatasetItems(IUnknown* mosaic, BSTR folder, IPropertySet* options,
+                                       ITrackCancel* cancel) override {
+        return guarded([&] {
+            const auto catalog = queryAs<IMosaicDatasetEdit>(mosaic);
+            if (!catalog) fail(E_INVALIDARG, "Only mosaic datasets have items to transfer.");
+            const auto option = [&](const char* name) {
+                const Variant value = property(options, name);
+                return value.type() == VT_BSTR ? value.text() : std::string();
+            };
+            const std::string target = bstrToUtf8(folder), client = option("clientPath");
+            if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            std::vector<std::string> from, to, before, now;
+            std::set<std::string> taken;
+            for (const auto& [place, files] : filesOfItems(mosaic, cancel)) {
+                // Folders in different places may have one name.
+                const std::string name = splitPath(place).name;
+                std::string own = name;
+                for (int i = 1; !taken.insert(own).second; ++i) own = name + "_" + std::to_string(i);
+                from.push_back(files);
+                to.push_back(continued(client.empty() ? target : client, own));
+                before.push_back(place);
+                now.push_back(continued(client.empty() ? placeOf(target) : target, own));
+            }
+            if (from.empty()) return;
+            transfer(from, to, option("filter"), true, cancel);
+            check(catalog->ReplaceFolders(newStringArray(before).get(), newStringArray(now).get(), cancel));
+        });
     }
 
     HRESULT Next(IUnknown** result) override {
@@ -87,6 +115,32 @@ public:
     }
 
 private:
+    // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input.
+    static std::map<std::string, std::string> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
+        const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        std::set<std::string> all;
+        Ref<IEnumDataset> items;
+        check(queryAs<IMemberDatasets>(mosaic)->get_Members(items.out()));
+        for (Ref<IDataset> item; check(items->Next(item.out())) == S_OK;) {
+            VARIANT_BOOL goesOn = VARIANT_TRUE;
+            if (cancel) check(cancel->Continue(&goesOn));
+            if (!goesOn) fail(E_ABORT, "The transfer was cancelled.");
+            Ref<IStringArray> files;
+            check(item.query<IDatasetFiles>()->get_Files(files.out()));
+            for (const std::string& file : valuesOf(files.get()))
+                if (lowerCase(file).find("/vsimem/") == std::string::npos) all.insert(file);
+        }
+        if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
+        std::map<std::string, std::string> inputs;
+        for (const std::string& file : all) {
+            const std::string folder = splitPath(file).folder;
+            if (folder.empty() || isWholeName(file) || check(stores->IsRegistered(Bstr(folder))) == S_OK) continue;
+            std::string& list = inputs[folder];
+            list += (list.empty() ? "" : ";") + file;
+        }
+        return inputs;
+    }
+
     void transfer(const std::vector<std::string>& inputs, const std::vector<std::string>& outputs, std::string filter,
                   bool pairwise, ITrackCancel* cancel) {
         std::vector<std::string> connections;

@@ -1,4 +1,5 @@
 // Files go from one place to another whole or not at all, and nothing is left out without a word.
+#include <vexa/mosaic.h>
 #include <vexa/stores.h>
 #include <vexa/transfer.h>
 
@@ -7,6 +8,7 @@
 #include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "store/copy_file.h"
 #include "store/transfer_result.h"
@@ -167,6 +169,38 @@ TEST_F(Transfers, BrokenCopyLeavesTheOldFile) {
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(told.substr(0, 8), "80048005");
     EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"large", "old"}}));
+}
+
+// Folders of one name don't mix, and the mosaic dataset reads the copies.
+TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
+    const auto images = newStringArray();
+    for (const char* name : {"a/tiles", "b/tiles"}) {
+        makeFolders(path(name));
+        const std::string image = path(std::string(name) + "/one.tif");
+        RasterWriter(image, formatNamed("TIFF"), {.columns = 5, .rows = *name == 'a' ? 5 : 7}).finish();
+        check(images->Add(Bstr(image)));
+    }
+    const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(city->Create(Bstr(path("City.qmd")), nullptr));
+    check(city->AddItems(images.get(), nullptr, nullptr, nullptr));
+    EXPECT_EQ(transfer->TransferMosaicDatasetItems(images.get(), Bstr(path("out")), nullptr, nullptr), E_INVALIDARG);
+    check(transfer->TransferMosaicDatasetItems(city.get(), Bstr(path("out")), nullptr, nullptr));
+    files::remove(path("a")), files::remove(path("b"));
+
+    Ref<IEnumDataset> items;
+    check(city.query<IMemberDatasets>()->get_Members(items.out()));
+    for (const auto& [image, rows] : {std::pair("out/tiles/one.tif", 5), std::pair("out/tiles_1/one.tif", 7)}) {
+        Ref<IDataset> item;
+        Ref<IStringArray> found;
+        ASSERT_EQ(items->Next(item.out()), S_OK);
+        ASSERT_EQ(item.query<IDatasetFiles>()->get_Files(found.out()), S_OK);
+        EXPECT_EQ(valuesOf(found.get()).front(), path(image));
+        Ref<IRaster> raster;
+        int32_t height = 0;
+        ASSERT_EQ(item.query<IRasterDataset>()->CreateDefaultRaster(raster.out()), S_OK);
+        ASSERT_EQ(raster.query<IRasterProps>()->get_Height(&height), S_OK);
+        EXPECT_EQ(height, rows);
+    }
 }
 
 // Commands can come from others, whose names must not lead out of the folders.
