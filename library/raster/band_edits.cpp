@@ -127,7 +127,8 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             plain->flush();
             target = saveRaster(*plain, copy, formatNamed(file->info()->format));
         }
-        if (levels > 0) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
+        const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
+        if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();

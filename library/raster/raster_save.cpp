@@ -57,7 +57,7 @@ namespace {
 void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
     int32_t levels = 0;
     rstResamplingTypes method = ResampleNearest;
-    if (!storage) return;
+    if (!storage || !source.info()->bands[0].pyramids.empty()) return;  // some formats bring levels of their own
     check(storage->get_PyramidLevel(&levels));
     check(storage->get_PyramidResampleType(&method));
     if (levels != 0)

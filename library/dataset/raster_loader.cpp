@@ -1,0 +1,189 @@
+// Loads rasters into datasets that exist: settles what becomes of colours and background, and lets the dataset write the
+// pixels. All that a load changes of a raster it changes of a copy.
+#include <vexa/dataset_edit.h>
+#include <vexa/focal_filters.h>
+#include <vexa/mosaic_raster.h>
+#include <vexa/pixel_filters.h>
+#include <vexa/raster_loader.h>
+
+#include "dataset/filtered_copy.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/text.h"
+#include "platform/com/variant.h"
+#include "platform/core/clone.h"
+#include "platform/core/messages.h"
+#include "platform/raster_core/convert.h"
+#include "raster/band_place.h"
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT hasColormap = static_cast<HRESULT>(0x80048021u);
+
+std::vector<int32_t> packedColors(IRasterColormap* colormap) {
+    Variant colors;
+    if (!colormap || failed(colormap->get_Colors(colors.out()))) return {};  // it has none yet
+    return colors.list<int32_t>();
+}
+
+// The colours of the values that occur. Files fill their colour maps up to the end, and would have no room for others.
+Ref<IRasterColormap> usedColors(IRasterBand* band, IRasterColormap* colormap) {
+    std::vector<int32_t> colors = packedColors(colormap);
+    size_t end = colors.size();
+    while (end > 1 && colors[end - 1] == colors[end - 2]) --end;
+    if (end < colors.size()) {
+        Ref<IRasterStatistics> statistics;
+        double greatest = -1;
+        if (check(band->get_Statistics(statistics.out())) == S_OK && statistics)
+            check(statistics->get_Maximum(&greatest));
+        colors.resize(std::clamp(static_cast<size_t>(greatest + 1), end - 1, colors.size()));
+    }
+    const auto used = create<IRasterColormap>(classes::RasterColormap);
+    if (!colors.empty()) check(used->put_Colors(Variant(colors)));
+    return used;
+}
+
+class RasterLoader final : public Object<RasterLoader, IRasterLoader, IRasterLoaderImpl> {
+public:
+    static constexpr Guid clsid = classes::RasterLoader;
+    static constexpr auto className = "RasterLoader";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT get_MosaicTolerance(double* tolerance) override { return give(tolerance, tolerance_); }
+    HRESULT put_MosaicTolerance(double tolerance) override { return tolerance_ = tolerance, S_OK; }
+    HRESULT get_Background(VARIANT* value) override { return copy(value, background_); }
+    HRESULT put_Background(VARIANT value) override { return background_ = Variant(value), S_OK; }
+    HRESULT get_NoData(VARIANT* value) override { return copy(value, noData_); }
+    HRESULT put_NoData(VARIANT value) override { return noData_ = Variant(value), S_OK; }
+    HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, mode_); }
+    HRESULT put_ColormapMode(int32_t mode) override { return mode_ = mode, S_OK; }
+    HRESULT get_Context(IUnknown** context) override { return give(context, context_); }
+    HRESULT putref_Context(IUnknown* context) override { return context_ = Ref(context), S_OK; }
+
+    HRESULT LoadRasters(IRasterDataset* target, IArray* sources) override {
+        if (!target || !sources) return E_INVALIDARG;
+        return guarded([&] {
+            const auto all = create<IRaster>(classes::MosaicRaster);
+            int32_t count = 0;
+            check(sources->get_Count(&count));
+            for (int32_t i = 0; i < count; ++i) {
+                Ref<IUnknown> element;
+                check(sources->get_Element(i, element.out()));
+                if (const auto raster = element.query<IRaster>())
+                    check(all.query<IRasterCollection>()->Append(raster.get()));
+            }
+            return Load(target, all.get());
+        });
+    }
+
+    HRESULT Load(IRasterDataset* target, IRaster* source) override {
+        if (!target || !source) return E_INVALIDARG;
+        return guarded([&] {
+            const auto bands = queryAs<IRasterBandCollection>(target);
+            const auto edit = queryAs<IRasterDatasetEdit2>(target);
+            const auto counted = queryAs<IRasterImpl>(source);
+            if (!bands || !edit || !counted) fail(E_NOINTERFACE, "Nothing can be loaded into this dataset.");
+            int32_t count = 0, there = 0;
+            check(counted->get_BandCount(&count));
+            check(bands->get_Count(&there));
+            if (count != there) fail(E_INVALIDARG, "The raster and the dataset have different numbers of bands.");
+
+            Ref<IRasterBand> band;
+            Ref<IRasterColormap> own, theirs;
+            check(bands->Item(0, band.out()));
+            if (count == 1) {
+                check(band->get_Colormap(own.out()));
+                if (const auto more = queryAs<IRaster2>(source)) check(more->get_Colormap(theirs.out()));
+                if (mode_ == RefuseColormaps && (own || theirs)) fail(hasColormap, errorMessage(hasColormap));
+            }
+            Palette palette{typeOf(band.get())};
+            if (mode_ == MatchColormaps && theirs && (own || isEmpty(target)))
+                palette.colors = usedColors(band.get(), own.get());
+            const size_t known = packedColors(palette.colors.get()).size();
+            const Ref<IRaster> prepared = prepare(source, palette);
+            // New colours behind those that are there change no pixel, so they can come first.
+            if (packedColors(palette.colors.get()).size() > known) check(edit->AlterColormap(palette.colors.get()));
+            check(edit->Mosaic(prepared.get(), tolerance_));
+            if (mode_ == TakeColormap && count == 1 && (own || theirs)) {
+                if (const auto all = prepared.query<IMosaicRaster>()) check(all->get_Colormap(theirs.out()));
+                check(theirs ? edit->AlterColormap(theirs.get()) : edit->DeleteColormap());
+            }
+        });
+    }
+
+private:
+    struct Palette {
+        rstPixelType type;            // of the dataset
+        Ref<IRasterColormap> colors;  // that other codes are matched to; null: none are
+    };
+
+    static HRESULT copy(VARIANT* to, const Variant& from) {
+        return to ? (*to = {}, VariantCopy(to, &from.get())) : E_POINTER;
+    }
+    static bool isEmpty(IRasterDataset* dataset) {
+        VARIANT_BOOL is = VARIANT_FALSE;
+        if (const auto more = queryAs<IRasterDataset2>(dataset)) check(more->get_IsEmpty(&is));
+        return is != VARIANT_FALSE;
+    }
+
+    // Of many rasters each has its own edges and colours.
+    Ref<IRaster> prepare(IRaster* source, const Palette& palette) const {
+        const auto members = queryAs<IRasterCollection>(source);
+        if (!members) return prepareOne(source, palette);
+        const Ref<IRaster> all = filteredCopy(source, {});
+        if (const auto colored = all.query<IMosaicRaster>();
+            colored && (mode_ == KeepColormap || mode_ == TakeColormap))
+            check(colored->put_ColormapMode(mode_));
+        int32_t count = 0;
+        check(members->get_RasterCount(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRaster> member;
+            check(members->get_Raster(i, member.out()));
+            check(all.query<IRasterCollection>()->putref_Raster(i, prepareOne(member.get(), palette).get()));
+        }
+        return all;
+    }
+
+    Ref<IRaster> prepareOne(IRaster* raster, const Palette& palette) const {
+        std::vector<Ref<IPixelFilter>> filters{nullptr};
+        if (background_.isNumber()) {
+            const auto filter = create<IBackgroundFilter>(classes::BackgroundFilter);
+            check(filter->put_BackgroundValue(background_.get()));
+            filters.push_back(filter.query<IPixelFilter>());
+        }
+        if (!noData_.empty()) {
+            const auto filter = create<IRemapFilter>(classes::RemapFilter);
+            check(filter->put_KeepUnmatched(VARIANT_TRUE));
+            check(filter->AddClass(1, 1, noData_.as<int32_t>()));
+            filters.push_back(filter.query<IPixelFilter>());
+        }
+        Ref<IRasterColormap> colors;
+        if (const auto more = queryAs<IRaster2>(raster); more && palette.colors)
+            check(more->get_Colormap(colors.out()));
+        if (colors) {
+            const auto filter = create<IColormapFilter>(classes::ColormapFilter);
+            const double values = rangeOf(palette.type).greatest + 1;
+            check(filter->Init(palette.colors.get(), colors.get(), static_cast<int32_t>(std::min(values, 65536.0))));
+            filters.push_back(filter.query<IPixelFilter>());
+        }
+        if (filters.size() == 1) return Ref(raster);
+        const Ref<IRaster> copy = filteredCopy(raster, filters);
+        // The filters' values have room in the pixels.
+        const auto properties = copy.query<IRasterProps>();
+        rstPixelType type = palette.type;
+        check(properties->get_PixelType(&type));
+        check(properties->put_PixelType(typeHolding(type, palette.type)));
+        return copy;
+    }
+
+    int32_t mode_ = RefuseColormaps;
+    Variant background_, noData_;
+    double tolerance_ = 0;
+    Ref<IUnknown> context_;
+};
+REGISTER_CLASS(RasterLoader);
+
+}  // namespace
+}  // namespace vexa
