@@ -15,6 +15,7 @@
 #include "raster/storage_options.h"
 
 #include <vexa/dataset_edit.h>
+#include <vexa/globe_raster.h>
 
 #include <algorithm>
 #include <cmath>
@@ -66,6 +67,16 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
                              levels);
 }
 
+// Rasters of the globe are saved in its grid.
+GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& reference) {
+    const Ref<ISpatialReference> system = newReference(reference);
+    const Ref<IEnvelope> extent = newEnvelope(own.extent(), system.get());
+    int32_t columns = own.columns, rows = own.rows;
+    const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);
+    const bool isGlobe = check(globe->AdjustExtent(system.get(), extent.get(), &columns, &rows)) == S_OK;
+    return isGlobe ? GridGeometry::divided(boxOf(extent.get()), columns, rows) : own;
+}
+
 }  // namespace
 
 // The file that this raster shows as it is, and which of its cells: all of its bands in their order, cell for cell,
@@ -79,6 +90,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
             return {};
         source = band->file();
     }
+    if (savedGrid(grid(), reference_) != grid()) return {};
     if (!source || filter_ || !noData_.empty()) return {};
     const auto info = source->info();
     if (const auto xform = xformOf(0)) {
@@ -171,7 +183,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
-    GridGeometry target = grid();
+    GridGeometry target = savedGrid(grid(), reference_);
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
