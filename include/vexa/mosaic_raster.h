@@ -99,8 +99,8 @@ struct IMosaicRaster : IUnknown {
     virtual HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) = 0;
     virtual HRESULT get_MosaicOperator(IMosaicOperator** mosaicOperator) = 0;
     virtual HRESULT putref_MosaicOperator(IMosaicOperator* mosaicOperator) = 0;
-    virtual HRESULT get_ColormapMode(
-        int32_t* mode) = 0;  // 0: no colours; 1: of the first raster that has some; 2: of the last
+    // 0: no colours; 1: of the first raster that has some; 2: of the last; 3: of all, whose pixels are given common values
+    virtual HRESULT get_ColormapMode(int32_t* mode) = 0;
     virtual HRESULT put_ColormapMode(int32_t mode) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;

@@ -25,8 +25,10 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     Variant value;
     check(row->get_OID(&image.id));
     check(row->get_Value(field, value.out()));
-    if (const auto kept = value.object<IKeptInRow>()) {
-        const RasterInfo described = ItemRecord::unpack(kept->bytes()).raster;
+    const auto kept = value.object<IKeptInRow>();
+    const ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
+    if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
+        const RasterInfo& described = item.raster;
         image.pixels = {newItemSource(described), 1, static_cast<int32_t>(described.bands.size())};
         image.hasColors = described.bands.size() == 1 && described.bands[0].hasColors;
         return image;

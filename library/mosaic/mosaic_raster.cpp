@@ -177,7 +177,7 @@ public:
     HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, colormapMode_); }
     HRESULT put_ColormapMode(int32_t mode) override {
         return guarded([&] {
-            if (mode < 0 || mode > 2) fail(E_NOTIMPL, "There is no such way to join colours.");
+            if (mode < 0 || mode > joinedColors) fail(E_INVALIDARG, "There is no such way to join colours.");
             if (mode == 0)
                 for (const Member& member : members_)
                     if (colormapOf(member)) fail(E_INVALIDARG, "A member has colours.");
@@ -191,13 +191,17 @@ public:
         if (!colormap) return E_POINTER;
         *colormap = nullptr;
         return guarded([&] {
+            if (colormapMode_ == joinedColors && check(evaluate()) == S_OK && joined_) return give(colormap, joined_);
             check(BasicRaster::get_Colormap(colormap));
             readCatalog();
             if (*colormap || bandCount() != 1) return S_OK;
             return give(colormap, colormapOfMembers());
         });
     }
-    HRESULT putref_Colormap(IRasterColormap* colormap) override { return BasicRaster::putref_Colormap(colormap); }
+    HRESULT putref_Colormap(IRasterColormap* colormap) override {
+        if (colormapMode_ == joinedColors) changed();
+        return BasicRaster::putref_Colormap(colormap);
+    }
 
     // That of the first member, unless the mosaic was given one.
     HRESULT get_AttributeTable(ITable** table) override {
@@ -486,7 +490,8 @@ private:
             check(blend->put_BlendWidth(static_cast<int32_t>(std::min(cells, 1e9))));
         Colors colors;
         try {
-            if (const Ref<IRasterColormap> colormap = colormapOfMembers()) colors = colorsOf(colormap.get());
+            if (const Ref<IRasterColormap> colormap = joined_ ? joined_ : colormapOfMembers())
+                colors = colorsOf(colormap.get());
         } catch (const Failure&) {}  // those of values below 0 can be seen, but no file keeps them
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}};
         if (overlap_ != Overlap::blend) return rule;
@@ -525,6 +530,26 @@ private:
         const Ref<IRaster> raster = member.raster ? member.raster : catalog_.raster(member.id);
         if (const auto more = raster.query<IRaster2>()) check(more->get_Colormap(colormap.out()));
         return colormap;
+    }
+
+    // The mosaic's colours begin with those that it was given. Members without colours keep their values.
+    void joinColors(std::vector<SourceBands>& images) {
+        joined_ = nullptr;
+        if (colormapMode_ != joinedColors) return;
+        Ref<IRasterColormap> given;
+        Ref<IClone> copy;
+        check(BasicRaster::get_Colormap(given.out()));
+        if (given) check(given.query<IClone>()->Clone(copy.out()));
+        const double values = isInteger(type_) ? rangeOf(type_).greatest + 1 : 0;
+        for (size_t i = 0; i < images.size(); ++i) {
+            const Ref<IRasterColormap> own = colormapOf(members_[i]);
+            if (!own) continue;
+            if (!joined_)
+                joined_ = copy ? copy.query<IRasterColormap>() : create<IRasterColormap>(classes::RasterColormap);
+            const auto recode = create<IColormapFilter>(classes::ColormapFilter);
+            check(recode->Init(joined_.get(), own.get(), values <= 65536 ? static_cast<int32_t>(values) : 0));
+            images[i] = throughFilter(images[i], type_, recode.query<IPixelFilter>());
+        }
     }
 
     Ref<IRasterColormap> colormapOfMembers() const {
@@ -592,6 +617,7 @@ private:
         check(get_ResampleMethod(&method));
 
         shape.grid = grid(), shape.reference = reference_;
+        joinColors(images);
         if (correction_)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = throughFilter(images[i], type_, newMemberCorrection(correction_, member(i)));
@@ -624,7 +650,9 @@ private:
     static constexpr int32_t inPixels = 1, inMapUnits = 2;
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;
+    static constexpr int32_t joinedColors = 3;
     int32_t colormapMode_ = 1;
+    Ref<IRasterColormap> joined_;       // of all members
     SpatialReference extentReference_;  // of an extent that was given before the mosaic had a reference
     bool typeSet_ = false, methodSet_ = false;
     bool isMade_ = false;

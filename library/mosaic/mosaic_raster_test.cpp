@@ -240,6 +240,40 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(8, 0), 20);
 }
 
+// Two images with codes of their own: red is 1 and 2, green is only in the first, blue in the second.
+TEST_F(MosaicRaster, JoinsTheColoursOfItsMembers) {
+    constexpr int32_t red = 0xFF, green = 0xFF00, blue = 0xFF0000;
+    const auto colored = [&](const char* name, int column, int value, const std::vector<int32_t>& colors) {
+        image(name, column, 0, 6, 4, value);
+        const auto colormap = create<IRasterColormap>(classes::RasterColormap);
+        check(colormap->put_Colors(Variant(colors)));
+        Ref<IRasterBand> band;
+        const auto dataset = open(name);
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band.query<IRasterBandColormap>()->AlterColormap(colormap.get()));
+        return full(dataset);
+    };
+    check(members->Append(colored("a.tif", 0, 1, {green, red}).get()));
+    check(members->Append(colored("b.tif", 6, 2, {green, blue, red}).get()));
+    check(members->Append(colored("c.tif", 12, 1, {green, blue, red}).get()));
+    const auto colorAt = [&](int32_t x) {
+        Ref<IRasterColormap> colormap;
+        Variant colors;
+        check(mosaic.query<IRaster2>()->get_Colormap(colormap.out()));
+        check(colormap->get_Colors(colors.out()));
+        return colors.list<int32_t>().at(static_cast<size_t>(at(x, 1))) & 0xFFFFFF;
+    };
+    EXPECT_THROW(colorAt(11), std::exception) << "the first one's colours know no value of 2";
+    check(rules->put_ColormapMode(3));
+    EXPECT_EQ((std::vector{colorAt(0), colorAt(6), colorAt(12)}), (std::vector{red, red, blue}));
+    EXPECT_EQ(at(6, 1), 1);
+    Ref<IRasterDataset> saved;
+    check(mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("joined.tif"), place.get(), Bstr("TIFF"), nullptr,
+                                                        saved.out()));
+    mosaic = full(saved);
+    EXPECT_EQ(colorAt(12), blue);
+}
+
 namespace {
 
 // Adds the columns of the raster that it is told of, and 10 where a pixel lies in its first column.
