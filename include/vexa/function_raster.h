@@ -123,7 +123,7 @@ struct IRasterInfoEdit : IUnknown {
 
 // ---- arguments of the single functions
 
-// The bands of a list, counted from 0.
+// The bands of a list, counted from 0. Without a list the argument "BandNames" tells them, an array of texts.
 struct IBandExtractionFunctionArguments : IUnknown {
     static constexpr Guid iid{"EE22AFBB-419C-474B-BF29-457A4B9899D8"};
     virtual HRESULT get_Raster(IUnknown** raster) = 0;
@@ -242,8 +242,8 @@ struct IGeometricFunctionArguments2 : IUnknown {
     virtual HRESULT put_MaximumZ(double z) = 0;
 };
 
-// Heights between scattered points, on the grid that is described. The geometry's points have heights; those of an outline
-// count like others. A mask keeps the cells whose centres lie in it.
+// Heights between scattered points, on the grid that is described. They are those of a geometry or of a feature class (of
+// the rows that the argument "Where" chooses) and have heights; those of an outline count like others. A mask keeps the cells whose centres lie in it.
 enum vexaSurfaceMethod : int32_t {
     SurfaceNearDistance = 0,  // inverse distances of the points within SearchDistance; no height where there are none
     SurfaceTriangles = 2,
@@ -264,6 +264,15 @@ struct IPointSurfaceFunctionArguments : IUnknown {
     virtual HRESULT put_SearchDistance(double distance) = 0;
     virtual HRESULT get_Mask(IGeometry** mask) = 0;
     virtual HRESULT putref_Mask(IGeometry* mask) = 0;
+};
+struct IPointSurfaceFunctionArguments2 : IPointSurfaceFunctionArguments {
+    using Base = IPointSurfaceFunctionArguments;
+    static constexpr Guid iid{"C9C09B1E-BE49-49D6-AE88-0A2EE969D21E"};
+};
+// The triangles of a surface: once the function is bound, its key property "_TIN", unless the surface has none.
+struct ITriangulatedSurface : IUnknown {
+    static constexpr Guid iid{"73B80FBC-FF33-11D1-A549-0000F8774F0F"};
+    virtual HRESULT GetProjectedArea(double height, int32_t side, double* area) = 0;  // side 0: of what lies above
 };
 
 // Fine grey values sharpen coarse colours.

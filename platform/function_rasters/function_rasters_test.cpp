@@ -1,6 +1,7 @@
 // Chains as hosts build them, against plain loops over the pixels that they are made of.
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
+#include <vexa/table.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -238,6 +239,19 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     EXPECT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out())));
 }
 
+TEST_F(FunctionRasters, BandsAreFoundByName) {
+    const auto selection = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->PutValue(Bstr("Raster"), Variant(write("heights.tif", heights, 3))));
+    check(selection->PutValue(Bstr("BandNames"), Variant(newStringArray(std::vector<std::string>{"band_3"}))));
+    EXPECT_EQ(differences(*pixelsBehind(Variant(datasetOf(classes::BandExtractionFunction, selection))), 150, 130, 1,
+                          [](int, Coord p) { return heights.in(3, p); }),
+              0);
+    check(selection->PutValue(Bstr("BandNames"), Variant(newStringArray(std::vector<std::string>{"band_4"}))));
+    EXPECT_EQ(create<IFunctionRasterDataset>(classes::FunctionRasterDataset)
+                  ->Init(create<IUnknown>(classes::BandExtractionFunction).get(), selection.get()),
+              E_INVALIDARG);
+}
+
 // Arguments change below a dataset that is open.
 TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     const auto below = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
@@ -435,6 +449,56 @@ TEST_F(FunctionRasters, SurfacesMeetTheirPoints) {
         for (int y = 0; isPlane && y < 10; ++y)
             for (int x = 0; x < 10; ++x) EXPECT_NEAR(view.at(x, y), heightAt({x * 10 + 5.0, 95.0 - y * 10}), 1e-4);
         EXPECT_FLOAT_EQ(view.at(3, 5), static_cast<float>(heightAt({35, 45})));  // the place of a point
+    }
+}
+
+// A pyramid out of the rows of a table: its height between them, and how much of it lies above a height.
+TEST_F(FunctionRasters, SurfacesGoThroughTheFeaturesThatAreChosen) {
+    const auto fields = create<IFieldsEdit>(classes::Fields);
+    const auto definition = create<IGeometryDef>(classes::GeometryDef);
+    check(definition->put_GeometryType(GeometryPoint));
+    check(definition->put_HasZ(VARIANT_TRUE));
+    for (const auto& [name, type] : {std::pair("OID", FieldOID), {"Shape", FieldGeometry}, {"Kind", FieldInteger}}) {
+        const auto field = create<IFieldEdit>(classes::Field);
+        check(field->put_Name(Bstr(name)));
+        check(field->put_Type(type));
+        if (type == FieldGeometry) check(field->putref_GeometryDef(definition.get()));
+        check(fields->AddField(field.get()));
+    }
+    Ref<IFeatureWorkspace> workspace;
+    Ref<ITable> table;
+    check(
+        create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(Bstr(""), VARIANT_TRUE, workspace.out()));
+    check(workspace->CreateTable(Bstr("Heights"), fields.get(), table.out()));
+    for (const auto& [x, y, z, kind] : std::vector<std::tuple<double, double, double, int>>{
+             {0, 0, 0, 1}, {100, 0, 0, 1}, {100, 100, 0, 1}, {0, 100, 0, 1}, {50, 50, 60, 1}, {50, 50, 9, 2}}) {
+        Ref<IRow> row;
+        check(table->CreateRowBuffer(row.out()));
+        check(row.query<IFeature>()->putref_Shape(
+            newGeometry(Shape{.kind = ShapeKind::point, .points = {{x, y}}, .z = {z}}).get()));
+        check(row->put_Value(2, Variant(kind).get()));
+        check(row->Store());
+    }
+    const auto info = create<IRasterInfoEdit>(classes::RasterInfo);
+    check(info->put_CellSize(newPnt(10, 10).get()));
+    check(info->putref_Extent(newEnvelope({0, 0, 100, 100}).get()));
+    const auto arguments = create<IPointSurfaceFunctionArguments>(classes::PointSurfaceFunctionArguments);
+    check(arguments->putref_Geometry(table.get()));
+    check(arguments->putref_RasterInfo(info.query<IRasterInfo>().get()));
+    check(arguments.query<IRasterFunctionArguments>()->PutValue(Bstr("Where"), Variant("Kind = 1")));
+    const auto function = create<IRasterFunction>(classes::PointSurfaceFunction);
+    ASSERT_EQ(function->Bind(arguments.query<IRasterFunctionArguments>().get()), S_OK);
+    const OwnedPlane read(10, 10, PT_F32);
+    pixelsOf(function.get()).source->read(1, {0, 0, 10, 10}, read.plane());
+    EXPECT_NEAR(read.plane().as<float>().at(0, 3), 6, 1e-4);
+    EXPECT_NEAR(read.plane().as<float>().at(4, 4), 54, 1e-4);
+
+    Variant surface;
+    ASSERT_EQ(function.query<IRasterKeyProperties>()->GetProperty(Bstr("_TIN"), surface.out()), S_OK);
+    for (const auto& [height, expected] : {std::pair(-5.0, 10000.0), {0, 10000}, {15, 5625}, {45, 625}, {60, 0}}) {
+        double area = -1;
+        check(surface.object<ITriangulatedSurface>()->GetProjectedArea(height, 0, &area));
+        EXPECT_NEAR(area, expected, 1e-6) << height;
     }
 }
 

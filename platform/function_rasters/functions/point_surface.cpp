@@ -1,8 +1,11 @@
 // Heights between points. Each cell asks at its centre, whatever its size; so there is nothing to resample.
+#include <vexa/table.h>
+
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/triangulation.h"
+#include "platform/raster_store/own_key_properties.h"
 
 #include <cmath>
 
@@ -10,7 +13,7 @@ namespace vexa {
 namespace {
 
 class PointSurfaceFunctionArguments final
-    : public FunctionArguments<PointSurfaceFunctionArguments, IPointSurfaceFunctionArguments> {
+    : public FunctionArguments<PointSurfaceFunctionArguments, IPointSurfaceFunctionArguments2> {
 public:
     static constexpr Guid clsid = classes::PointSurfaceFunctionArguments;
     static constexpr auto className = "PointSurfaceFunctionArguments";
@@ -42,16 +45,53 @@ double byDistance(const Shape& points, Coord place, double reach) {
     return sum / weights;  // not-a-number without any point
 }
 
+// How much of a triangle lies above a height, by the places where its sides meet that.
+double shareAbove(std::array<double, 3> z, double height) {
+    std::ranges::sort(z);
+    const auto [low, middle, high] = z;
+    if (low >= height) return 1;
+    if (high <= height) return 0;
+    return middle <= height ? (high - height) / (high - low) * ((high - height) / (high - middle))
+                            : 1 - (height - low) / (high - low) * ((height - low) / (middle - low));
+}
+
+class TriangulatedSurface final : public Object<TriangulatedSurface, ITriangulatedSurface> {
+public:
+    static constexpr Guid clsid{"73B80FC3-FF33-11D1-A549-0000F8774F0F"};
+    static constexpr auto className = "TriangulatedSurface";
+
+    TriangulatedSurface(std::shared_ptr<const Triangulation> net, Shape points)
+        : net_(std::move(net)), points_(std::move(points)) {}
+
+    HRESULT GetProjectedArea(double height, int32_t side, double* area) override {
+        if (side != 0) return E_NOTIMPL;
+        const auto corners = net_->corners();
+        double sum = 0;
+        for (size_t i = 0; i < corners.size(); i += 3) {
+            const auto a = static_cast<size_t>(corners[i]), b = static_cast<size_t>(corners[i + 1]),
+                       c = static_cast<size_t>(corners[i + 2]);
+            const Coord &p = points_.points[a], &q = points_.points[b], &r = points_.points[c];
+            sum += std::abs((q.x - p.x) * (r.y - p.y) - (r.x - p.x) * (q.y - p.y)) / 2 *
+                   shareAbove({points_.z[a], points_.z[b], points_.z[c]}, height);
+        }
+        return give(area, sum);
+    }
+
+private:
+    const std::shared_ptr<const Triangulation> net_;
+    const Shape points_;
+};
+
 class SurfaceSource final : public DerivedSource {
 public:
-    SurfaceSource(SourceShape shape, Shape points, int32_t method, double reach, std::optional<Shape> mask)
+    SurfaceSource(SourceShape shape, Shape points, std::shared_ptr<const Triangulation> net, int32_t method,
+                  double reach, std::optional<Shape> mask)
         : DerivedSource(std::move(shape), {}),
           points_(std::move(points)),
           method_(method),
           reach_(method == SurfaceNearDistance ? reach : INFINITY),
-          mask_(std::move(mask)) {
-        if (method == SurfaceTriangles || method == SurfaceNaturalNeighbor) net_.emplace(points_.points);
-    }
+          mask_(std::move(mask)),
+          net_(std::move(net)) {}
 
 private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
@@ -80,15 +120,15 @@ private:
     const int32_t method_;
     const double reach_;
     const std::optional<Shape> mask_;
-    std::optional<Triangulation> net_;
+    const std::shared_ptr<const Triangulation> net_;  // null: distances count
 };
 
-class PointSurfaceFunction final : public RasterFunction<PointSurfaceFunction> {
+class PointSurfaceFunction final : public RasterFunction<PointSurfaceFunction, OwnKeyProperties> {
 public:
     static constexpr Guid clsid = classes::PointSurfaceFunction;
     static constexpr auto className = "PointSurfaceFunction";
 
-    static Pixels compute(const FunctionInputs& inputs) {
+    Pixels compute(const FunctionInputs& inputs) {
         const auto method = inputs.number<int32_t>("Method", SurfaceTriangles);
         const auto reach = inputs.number<double>("SearchDistance", 0);
         if (method != SurfaceNearDistance && (method < SurfaceTriangles || method > SurfaceInverseDistance))
@@ -97,28 +137,61 @@ public:
             fail(E_INVALIDARG, "The surface needs a distance within which its points count.");
         SourceShape shape = shapeOf(inputs.object<IRasterInfo>("RasterInfo").get());
         for (SourceBand& band : shape.bands) band = {PT_F32, std::nullopt};
-        const auto geometry = inputs.object<IGeometry>("Geometry");
-        if (!geometry) fail(E_NOTIMPL, "A surface goes through the points of a geometry.");
         const auto mask = inputs.object<IGeometry>("Mask");
+        const Shape points = pointsOf(inputs, shape.reference);
+        std::shared_ptr<const Triangulation> net;
+        properties_ = newPropertySet();
+        if (method == SurfaceTriangles || method == SurfaceNaturalNeighbor) {
+            net = std::make_shared<const Triangulation>(points.points);
+            setProperty(properties_.get(), "_TIN",
+                        Variant(Ref<ITriangulatedSurface>(make<TriangulatedSurface>(net, points))));
+        }
         return std::make_shared<SurfaceSource>(
-            shape, pointsOf(shapeIn(geometry.get(), shape.reference), inputs), method, reach,
+            shape, points, net, method, reach,
             mask ? std::optional(shapeIn(mask.get(), shape.reference)) : std::nullopt);
     }
 
+protected:
+    Ref<IPropertySet> ownProperties() override { return properties_; }
+    Ref<IRasterKeyProperties> propertiesBelow() override { return nullptr; }
+    Ref<IRasterKeyProperties> bandProperties() override {
+        fail(E_NOTIMPL, "The bands of a surface have no properties.");
+    }
+
 private:
+    static std::vector<Shape> shapesOf(const FunctionInputs& inputs, const SpatialReference& reference) {
+        const Ref<IUnknown> given = inputs.dataset("Geometry");
+        if (const auto geometry = given.query<IGeometry>()) return {shapeIn(geometry.get(), reference)};
+        const auto features = given.query<IFeatureClass>();
+        if (!features) fail(E_INVALIDARG, "A surface goes through the points of a geometry or a feature class.");
+        const auto chosen = create<IQueryFilter>(classes::QueryFilter);
+        check(chosen->put_WhereClause(Bstr(inputs.value("Where").text())));
+        Ref<ICursor> rows;
+        check(features->Search(chosen.get(), rows.out()));
+        std::vector<Shape> shapes;
+        for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
+            Ref<IGeometry> geometry;
+            if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(geometry.out()));
+            if (geometry) shapes.push_back(shapeIn(geometry.get(), reference));
+        }
+        return shapes;
+    }
     // Those with a height that is asked for.
-    static Shape pointsOf(const Shape& all, const FunctionInputs& inputs) {
+    static Shape pointsOf(const FunctionInputs& inputs, const SpatialReference& reference) {
         const auto least = inputs.number<double>("MinimumZ", -INFINITY),
                    most = inputs.number<double>("MaximumZ", INFINITY);
         Shape points{.kind = ShapeKind::multipoint};
-        for (size_t i = 0; i < all.z.size(); ++i)
-            if (all.z[i] >= least && all.z[i] <= most) {
-                points.points.push_back(all.points[i]);
-                points.z.push_back(all.z[i]);
-            }
+        for (const Shape& all : shapesOf(inputs, reference))
+            for (size_t i = 0; i < all.z.size(); ++i)
+                if (all.z[i] >= least && all.z[i] <= most) {
+                    points.points.push_back(all.points[i]);
+                    points.z.push_back(all.z[i]);
+                }
         if (points.points.empty()) fail(E_INVALIDARG, "The surface has no points with heights.");
         return points;
     }
+
+    Ref<IPropertySet> properties_;
 };
 REGISTER_CLASS(PointSurfaceFunction);
 
