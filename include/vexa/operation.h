@@ -24,6 +24,8 @@ struct IBellmanOperation : IUnknown {
     virtual HRESULT put_Name(BSTR name) = 0;
     // What the operation works on and what it makes, by the names that its class gives them.
     virtual HRESULT Bind(IPropertySet* arguments) = 0;
+    // For those who run operations in other ways than by IBellman, such as the workers of a site: the task whose "Pass" is
+    // "Initialization" does all the work, and the operation is a single block (type 5).
     virtual HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) = 0;
     virtual HRESULT get_OperationType(int32_t* type) = 0;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
@@ -34,6 +36,15 @@ struct IBellmanOperation : IUnknown {
     virtual HRESULT get_StageCount(int32_t* count) = 0;
     virtual HRESULT PrepareForNextStage(IPropertySet* results, int32_t* stage, BSTR* message, int32_t* column,
                                         int32_t* row, int32_t* width, int32_t* height, VARIANT* result) = 0;
+};
+
+// What a run took, and what it will take; of a run that hasn't ended, what is known by now. Answered by every operation.
+struct IBellmanOperationMetrics : IUnknown {
+    static constexpr Guid iid{"92669123-5434-48B4-80CF-D741E027A96F"};
+    virtual HRESULT get_EstimatedTempMB(uint32_t* megabytes) = 0;  // in temporary files
+    virtual HRESULT get_ActualTempMB(uint32_t* megabytes) = 0;
+    virtual HRESULT get_WorkerSeconds(double* seconds) = 0;   // of all workers together
+    virtual HRESULT get_RequestSeconds(double* seconds) = 0;  // from handing blocks out to having them back
 };
 
 // Runs operations. Class Bellman.
@@ -83,6 +94,10 @@ struct IBellmanTable : IUnknown {
 };
 
 namespace classes {
+// A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was
+// packed, and what Operate wants to know. BellmanHandler runs such commands on a site's workers.
+inline constexpr Guid BellmanCommand{"1DEA0A3E-CD7D-46BC-BDC9-164B72F6822F"};
+inline constexpr Guid BellmanHandler{"54C445D0-6236-472A-84D5-023D0BD56C0E"};
 inline constexpr Guid BellmanMessage{"7F70F6DE-63C6-4497-A7AF-C42CCC060DE4"};
 inline constexpr Guid BellmanTable{"2C70EB5B-16EA-4EDB-B917-4E48B3151DB0"};
 inline constexpr Guid Bellman{"33BE37AC-B2B8-46AC-BB04-A8BE0761AC78"};

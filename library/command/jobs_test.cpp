@@ -5,6 +5,7 @@
 
 #include "command/args.h"
 #include "command/new_command.h"
+#include "command/site_message.h"
 #include "platform/com/numbers.h"
 #include "platform/com/give.h"
 #include "platform/core/file.h"
@@ -171,24 +172,6 @@ TEST_F(Jobs, CancelObjectsStopWhatRunsOnTheThread) {
     check(file.query<ITrackCancel>()->Reset());
     EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_OK);
 }
-
-class Message final : public Object<Message, IDCRequest, IDCResponse> {
-public:
-    HRESULT get_ID(BSTR* id) override { return give(id, std::string_view("r7")); }
-    HRESULT put_ID(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_Body(IStream** out) override { return give(out, body); }
-    HRESULT putref_Body(IStream* stream) override { return body = Ref(stream), S_OK; }
-    HRESULT get_Succeeded(int32_t* out) override { return give(out, succeeded); }
-    HRESULT put_Succeeded(int32_t value) override { return succeeded = value, S_OK; }
-    std::string text() const {
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(body.query<IBlobStream>()->GetBuffer(&bytes, &count));
-        return {reinterpret_cast<const char*>(bytes), count};
-    }
-    Ref<IStream> body;
-    int32_t succeeded = -1;
-};
 
 TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
     const auto handler = create<IDCMessageHandler>(classes::RasterCommanderHandler);

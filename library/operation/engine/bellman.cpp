@@ -2,7 +2,9 @@
 #include "operation/engine/operation_object.h"
 
 #include "platform/com/activation.h"
+#include "platform/com/text.h"
 #include "platform/geometry/objects.h"
+#include "raster/raw_blocks.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -16,6 +18,67 @@ Ref<IArray> datasetsOf(const Operation& operation) {
         check(datasets->Add(dataset.get()));
     }
     return datasets;
+}
+
+Ref<IArray> inputsOf(const Operation& operation) {
+    const Ref<IArray> datasets = newArray();
+    for (const auto& [name, input] : operation.inputs())
+        if (const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source)) {
+            const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+            check(dataset->OpenFromFile(Bstr(file->path())));
+            check(datasets->Add(dataset.get()));
+        }
+    return datasets;
+}
+
+Ref<IRasterInfo> infoOf(const Operation& operation) {
+    const OperationOutput& output = operation.mainOutput();
+    const SourceShape& shape = operation.shape();
+    return newRasterInfo({shape.grid, shape.reference, output.type, output.bands, shape.grid.columns, shape.grid.rows,
+                          0, output.noData ? Variant(*output.noData) : Variant()});
+}
+
+namespace {
+
+Ref<IBellmanMessage> messageOf(const Operation::Notice& notice) {
+    const auto message = create<IBellmanMessage>(classes::BellmanMessage);
+    check(message->put_Type(notice.type));
+    check(notice.code ? message->put_Code(notice.code) : message->put_Text(Bstr(notice.text)));
+    if (!notice.values.empty()) check(message->put_Argument1(Variant(notice.values[0])));
+    return message;
+}
+
+// `run` works on all blocks; what fails or is stopped leaves nothing.
+template<class Run> void runWhole(Operation& work, Run&& run) {
+    try {
+        run();
+    } catch (const Failure& failure) {
+        work.abandon();
+        fail(failure.code() == E_CANCELLED ? E_ABORT : failure.code(), failure.text());
+    } catch (...) {
+        work.abandon();
+        throw;
+    }
+}
+
+}  // namespace
+
+Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
+    const Ref<IPropertySet> result = newPropertySet();
+    const Variant pass = property(task, "Pass");
+    if (pass.type() != VT_BSTR) fail(E_INVALIDARG, "The task has no \"Pass\".");
+    if (equalNoCase(pass.text(), "Completion")) setProperty(result.get(), "BlockSaved", true);
+    if (!equalNoCase(pass.text(), "Initialization")) return result;
+
+    if (block != 0) fail(E_INVALIDARG, "The operation works on its raster as a single block.");
+    const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
+    runWhole(work, [&] { runBlocks(work, work.grid(), property(task, "ThreadsPerOperation", 1), cancel.get()); });
+    const auto messages = create<IVariantArray>(classes::VariantArray);
+    for (const Operation::Notice& notice : work.notices()) check(messages->Add(Variant(messageOf(notice))));
+    setProperty(result.get(), "URI", work.results().front()->path());
+    setProperty(result.get(), "cWorkerSeconds", static_cast<int64_t>(work.effort.working));
+    setProperty(result.get(), "BellmanMessages", Variant(messages));
+    return result;
 }
 
 namespace {
@@ -38,17 +101,12 @@ public:
         return guarded([&] {
             Operation& work = workOf(operation);
             const BlockGrid grid = gridOf(work, extent);
-            try {
+            runWhole(work, [&] {
                 if (executor_) runBlocks(work, grid, executor_.get(), cancel);
                 else runBlocks(work, grid, workers_, cancel);
-            } catch (const Failure& failure) {
-                work.abandon();
-                fail(failure.code() == E_CANCELLED ? E_ABORT : failure.code(), failure.text());
-            } catch (...) {
-                work.abandon();
-                throw;
-            }
-            for (const Operation::Notice& notice : work.notices()) post(notice);
+            });
+            if (!log_) return;
+            for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));
         });
     }
     HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) override {
@@ -57,14 +115,6 @@ public:
     HRESULT get_AvailableWorkers(int32_t* count) override { return give(count, std::max(1, workers_)); }
 
 private:
-    void post(const Operation::Notice& notice) const {
-        if (!log_) return;
-        const auto message = create<IBellmanMessage>(classes::BellmanMessage);
-        check(message->put_Type(notice.type));
-        check(notice.code ? message->put_Code(notice.code) : message->put_Text(Bstr(notice.text)));
-        if (!notice.values.empty()) check(message->put_Argument1(Variant(notice.values[0])));
-        check(message->Post(log_.get()));
-    }
     static Operation& workOf(IBellmanOperation* operation) {
         if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
         const auto known = queryAs<IOperationWork>(operation);

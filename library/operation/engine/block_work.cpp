@@ -6,6 +6,7 @@
 #include "platform/com/variant.h"
 #include "platform/core/progress.h"
 
+#include <chrono>
 #include <deque>
 
 namespace vexa {
@@ -15,12 +16,17 @@ thread_local ITrackCancel* asked = nullptr;  // of the run that this thread work
 
 enum class Pass { run, save };
 
+using Clock = std::chrono::steady_clock;
+double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
+
 struct BlockTask {
     BlockWork* work = nullptr;
     int32_t block = 0;
     Pass pass = Pass::run;
     bool first = false;
     std::vector<int32_t> news;  // what came of it
+    Clock::time_point sent = Clock::now();
+    double seconds = 0;
 };
 
 // A block's run as the executor sees it. It can't be stored, so it goes to the worker itself.
@@ -28,7 +34,7 @@ class BlockCommand final : public Object<BlockCommand, IRasterCommand3> {
 public:
     explicit BlockCommand(BlockTask task) : task(std::move(task)) {}
     BlockTask task;
-    static constexpr Guid clsid{"1DEA0A3E-CD7D-46BC-BDC9-164B72F6822F"};
+    static constexpr Guid clsid{"A3C1E0D7-52B8-4F69-9E14-6B0D7F2C8A35"};
 
     HRESULT get_Name(BSTR* name) override { return give(name, "Bellman"); }
     HRESULT get_ID(int32_t* id) override { return give(id, task.block); }
@@ -39,10 +45,12 @@ public:
     HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Execute(VARIANT*) override {
         asked = cancel_.get();
+        const Clock::time_point start = Clock::now();
         const HRESULT result = guarded([&] {
             if (task.pass == Pass::save) task.work->save(task.block);
             else task.news = task.work->run(task.block, task.first);
         });
+        task.seconds = secondsSince(start);
         asked = nullptr;
         return result;
     }
@@ -79,13 +87,15 @@ public:
             ++inFlight_;
             if (++block.runs > mostRuns_)
                 fail(E_FAIL, "The operation doesn't come to an end: its values grow round and round.");
-            return give(command, make<BlockCommand>(BlockTask{&work_, index, pass_, block.runs == 1, {}}));
+            return give(command, make<BlockCommand>(BlockTask{&work_, index, pass_, block.runs == 1}));
         });
     }
 
     void done(const BlockTask& task) {
         --inFlight_;
         ++finished_;
+        work_.effort.working += task.seconds;
+        work_.effort.waiting += secondsSince(task.sent);
         Block& block = blocks_[static_cast<size_t>(task.block)];
         block.running = false;
         if (std::exchange(block.again, false)) add(task.block);
@@ -135,6 +145,7 @@ void stopIfCancelled() {
 
 void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
     if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
+    work.effort = {};
     work.prepare(grid);
     const Ref<Schedule> schedule = make<Schedule>(work, grid);
     RasterStatusHelper status(cancel);

@@ -26,6 +26,12 @@ public:
     virtual bool nextStage() { return false; }
     virtual void save(int32_t block) = 0;
     virtual void finish() {}
+
+    // Of the latest run, in seconds: what all its blocks took together, without and with their way to the worker and back.
+    struct Effort {
+        double working = 0, waiting = 0;
+    };
+    Effort effort;
 };
 
 // Long runs call it every million steps or so: it raises E_ABORT when the caller wants to stop.

@@ -264,6 +264,12 @@ Block StateOperation::blockOf(int32_t index) const {
     return {index, own, own.grown(margin), true, {}};
 }
 
+int64_t StateOperation::expectedTemporaryBytes() const {
+    int64_t bytesPerCell = 0;
+    for (const rstPixelType type : layout()) bytesPerCell += bytesPerPixel(type);
+    return std::max(int64_t{0}, grid().area.cells() * bytesPerCell - static_cast<int64_t>(memory));
+}
+
 void StateOperation::prepare(const BlockGrid& grid) {
     Operation::prepare(grid);
     store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), memory);
@@ -360,6 +366,7 @@ void StateOperation::save(int32_t index) {
 }
 
 void StateOperation::finish() {
+    filed_ = store_->bytesInFiles();
     store_ = nullptr;
     Operation::finish();
 }

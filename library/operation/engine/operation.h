@@ -58,8 +58,13 @@ public:
     int32_t blockSize = usualBlock;
     size_t memory = StateStore::usualMemory();  // for the states of blocks
 
+    // What the states of blocks need in temporary files, in bytes: all together, and in the latest run.
+    virtual int64_t expectedTemporaryBytes() const { return 0; }
+    virtual int64_t temporaryBytes() const { return 0; }
+
     const SourceShape& shape() const { return shape_; }
-    IPropertySet* arguments() const { return arguments_.get(); }
+    const std::map<std::string, OperationInput>& inputs() const { return inputs_; }
+    const OperationOutput& mainOutput() const { return outputs_.begin()->second.what; }
     const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }  // after `finish`
     struct Notice {
         int32_t type, code;  // as IBellmanMessage has them
@@ -168,6 +173,8 @@ struct Block {
 
 class StateOperation : public Operation {
 public:
+    int64_t expectedTemporaryBytes() const override;
+    int64_t temporaryBytes() const override { return filed_; }
     void prepare(const BlockGrid& grid) override;
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
@@ -196,6 +203,7 @@ private:
     bool takeNews(Block& block);
 
     std::unique_ptr<StateStore> store_;
+    int64_t filed_ = 0;
     std::vector<std::map<int32_t, Strip>> news_;  // for each block, by its neighbours
     std::mutex newsMutex_;
 };

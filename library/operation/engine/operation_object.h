@@ -10,8 +10,9 @@
 #include <vexa/operation.h>
 
 #include "operation/engine/operation.h"
-#include "platform/com/class_entry.h"
-#include "platform/com/give.h"
+#include "platform/core/persisted.h"
+
+#include <cmath>
 
 namespace vexa {
 
@@ -21,41 +22,84 @@ struct IOperationWork : IUnknown {
     virtual Operation& work() = 0;
 };
 
-Ref<IArray> datasetsOf(const Operation& operation);  // its results, opened
+Ref<IArray> datasetsOf(const Operation& operation);   // its results, opened
+Ref<IArray> inputsOf(const Operation& operation);     // those that are datasets
+Ref<IRasterInfo> infoOf(const Operation& operation);  // of its results, as a single block
+// The whole operation as the task of its only block, for those who run operations by IBellmanOperation::Operate.
+Ref<IPropertySet> runTask(Operation& operation, IPropertySet* task, int32_t block);
 
-template<class Self, class Work> class OperationObject : public Object<Self, IBellmanOperation, IOperationWork> {
+// It is stored as its name and its arguments, and bound to them when it is needed.
+template<class Self, class Work>
+class OperationObject : public Object<Self, IBellmanOperation, IBellmanOperationMetrics, IOperationWork,
+                                      StreamForm<Self>, VersionForm<Self>> {
 public:
     static constexpr bool raisesErrors = true;
+    static constexpr Versions versions = Versions::from(9);
 
-    HRESULT get_Name(BSTR* name) override { return give(name, name_.empty() ? Self::className : name_); }
+    struct State {
+        std::string name = Self::className;
+        Ref<IPropertySet> arguments;
+        void fields(auto& a) {
+            a("Name", name);
+            a("Arguments", arguments);
+        }
+    };
+    State state;
+    void stateChanged() { isBound_ = false; }
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
     HRESULT put_Name(BSTR name) override {
-        return this->guarded([&] { name_ = bstrToUtf8(name); });
+        return this->guarded([&] { state.name = bstrToUtf8(name); });
     }
     HRESULT Bind(IPropertySet* arguments) override {
-        return this->guarded([&] { work_.bind(arguments); });
+        return this->guarded([&] {
+            state.arguments = Ref(arguments);
+            isBound_ = false;
+            work();
+        });
     }
-    // Blocks run in this process, and the engine calls their work directly.
-    HRESULT Operate(IPropertySet*, int32_t, VARIANT*) override { return E_NOTIMPL; }
-    HRESULT get_OperationType(int32_t* type) override { return give(type, 1); }
-    HRESULT get_RasterInfo(IRasterInfo** info) override { return info ? *info = nullptr, E_NOTIMPL : E_POINTER; }
+    HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) override {
+        if (!result) return E_POINTER;
+        return this->guarded([&] { return VariantCopy(result, &Variant(runTask(work(), task, block)).get()); });
+    }
+    HRESULT get_OperationType(int32_t* type) override { return give(type, 5); }
+    HRESULT get_RasterInfo(IRasterInfo** info) override {
+        return this->guarded([&] { return give(info, infoOf(work())); });
+    }
     HRESULT get_InputDatasets(IArray** datasets) override {
-        return datasets ? *datasets = nullptr, E_NOTIMPL : E_POINTER;
+        return this->guarded([&] { return give(datasets, inputsOf(work())); });
     }
     HRESULT get_Datasets(IArray** datasets) override {
         return this->guarded([&] { return give(datasets, datasetsOf(work_)); });
     }
-    HRESULT get_Arguments(IPropertySet** arguments) override { return give(arguments, Ref(work_.arguments())); }
+    HRESULT get_Arguments(IPropertySet** arguments) override { return give(arguments, state.arguments); }
     HRESULT PrepareForParallelProcessing(int32_t, int32_t) override { return S_OK; }
     HRESULT get_StageCount(int32_t* count) override { return give(count, 1); }
-    HRESULT PrepareForNextStage(IPropertySet*, int32_t*, BSTR*, int32_t*, int32_t*, int32_t*, int32_t*,
+    HRESULT PrepareForNextStage(IPropertySet*, int32_t* stage, BSTR*, int32_t*, int32_t*, int32_t*, int32_t*,
                                 VARIANT*) override {
-        return E_NOTIMPL;
+        return give(stage, 1);  // there is no other
     }
-    Operation& work() override { return work_; }
+
+    HRESULT get_EstimatedTempMB(uint32_t* megabytes) override {
+        return this->guarded([&] { return give(megabytes, inMegabytes(work().expectedTemporaryBytes())); });
+    }
+    HRESULT get_ActualTempMB(uint32_t* megabytes) override {
+        return give(megabytes, inMegabytes(work_.temporaryBytes()));
+    }
+    HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.working); }
+    HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waiting); }
+
+    Operation& work() override {
+        if (!isBound_) work_.bind(state.arguments.get());
+        isBound_ = true;
+        return work_;
+    }
 
 private:
-    std::string name_;
+    static uint32_t inMegabytes(int64_t bytes) { return static_cast<uint32_t>((bytes + (1 << 20) - 1) >> 20); }
+
     Work work_;
+    bool isBound_ = false;
 };
 
 }  // namespace vexa

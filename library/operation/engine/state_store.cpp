@@ -3,6 +3,7 @@
 #include "platform/core/path.h"
 
 #include <fstream>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace vexa {
@@ -23,7 +24,13 @@ size_t bytesOf(const Planes& planes) {
 }  // namespace
 
 size_t StateStore::usualMemory() {
-    return static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE)) / 3;
+    size_t most = static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    rlimit own{};
+    if (getrlimit(RLIMIT_AS, &own) == 0 && own.rlim_cur != RLIM_INFINITY) most = std::min<size_t>(most, own.rlim_cur);
+    // Containers have less than their machine; without a limit this isn't a number.
+    size_t ofGroup = 0;
+    if (std::ifstream("/sys/fs/cgroup/memory.max") >> ofGroup) most = std::min(most, ofGroup);
+    return most / 3;
 }
 
 std::string StateStore::pathOf(int32_t block) {
@@ -58,6 +65,7 @@ void StateStore::put(int32_t block, Planes planes) {
     if (!file) fail(E_FAIL, path + " can't be written: is there room for temporary files?");
     const std::lock_guard lock(mutex_);
     inFile_[index] = true;
+    fileBytes_[index] = static_cast<int64_t>(bytes);
 }
 
 Planes StateStore::take(int32_t block) {

@@ -6,6 +6,7 @@
 #include "platform/raster_core/owned_plane.h"
 
 #include <mutex>
+#include <numeric>
 #include <vector>
 
 namespace vexa {
@@ -14,18 +15,21 @@ using Planes = std::vector<OwnedPlane>;
 
 class StateStore {
 public:
-    StateStore(size_t blocks, size_t memory) : kept_(blocks), inFile_(blocks), memory_(memory) {}
+    StateStore(size_t blocks, size_t memory) : kept_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(memory) {}
 
     void put(int32_t block, Planes planes);
     Planes take(int32_t block);  // no longer there afterwards; empty when there was nothing
 
-    static size_t usualMemory();  // a third of the machine's
+    int64_t bytesInFiles() const { return std::accumulate(fileBytes_.begin(), fileBytes_.end(), int64_t{0}); }
+
+    static size_t usualMemory();  // a third of what this process may use
 
 private:
     std::string pathOf(int32_t block);
 
     std::vector<Planes> kept_;
     std::vector<bool> inFile_;
+    std::vector<int64_t> fileBytes_;
     size_t memory_, used_ = 0;
     std::mutex mutex_;
     ScratchFileHelper scratch_;

@@ -1,0 +1,117 @@
+// Tasks of operations as commands, and the handler that runs them on the workers of a site.
+#include <vexa/operation.h>
+#include <vexa/stores.h>
+
+#include "command/site_worker.h"
+#include "platform/core/containers.h"
+#include "platform/core/pack.h"
+#include "platform/core/persisted.h"
+
+#include <set>
+
+namespace vexa {
+namespace {
+
+Ref<IBellmanOperation> operationOf(const Variant& argument) {
+    const auto task = argument.object<IPropertySet>();
+    if (!task) fail(E_INVALIDARG, "The command has no task.");
+    const auto operation = UnpackObject(property(task.get(), "Operation")).query<IBellmanOperation>();
+    if (!operation) fail(E_INVALIDARG, "The task has no \"Operation\".");
+    return operation;
+}
+
+class BellmanCommand final
+    : public Object<BellmanCommand, IRasterCommand3, StreamForm<BellmanCommand>, VersionForm<BellmanCommand>> {
+public:
+    static constexpr Guid clsid = classes::BellmanCommand;
+    static constexpr auto className = "BellmanCommand";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions = Versions::from(9);
+
+    struct State {
+        std::string name;
+        int32_t id = -1;
+        Variant argument;
+        std::string machine;
+        void fields(auto& a) {
+            a("Name", name);
+            a("ID", id);
+            a("Argument", argument);
+            a("MachineName", machine);
+        }
+    };
+    State state;
+
+    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
+    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
+    HRESULT get_Argument(VARIANT* argument) override {
+        return argument ? VariantCopy(argument, &state.argument.get()) : E_POINTER;
+    }
+    HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
+        return guarded([&] { state = {bstrToUtf8(name), id, Variant(argument), state.machine}; });
+    }
+    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
+    HRESULT put_MachineName(BSTR name) override {
+        return guarded([&] { state.machine = bstrToUtf8(name); });
+    }
+    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
+    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
+
+    // What came packed goes back packed.
+    HRESULT Execute(VARIANT* result) override {
+        if (!result) return E_POINTER;
+        return guarded([&] {
+            const Ref<IBellmanOperation> operation = operationOf(state.argument);
+            const auto task = state.argument.object<IPropertySet>();
+            if (cancel_) setProperty(task.get(), "TrackCancel", Variant(cancel_));
+            Variant answer;
+            const HRESULT code = check(operation->Operate(task.get(), state.id, answer.out()));
+            if (!property(task.get(), "Operation").object()) answer = PackObject(answer.object().get());
+            check(VariantCopy(result, &answer.get()));
+            return code;
+        });
+    }
+
+private:
+    Ref<ITrackCancel> cancel_;
+};
+REGISTER_CLASS(BellmanCommand);
+
+class BellmanHandler final : public Object<BellmanHandler, SiteWorker> {
+public:
+    static constexpr Guid clsid = classes::BellmanHandler;
+    static constexpr auto className = "BellmanHandler";
+
+private:
+    static constexpr size_t mostJobs = 200;
+
+    Variant run(IRasterCommand& command, ITrackCancel* cancel) override {
+        const auto own = queryAs<IRasterCommand3>(&command);
+        if (!own) fail(E_FAIL, "The request's command can't run itself.");
+        check(own->putref_TrackCancel(cancel));
+        Variant argument, result;
+        check(command.get_Argument(argument.out()));
+        meetJob(operationOf(argument).get());
+        check(own->Execute(result.out()));
+        return result;
+    }
+    // A new job may use stores that were registered after this worker looked for them.
+    void meetJob(IBellmanOperation* operation) {
+        Ref<IPropertySet> arguments;
+        check(operation->get_Arguments(arguments.out()));
+        const Variant job = property(arguments.get(), "PX.JobID");
+        if (job.type() != VT_BSTR || job.text().empty()) return;
+        const bool isNew = !jobs_.contains(job.text());
+        if (isNew && loadedClass(classes::RasterStoreHelper))
+            check(create<IRasterStoreHelper>(classes::RasterStoreHelper)->Refresh(0));
+        if (jobs_.size() > mostJobs) jobs_.clear();
+        jobs_.insert(job.text());
+    }
+
+    std::set<std::string> jobs_;
+};
+REGISTER_CLASS(BellmanHandler);
+
+}  // namespace
+}  // namespace vexa
