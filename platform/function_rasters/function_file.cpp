@@ -51,7 +51,9 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
                : folder.starts_with(below)    ? folder.substr(below.size())
                                               : folder;
     });
-    files::write(path, json.dump(1));
+    const std::string text = json.dump(1);
+    fromJson(text);  // a long chain can be written that is too deep to be read again
+    files::write(path, text);
 }
 
 Ref<IUnknown> openDataset(const std::string& path) {

@@ -542,6 +542,73 @@ TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
     }
 }
 
+// Who adjusts images meets each of them in the walk, and the whole follows.
+TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
+    struct Move final : ForeachOperator {
+        HRESULT Operate(IUnknown* node) override {
+            const auto place = queryAs<IGeometricFunctionArguments>(node);
+            if (!place) return S_OK;
+            const auto shift = create<IPlanarAffine>(classes::PlanarAffine);
+            check(shift->Move(metres, 0));
+            const auto xform = create<IGeometricXform>(classes::GeometricXform);
+            check(xform->putref_Transformation(shift.get()));
+            return ++met, place->putref_GeodataXform(xform.get());
+        }
+        double metres = 0;
+        int met = 0;
+    } move;
+    const auto placed = [&](const Ref<IUnknown>& raster) {
+        const auto place = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
+        check(place->putref_Raster(raster.get()));
+        check(move.Operate(place.get()));
+        return datasetOf(classes::GeometricFunction, place);
+    };
+    const auto pair = create<IPansharpeningFunctionArguments>(classes::PansharpeningFunctionArguments);
+    check(pair->putref_MultispectralRaster(placed(write("colours.tif", ground, 3)).get()));
+    check(pair->putref_PanchromaticRaster(placed(write("grey.tif", ground, 1)).get()));
+    const auto dataset = datasetOf(classes::PansharpeningFunction, pair);
+    std::vector<std::vector<float>> seen;
+    for (const double metres : {0, 10, 0}) {
+        move.metres = metres, move.met = 0;
+        ASSERT_EQ(ForeachDataset(dataset.get(), move), S_OK);
+        EXPECT_EQ(move.met, 2);
+        Ref<IRaster> raster;
+        check(dataset->CreateFullRaster(raster.out()));
+        const Pixels pixels = pixelsOf(raster.get()).source;
+        EXPECT_EQ(pixels->shape()->grid.left, ground.grid.left + metres);
+        const OwnedPlane read(170, 90, PT_F32);
+        pixels->read(2, {0, 0, 170, 90}, read.plane());
+        std::vector<float>& values = seen.emplace_back();
+        read.plane().as<float>().forEachValid([&](float value) { values.push_back(value); });
+    }
+    EXPECT_GT(seen[0].size(), 5000u);
+    EXPECT_EQ(seen[1], seen[0]);
+    EXPECT_EQ(seen[2], seen[0]);
+}
+
+// What is saved can be opened again.
+TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
+    Ref<IUnknown> last = write("heights.tif", heights, 1);
+    int saved = 0, refused = 0;
+    for (int length = 1; length <= 24; ++length) {
+        const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+        check(sum->PutValue(Bstr("Raster"), Variant(last)));
+        check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+        last = datasetOf(classes::ArithmeticFunction, sum);
+        const std::string file = path("chain" + std::to_string(length) + ".qfr");
+        if (last.query<IFunctionRasterFile>()->Save(Bstr(file), nullptr) != S_OK) {
+            ++refused;
+            EXPECT_FALSE(std::filesystem::exists(file));
+            continue;
+        }
+        ++saved;
+        const auto again = create<IRasterDataset>(classes::FunctionRasterDataset);
+        ASSERT_EQ(again->OpenFromFile(Bstr(file)), S_OK) << length;
+    }
+    EXPECT_GE(saved, 10);
+    EXPECT_GT(refused, 0);
+}
+
 TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     const auto function = create<IUnknown>(classes::BandExtractionFunction);
