@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -19,7 +20,19 @@ namespace {
 
 // No deliveries of sensors are known yet: their files are rasters like others.
 bool isProduct(const std::string&) { return false; }
-std::vector<DatasetEntry> partsOfContainer(IDatasetName*) { return {}; }
+
+std::vector<DatasetEntry> variablesOf(IDatasetName* dataset) {
+    Ref<IWorkspaceName> workspace;
+    Bstr folder, name;
+    check(dataset->get_WorkspaceName(workspace.out()));
+    if (workspace) check(workspace->get_PathName(folder.out()));
+    check(dataset->get_Name(name.out()));
+    const auto [file, variable] = splitVariablePath(joinPath(folder.str(), name.str()));
+    std::vector<DatasetEntry> entries;
+    if (variable.empty())
+        for (const std::string& one : variableNames(file)) entries.push_back({EntryKind::variable, file + "\\" + one});
+    return entries;
+}
 
 std::vector<std::string> namesInFolder(const std::string& folder, std::string_view pattern) {
     const std::string wanted(pattern == "*.*" ? "" : pattern);  // which hosts say for all, with or without a dot
@@ -98,7 +111,8 @@ std::vector<DatasetEntry> datasetsOfList(const std::string& path) {
 
 std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
     if (!dataset) fail(E_POINTER);
-    if (queryAs<IRasterDatasetContainerName>(dataset)) return partsOfContainer(dataset);
+    const bool isContainer = !!queryAs<IRasterDatasetContainerName>(dataset);
+    if (auto variables = variablesOf(dataset); isContainer || variables.size() > 1) return variables;
     const auto name = queryAs<IName>(dataset);
     Ref<IUnknown> opened;
     Bstr text;

@@ -17,7 +17,7 @@ enum class EntryKind {
     mosaic,       // a file that describes a mosaic of others
     product,      // a folder or file of a sensor's delivery
     productPart,  // "product/part"
-    variable,     // "file/variable"
+    variable,     // "file\variable"
     band,         // "dataset\band"
 };
 struct DatasetEntry {

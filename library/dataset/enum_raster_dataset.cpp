@@ -116,8 +116,9 @@ private:
     static Ref<IWorkspaceName> placeOf(EntryKind kind, std::string& path) {
         std::string part;
         if (kind == EntryKind::productPart || kind == EntryKind::variable)
-            if (const size_t cut = path.find_last_of("/\\"); cut != std::string::npos) {
-                part = "/" + path.substr(cut + 1);
+            if (const size_t cut = path.find_last_of(kind == EntryKind::variable ? "\\" : "/\\");
+                cut != std::string::npos) {
+                part = (kind == EntryKind::variable ? "\\" : "/") + path.substr(cut + 1);
                 path.erase(cut);
             }
         const auto [folder, file] = splitPath(path);

@@ -12,6 +12,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/variable_path.h"
 #include "raster/synchronize_description.h"
 
 namespace vexa {
@@ -102,7 +103,7 @@ void RasterDataset::lastRelease() {
 
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
     return guarded([&] {
-        const std::string given = bstrToUtf8(path);
+        const std::string given = rasterNamed(bstrToUtf8(path));
         const bool isPart = IsSubDataset(given);
         const std::string file = absolutePath(isPart ? ExtractFileName(given) : given);
         std::shared_ptr<RasterSource> source = openFile(isPart ? given : file);

@@ -25,6 +25,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/variable_path.h"
 #include "raster/storage_options.h"
 
 #include <sys/stat.h>
@@ -229,7 +230,7 @@ public:
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         return guarded([&] {
-            const std::string given = bstrToUtf8(name), full = fullName(given);
+            const std::string full = rasterNamed(fullName(bstrToUtf8(name)));
             // What the host put aside for its thread comes first: it is asked by the full name, as two
             // folders may hold one name.
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
@@ -261,7 +262,10 @@ public:
         return guarded([&] {
             const std::string given = bstrToUtf8(name);
             const auto [folder, last] = splitPath(given);
-            const bool bandNamed = !folder.empty() && fileExists(fullName(folder)) && !isFolder(fullName(folder));
+            const std::string holder = fullName(folder);
+            const bool bandNamed =
+                !folder.empty() &&
+                (fileExists(holder) ? !isFolder(holder) : !splitVariablePath(holder).variable.empty());
             Ref<IRasterDataset> dataset;
             check(OpenRasterDataset(Bstr(bandNamed ? folder : given), dataset.out()));
             const auto bands = dataset.query<IRasterBandCollection>();

@@ -2,6 +2,7 @@
 
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <atomic>
 #include <cerrno>
@@ -44,6 +45,7 @@ void setUpGdal() {
         GDALAllRegister();
         registerBlockStore();
         registerComputedRasters();
+        registerVariables();
         // A host that listens itself goes on doing so.
         if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);

@@ -11,6 +11,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
 
@@ -160,7 +161,8 @@ RasterSource::~RasterSource() {
         living.erase(entry);
 }
 
-std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) {
+std::shared_ptr<RasterSource> RasterSource::open(const std::string& given) {
+    const std::string path = rasterNamed(given);
     const auto find = [](const std::string& identity) {
         const std::lock_guard lock(livingMutex);
         const auto entry = living.find(identity);

@@ -1,0 +1,128 @@
+// Files with several variables, by their paths, by the names of their variables and through names of datasets.
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+constexpr size_t times = 3, rows = 4, columns = 5, cells = rows * columns;
+
+struct Variables : TestFolder {
+    // Rows begin in the south; the value of a cell is its number in the file, and 1000 more for each variable.
+    void makeSea(const std::vector<std::string>& names) const {
+        setUpGdal();
+        GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("netCDF");
+        const DatasetHandle file(driver->CreateMultiDimensional(path("sea.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const auto real = GDALExtendedDataType::Create(GDT_Float64);
+        std::vector<std::shared_ptr<GDALDimension>> dimensions;
+        const GUInt64 first[3] = {};
+        for (const auto& [name, size, kind] :
+             {std::tuple("time", times, ""), {"lat", rows, "HORIZONTAL_Y"}, {"lon", columns, "HORIZONTAL_X"}}) {
+            dimensions.push_back(root->CreateDimension(name, kind, "", size));
+            std::vector<double> places(size);
+            std::iota(places.begin(), places.end(), 10.0);
+            root->CreateMDArray(name, {dimensions.back()}, real)
+                ->Write(first, &size, nullptr, nullptr, real, places.data());
+        }
+        std::vector<double> values(times * cells);
+        for (size_t i = 0; i < names.size(); ++i) {
+            std::iota(values.begin(), values.end(), 1000.0 * static_cast<double>(i));
+            const size_t counts[3] = {times, rows, columns};
+            const std::vector<std::shared_ptr<GDALDimension>> own(dimensions.begin() + (names[i] == "depth"),
+                                                                  dimensions.end());
+            root->CreateMDArray(names[i], own, real)
+                ->Write(first, counts + (names[i] == "depth"), nullptr, nullptr, real, values.data());
+        }
+    }
+    // The upper left cell of a band, or what was wrong.
+    static std::string corner(const std::string& name, int32_t band) {
+        try {
+            const OwnedPlane cell(1, 1, PT_F64);
+            RasterSource::open(name)->read(band, {0, 0, 1, 1}, cell.plane());
+            return std::to_string(std::lround(*static_cast<double*>(cell.plane().pixels)));
+        } catch (const Failure& failure) {
+            return "failed";
+        }
+    }
+};
+
+TEST_F(Variables, areOpenedByName) {
+    makeSea({"depth", "temp", "salt"});
+    const size_t north = cells - columns;
+    const auto text = [](size_t value) { return std::to_string(value); };
+    EXPECT_EQ(corner(path("sea.nc/salt"), 1), text(2000 + north));
+    EXPECT_EQ(corner(path("sea.nc\\temp"), 3), text(1000 + 2 * cells + north));
+    EXPECT_EQ(corner(path("sea.nc/depth"), 1), text(north));
+    EXPECT_EQ(corner(path("sea.nc"), 1), text(1000 + north));  // the first of the largest
+    EXPECT_EQ(corner(path("sea.nc/snow"), 1), "failed");
+    EXPECT_EQ(RasterSource::open(path("sea.nc")), RasterSource::open(path("sea.nc/temp")));
+}
+
+TEST_F(Variables, areListed) {
+    makeSea({"temp", "salt"});
+    Ref<IWorkspace> workspace;
+    Ref<IEnumDatasetName> files, variables, bands;
+    Ref<IDatasetName> file, variable, band, none;
+    Ref<IUnknown> opened;
+    Bstr name, category;
+    int32_t count = 0;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
+    check(workspace->get_DatasetNames(DatasetRaster, files.out()));
+    ASSERT_EQ(files->Next(file.out()), S_OK);
+    ASSERT_EQ(file.query<IRasterDatasetName>()->get_SubsetNames(variables.out()), S_OK);
+    ASSERT_EQ(variables->Next(variable.out()), S_OK);
+    ASSERT_EQ(variables->Next(variable.out()), S_OK);
+    EXPECT_EQ(variables->Next(none.out()), S_FALSE);
+    check(variable->get_Name(name.out()));
+    check(variable->get_Category(category.out()));
+    EXPECT_EQ(name.str(), "sea.nc\\salt");
+    EXPECT_EQ(category.str(), "Multidimensional Raster Dataset");
+    ASSERT_EQ(variable.query<IName>()->Open(opened.out()), S_OK);
+    check(opened.query<IRasterBandCollection>()->get_Count(&count));
+    EXPECT_EQ(count, static_cast<int32_t>(times));
+    ASSERT_EQ(variable.query<IRasterDatasetName>()->get_SubsetNames(bands.out()), S_OK);
+    ASSERT_EQ(bands->Next(band.out()), S_OK);
+    ASSERT_EQ(band.query<IName>()->Open(opened.out()), S_OK);
+    EXPECT_TRUE(opened.query<IRasterBand>());
+}
+
+TEST_F(Variables, ofForecastsAreRastersOfTheirOwn) {
+    setUpGdal();
+    const DatasetHandle memory(
+        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 2, GDT_Float64, nullptr));
+    double place[] = {10, 1, 0, 50, 0, -1};
+    std::vector<double> values(cells);
+    std::iota(values.begin(), values.end(), 100.0);
+    OGRSpatialReference reference;
+    reference.importFromEPSG(4326);
+    memory->SetGeoTransform(place);
+    memory->SetSpatialRef(&reference);
+    CPLStringList options;
+    for (int band = 1; band <= 2; ++band) {
+        ASSERT_EQ(memory->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, columns, rows, values.data(), columns, rows,
+                                                        GDT_Float64, 0, 0, nullptr),
+                  CE_None);
+        const std::string start = "BAND_" + std::to_string(band) + "_", kind = band == 1 ? "1 8" : "2 2";
+        for (const std::string& option : {std::string("DISCIPLINE=0"), std::string("PDS_PDTN=0"),
+                                          "PDS_TEMPLATE_ASSEMBLED_VALUES=" + kind + " 2 0 96 0 0 1 0 1 0 0 255 0 0"})
+            options.AddString((start + option).c_str());
+        for (double& value : values) value += 100;
+    }
+    ASSERT_TRUE(DatasetHandle(GetGDALDriverManager()->GetDriverByName("GRIB")->CreateCopy(
+        path("wind.grb2").c_str(), memory.get(), false, options.List(), nullptr, nullptr)));
+    EXPECT_EQ(corner(path("wind.grb2"), 2), "200");
+    EXPECT_EQ(corner(path("wind.grb2/UGRD_0-SFC"), 1), "200");
+    EXPECT_EQ(corner(path("wind.grb2/UGRD_0-SFC"), 2), "failed");
+}
+
+}  // namespace
+}  // namespace vexa
