@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <numbers>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -137,6 +138,43 @@ template<class Area> Area projectedInDegrees(const Area& area, const Projection&
     return scaled(to.isGeographic() ? folded(moved, leftLongitude) : moved, 1 / to.degreesPerUnit());
 }
 
+// Of an area that is projected to degrees.
+bool holdsPole(const Box2& box, const Projection& projection, double pole) {
+    const Coord place = projection.apply({0, pole}, TransformReverse);
+    return box.contains(place) && std::fabs(projection.apply(place).y - pole) <= 1e-6;
+}
+
+// The last places of the earth between neighbours in a square grid, one of which lies beside it: the rim of its disc, as a
+// satellite sees it.
+struct Rim {
+    std::vector<Coord> places;
+    std::vector<size_t> neighbours;  // of each, the one on the earth
+};
+Rim rimIn(std::span<const Coord> grid, size_t row, const SpatialReference& reference) {
+    const Projection toEarth(reference, reference.geographic());
+    std::vector<Coord> earth(grid.begin(), grid.end());
+    toEarth.apply(earth);
+    Rim rim;
+    std::vector<Coord> beside;
+    for (size_t i = 0; i < grid.size(); ++i)
+        for (const size_t next : {i % row + 1 < row ? i + 1 : i, i + row < grid.size() ? i + row : i}) {
+            if (std::isnan(earth[i].x) == std::isnan(earth[next].x)) continue;
+            const size_t on = std::isnan(earth[i].x) ? next : i;
+            rim.neighbours.push_back(on);
+            rim.places.push_back(grid[on]);
+            beside.push_back(grid[i + next - on]);
+        }
+    for (int round = 0; round < 20; ++round) {
+        std::vector<Coord> middles = rim.places;
+        for (size_t i = 0; i < middles.size(); ++i)
+            middles[i] = {std::midpoint(middles[i].x, beside[i].x), std::midpoint(middles[i].y, beside[i].y)};
+        earth = middles;
+        toEarth.apply(earth);
+        for (size_t i = 0; i < middles.size(); ++i) (std::isnan(earth[i].x) ? beside : rim.places)[i] = middles[i];
+    }
+    return rim;
+}
+
 }  // namespace
 
 Shape folded(const Shape& shape, const SpatialReference& reference, double leftLongitude) {
@@ -188,6 +226,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         for (size_t k = 0; k <= steps; ++k)
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
                             std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
+    const std::vector<Coord> source = grid;
     projectArea(projection, grid, nullptr);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
@@ -198,11 +237,19 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         }
     Box2 result;
     for (const Coord p : grid) result.add(p);
+    if (projection.from().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
+        Rim rim = rimIn(source, row, projection.from());
+        projection.apply(rim.places);
+        for (size_t i = 0; i < rim.places.size(); ++i) {
+            Coord& place = rim.places[i];
+            if (toLongitudes) place.x += 360 * std::round((grid[rim.neighbours[i]].x - place.x) / 360);
+            result.add(place);
+        }
+    }
     if (!toLongitudes || result.isEmpty()) return result;
     if (projection.from().isProjected())
         for (const double pole : {-90.0, 90.0}) {
-            const Coord place = projection.apply({0, pole}, TransformReverse);
-            if (!box.contains(place) || std::fabs(projection.apply(place).y - pole) > 1e-6) continue;
+            if (!holdsPole(box, projection, pole)) continue;
             result.add(Coord{leftLongitude, pole});
             result.xMin = leftLongitude, result.xMax = leftLongitude + 360;
         }
@@ -231,13 +278,29 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                      : Coord{};
             middle = Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
         }
-        Coord corners[] = {{middle.x - width / 2, middle.y},
-                           {middle.x + width / 2, middle.y},
-                           {middle.x, middle.y - height / 2},
-                           {middle.x, middle.y + height / 2}};
-        projection.apply(corners);
-        const double newWidth = std::hypot(corners[1].x - corners[0].x, corners[1].y - corners[0].y);
-        const double newHeight = std::hypot(corners[3].x - corners[2].x, corners[3].y - corners[2].y);
+        const auto measuredAt = [&](Coord place) {
+            Coord edges[] = {{place.x - width / 2, place.y},
+                             {place.x + width / 2, place.y},
+                             {place.x, place.y - height / 2},
+                             {place.x, place.y + height / 2},
+                             place};
+            projection.apply(edges);
+            const auto between = [&](int a, int b) {
+                return std::hypot(edges[b].x - edges[a].x, edges[b].y - edges[a].y);
+            };
+            return std::array{between(0, 1), between(2, 3), std::min(between(0, 4), between(4, 1))};
+        };
+        auto [newWidth, newHeight, halfWidth] = measuredAt(middle);
+        const bool goesRoundPole = to.isGeographic() && from.isProjected() &&
+                                   (holdsPole(extent, projection, 90 / to.degreesPerUnit()) ||
+                                    holdsPole(extent, projection, -90 / to.degreesPerUnit()));
+        // Where a cell in the middle is torn apart by the end of the longitudes, or goes round a pole, another one tells more.
+        if (!extent.isEmpty() && (newWidth > 8 * halfWidth || goesRoundPole)) {
+            const Coord aside{std::lerp(extent.xMin, extent.xMax, 0.25),
+                              from.isGeographic() ? middle.y : std::lerp(extent.yMin, extent.yMax, 0.25)};
+            if (const auto other = measuredAt(aside); other[0] > 0 && other[1] > 0)
+                newWidth = other[0], newHeight = other[1];
+        }
         if (!(newWidth > 0) || !(newHeight > 0)) return false;
         width = newWidth;
         height = newHeight;

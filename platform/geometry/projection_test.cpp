@@ -259,6 +259,30 @@ TEST(Projection, KeepsAreasWhole) {
     }
 }
 
+// The middle of the area may be where longitudes end, or a pole.
+TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    double width = 1, height = 1;
+    ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(3857), {0, -60, 360, 60}));
+    EXPECT_NEAR(width, 111319, 1);
+    width = height = 30000;
+    ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3413), degrees, {-3e6, -3e6, 3e6, 3e6}));
+    EXPECT_LT(std::max(width, height), 1.5);
+    EXPECT_GT(std::min(width, height), 0.2);
+}
+
+// What a satellite sees of the earth ends at its rim, somewhere between the places that are looked at.
+TEST(Projection, ReachesTheRimOfTheEarth) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326),
+                           seen = SpatialReference::fromText(
+                               "+proj=geos +h=35785831 +lon_0=0 +ellps=GRS80 +units=m +type=crs");
+    const Box2 disc = projected(Box2{-5570248, -5570248, 5570248, 5570248}, Projection(seen, degrees));
+    EXPECT_NEAR(disc.xMin, -81.2, 0.2);
+    EXPECT_NEAR(disc.xMax, 81.2, 0.2);
+    EXPECT_NEAR(disc.yMin, -81.2, 0.2);
+    EXPECT_NEAR(disc.yMax, 81.2, 0.2);
+}
+
 TEST(Projection, TurnsGradsAtTheirOwnEnd) {
     const SpatialReference degrees = SpatialReference::fromCode(4326), grads = SpatialReference::fromCode(4807);
     const Projection there(degrees, grads);
