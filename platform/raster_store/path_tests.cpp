@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 
 #include <cpl_string.h>
@@ -82,7 +83,7 @@ bool IsSubDataset(std::string_view name) {
 
 bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
-    if (!fileExists(path)) return false;
+    if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
     for (const std::string_view companion :
          {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})
         if (endsNoCase(path, companion)) return false;

@@ -5,6 +5,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -233,6 +234,24 @@ TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
+}
+
+// Stores take files only as a whole; GDAL's memory is one without a network.
+TEST_F(RasterWriterTest, sendsWhatGoesIntoAStore) {
+    const std::string target = "/vsimem/bucket/a.png";
+    const auto send = [&](bool replace) {
+        RasterWriter writer(target, formatNamed("PNG"), plain, replace);
+        writer.write(0, 0, {&pattern(PT_U8, 0).plane(), 1});
+        return writer.finish();
+    };
+    files::write(target + ".ovr", "of an earlier one");
+    const auto source = send(false);
+    EXPECT_EQ(differences(pattern(PT_U8, 0).plane(), readAll(*source, 1).plane()), 0);
+    EXPECT_TRUE(source->info()->reference.sameAs(plain.reference));  // stands beside it
+    EXPECT_FALSE(files::exists(target + ".ovr"));
+    EXPECT_THROW(send(false), Failure);
+    EXPECT_NO_THROW(send(true));
+    files::remove("/vsimem/bucket");
 }
 
 TEST_F(RasterWriterTest, savesOverItsOwnSource) {

@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/files.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -33,6 +34,11 @@ uint64_t numberOf(const std::string& path) {
 }  // namespace
 
 SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(target)) {
+    if (isWholeName(target_) && others == Others::refuse) {
+        folder_ = elsewhere_.makeFolder();
+        path_ = joinPath(folder_, target_.substr(target_.find_last_of('/') + 1));
+        return;
+    }
     const PathParts parts = splitPath(target_);
     if (parts.name.empty() || parts.name == "." || parts.name == "..")
         fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
@@ -64,11 +70,12 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
 SaveFolder::~SaveFolder() {
     std::error_code ignored;
     if (!isHalfDone_) fs::remove_all(folder_, ignored);
-    ::close(lock_);
+    if (lock_ >= 0) ::close(lock_);
 }
 
 void SaveFolder::publish(bool replace) {
     if (!fileExists(path_)) fail(E_FAIL, target_ + " wasn't written.");
+    if (isWholeName(target_)) return send(replace);
     const bool exists = fileExists(target_);
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
     if (!exists) {  // a raster appears whole
@@ -103,6 +110,17 @@ void SaveFolder::publish(bool replace) {
     takePlace(old);
     removeFile(notePath());
     isHalfDone_ = false;
+}
+
+// The raster comes last, when all that tells of it is there.
+void SaveFolder::send(bool replace) const {
+    if (!replace && files::exists(target_)) fail(E_FAIL, target_ + " exists.");
+    for (const char* ending : {".aux.xml", ".ovr", ".msk"})
+        if (!fileExists(path_ + ending) && files::exists(target_ + ending)) files::remove(target_ + ending);
+    const std::string place = target_.substr(0, target_.find_last_of('/') + 1);
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
+        if (entry.path() != path_) files::copy(entry.path(), place + entry.path().filename().string());
+    files::copy(path_, target_);
 }
 
 // Where they will stand.

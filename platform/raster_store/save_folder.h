@@ -2,8 +2,10 @@
 // move to their place when it is finished, so a full disk, an error or a killed process never leaves half a raster, and
 // a raster can be saved over the very file that it is read from. A process that is killed while its raster takes the
 // place of an old one, or whose disk fails just then, leaves a note of what is still to do, and the next who opens or
-// saves the raster does it.
+// saves the raster does it. What goes into a cloud store is made among the temporary files, and sent when it is whole.
 #pragma once
+
+#include "platform/core/scratch.h"
 
 #include <string>
 #include <vector>
@@ -31,11 +33,13 @@ public:
 
 private:
     std::string notePath() const { return folder_ + "/.publishing"; }
+    void send(bool replace) const;  // into a store
     std::vector<std::string> companions() const;
     void takePlace(const std::vector<std::string>& old);  // the companions; the old ones go
     void finishOld();
 
     std::string target_, folder_, path_;
+    ScratchFileHelper elsewhere_;
     int lock_ = -1;
     bool isHalfDone_ = false;
 };
