@@ -163,6 +163,7 @@ TEST_F(CameraGround, PicturesAreReadOnTheMap) {
     check(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
     check(picture.query<IRawBlocks>()->Flush());
 
+    check(camera.query<ISensorXform>()->putref_DEM(dem.get()));  // whose ground isn't read yet
     check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));
     const auto props = raster.query<IRasterProps>();
     const Box2 area{ridge - 0.01, 46.195, ridge + 0.01, 46.215};

@@ -1,5 +1,6 @@
 // Sharpens multispectral blocks with a panchromatic raster. That raster, and one with infrared if there is one, is set
-// to the grid of the read, so that its blocks cover the others pixel by pixel.
+// to the grid of the read, so that its blocks cover the others pixel by pixel. Rasters of this library are read by many
+// threads then, those of a host block after block.
 #include "filter/basic_filter.h"
 #include "filter/pansharpening.h"
 
@@ -7,7 +8,12 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/stored_raster.h"
+
+#include <algorithm>
+#include <mutex>
 
 namespace vexa {
 namespace {
@@ -33,7 +39,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { panReference_ = referenceOf(state.pan); }
+    void stateChanged() { panReference_ = referenceOf(state.pan), forget(); }
 
     HRESULT get_PanchromaticRaster(IRaster** raster) override { return give(raster, state.pan); }
     HRESULT putref_PanchromaticRaster(IRaster* raster) override {
@@ -43,7 +49,7 @@ public:
         return S_OK;
     }
     HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }
-    HRESULT putref_InfraredRaster(IRaster* raster) override { return hold(state.infrared, raster); }
+    HRESULT putref_InfraredRaster(IRaster* raster) override { return forget(), hold(state.infrared, raster); }
     HRESULT get_SharpeningMethod(int32_t* method) override { return give(method, state.method); }
     HRESULT put_SharpeningMethod(int32_t method) override { return state.method = method, S_OK; }
     HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
@@ -59,7 +65,7 @@ public:
         return S_OK;
     }
     HRESULT get_CellSizeThreshold(double* size) override { return give(size, threshold_); }
-    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, S_OK; }
+    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, forget(), S_OK; }
 
     HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue) return E_POINTER;
@@ -69,9 +75,30 @@ public:
         });
     }
 
-    bool IsSerial() override { return true; }  // the other rasters are set to the grid of each read
+    bool IsSerial() override {
+        const auto isForeign = [](const Ref<IRaster>& inner) { return inner && !inner.query<IPixelSource>(); };
+        return isForeign(state.pan) || isForeign(state.infrared);
+    }
+    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
+        return guarded([&] {
+            needPan();
+            const std::vector<Plane> planes = planesOf(block);
+            const auto inner = innerFor(place, planes.at(0).type);
+            if (!inner->active) return;
+            const int32_t width = planes[0].width, height = planes[0].height;
+            const OwnedPlane pan(width, height, planes[0].type),
+                infrared(inner->infrared.source ? width : 1, inner->infrared.source ? height : 1, planes[0].type);
+            const CellArea area{static_cast<double>(place.column + place.margin.left),
+                                static_cast<double>(place.row + place.margin.top), static_cast<double>(width),
+                                static_cast<double>(height)};
+            inner->pan.read(area, {&pan.plane(), 1});
+            if (inner->infrared.source) inner->infrared.read(area, {&infrared.plane(), 1});
+            sharpenBlock(planes, pan.plane(), inner->infrared.source ? infrared.plane() : Plane(), inner->range);
+        });
+    }
     HRESULT Prepare(IRaster* raster) override {
         if (!raster) return E_INVALIDARG;
+        forget();
         return guarded([&] {
             rstResamplingTypes method = ResampleNearest;
             check(raster->get_ResampleMethod(&method));
@@ -117,30 +144,63 @@ protected:
         check(preparation_);
         if (!active_) return S_OK;
         const std::vector<Plane> planes = planesOf(block);
-        if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
         if (planes[0].width != columns_ || planes[0].height != rows_)
             fail(E_INVALIDARG, "The block isn't the one that was announced.");
         if (planes[0].type != type_) readAs(planes[0].type);
 
         const Ref<IPixelBlock> panBlock = readInner(state.pan),
                                infraredBlock = state.infrared ? readInner(state.infrared) : nullptr;
-        const Plane pan = planeOf(panBlock.get(), 0);
-        const Plane infrared = infraredBlock       ? planeOf(infraredBlock.get(), 0)
-                               : planes.size() > 3 ? planes[3]
-                                                   : Plane();
+        sharpenBlock(planes, planeOf(panBlock.get(), 0), infraredBlock ? planeOf(infraredBlock.get(), 0) : Plane(),
+                     range_);
+        return S_OK;
+    }
 
+private:
+    // The other rasters as they were set to the grid of a read, with what surrounds it.
+    struct Inner {
+        GridGeometry grid;
+        SpatialReference reference;
+        rstPixelType type;
+        bool active;
+        OutputRange range;
+        SourceBands pan, infrared;
+    };
+    std::shared_ptr<const Inner> innerFor(const BlockPlace& place, rstPixelType type) {
+        const FilterReach& margin = place.margin;
+        GridGeometry grid = place.raster;
+        grid.left -= margin.left * grid.cellWidth, grid.top += margin.top * grid.cellHeight;
+        grid.columns += margin.left + margin.right, grid.rows += margin.top + margin.bottom;
+        const std::lock_guard lock(preparing_);
+        if (inner_ && inner_->grid == grid && inner_->type == type && inner_->reference == place.reference)
+            return inner_;
+        check(PrepareRaster(grid.columns, grid.rows,
+                            newEnvelope(grid.extent(), newReference(place.reference).get()).get()));
+        if (active_ && type != type_) readAs(type);
+        Inner made{grid, place.reference, type, active_, range_, {}, {}};
+        if (active_) made.pan = pixelsOf(state.pan.get());
+        if (active_ && state.infrared) made.infrared = pixelsOf(state.infrared.get());
+        return inner_ = std::make_shared<const Inner>(std::move(made));
+    }
+    void forget() {
+        const std::lock_guard lock(preparing_);
+        inner_ = nullptr;
+    }
+
+    void sharpenBlock(const std::vector<Plane>& planes, const Plane& pan, const Plane& extra,
+                      const OutputRange& range) const {
+        if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
+        const Plane infrared = extra.pixels || planes.size() < 4 ? extra : planes[3];
         // What is NoData in one is NoData in all.
         const BitMask valid = planes[0].valid;
         for (const Plane* other : {&planes[1], &planes[2], &pan, &infrared})
             if (other->pixels) valid.keepCommon(other->valid);
         for (size_t i = 1; i < std::min<size_t>(planes.size(), 4); ++i)
             std::memcpy(planes[i].valid.data(), valid.data(), BitMask::bytesFor(valid.size()));
-        sharpen(state.method, state.weights, range_,
-                {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, type_, valid);
-        return S_OK;
+        sharpen(state.method, state.weights, range,
+                {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, planes[0].type,
+                valid);
     }
 
-private:
     void needPan() const {
         if (!state.pan) fail(E_PENDING, "The filter has no panchromatic raster.");
     }
@@ -202,6 +262,8 @@ private:
     int32_t columns_ = 0, rows_ = 0;
     rstPixelType type_ = PT_U8;
     OutputRange range_;
+    std::mutex preparing_;
+    std::shared_ptr<const Inner> inner_;  // of the last read
 };
 REGISTER_CLASS(PansharpeningFilter);
 

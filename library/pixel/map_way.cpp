@@ -1,5 +1,7 @@
 #include "pixel/map_way.h"
 
+#include <vexa/camera.h>
+
 #include "platform/com/error.h"
 #include "platform/geometry/objects.h"
 
@@ -9,6 +11,17 @@
 #include <vector>
 
 namespace vexa {
+
+namespace {
+
+// Cameras for video read the ground around them beforehand, and without it see none.
+void makeReady(IGeodataXform* xform) {
+    double z = 0;
+    if (queryAs<ICameraXform2>(xform) && queryAs<ISensorXform2>(xform)->GetNearestZ(0, 0, &z) == E_NO_TERRAIN)
+        check(queryAs<IRasterXform>(xform)->Prepare(0, 0, 0, nullptr));
+}
+
+}  // namespace
 
 SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& own) {
     if (!xform) return own;
@@ -23,6 +36,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
     : grid_(grid), side_(referenceBehind(xform.get(), own)), map_(map), xform_(std::move(xform)) {
     if (side_.isKnown() && map.isKnown() && !side_.sameAs(map, SpatialReference::exceptHeights))
         toSource_.emplace(map, side_);
+    makeReady(xform_.get());
     if (!xform_ && own.isGeographic()) turn_ = 360 / own.degreesPerUnit() / grid.cellWidth;
 }
 
