@@ -166,7 +166,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         if (!(words >> one.firstDocument)) one.firstDocument = -1;
         known[name] = one;
     }
-    ASSERT_EQ(known.size(), 207u);
+    ASSERT_EQ(known.size(), 208u);
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     for (const Class& one : allClasses()) {
         if (one.program != "vexaDataSourcesRaster") continue;

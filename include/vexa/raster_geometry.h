@@ -17,7 +17,7 @@ struct IRasterGeometryProc : IUnknown {
     // Against the clock; about the middle without a pivot.
     virtual HRESULT Rotate(IPoint* pivot, double degrees, IRaster* raster) = 0;
     // Onto control points. 1 to 3: polynomials of that order; -2: a shift; -4: with a turn and one scale; -3: a tilted
-    // plane; -1: each point exactly, by triangles.
+    // plane; -1: each point exactly, by triangles; 0: likewise, by a smooth spline.
     virtual HRESULT Warp(IPointCollection* source, IPointCollection* target, int32_t type, IRaster* raster) = 0;
     virtual HRESULT FitTwoPointSimilarity(IPointCollection* source, IPointCollection* target, IRaster* raster) = 0;
     // Through the edits alone, without the dataset's own transform.

@@ -167,6 +167,14 @@ struct IAdjustXform : IGeodataXform {
     virtual HRESULT put_PolynomialApproximation(int32_t order) = 0;  // 0: none; below: as the points allow
 };
 
+// Each point lands exactly on its partner; in between and beyond the way bends as little as it can.
+struct ISplineXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"B5E683CA-8651-4F27-B987-5F391ADCB366"};
+    virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) = 0;
+    virtual HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) = 0;
+};
+
 // Another transform as a transformation of points with heights.
 struct ITransform3DXform : IGeodataXform {
     using Base = IGeodataXform;
@@ -243,6 +251,7 @@ inline constexpr Guid CompositeXform{"44923EBB-D988-4847-9B29-11AA8E6E132C"};
 inline constexpr Guid ApproximationXform{"C072EAE6-F85D-470F-ABB5-7CAD9657D16A"};
 inline constexpr Guid CoordinateXform{"A11AF4AB-9861-4E86-AC25-775668372108"};
 inline constexpr Guid AdjustXform{"1610EE70-8D50-41E8-B2F3-9B3002BE7BAA"};
+inline constexpr Guid SplineXform{"4C777D30-C7AE-45BF-9781-19AF061A62E9"};
 inline constexpr Guid Transform3DXform{"B5BBB85E-92FF-4A47-A880-017A22FDBBB4"};
 inline constexpr Guid CustomXformManager{"9A1BA612-AF75-41F9-AFD8-0E01AEA6CAFF"};
 inline constexpr Guid RasterXformHelper{"001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016"};

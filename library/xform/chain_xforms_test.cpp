@@ -160,6 +160,38 @@ TEST(AdjustXform, MovesControlPointsOntoTheirPartners) {
     checkPersisted(xform);
 }
 
+TEST(SplineXform, PassesThroughAllControlPoints) {
+    std::minstd_rand random(7);
+    std::uniform_real_distribution<double> place(0, 3000), miss(-20, 20);
+    ControlPoints points;
+    for (int i = 0; i < 40; ++i) {
+        const Coord p{place(random), place(random)};
+        points.from.push_back(p);
+        points.to.push_back({5e5 + 10 * p.x + miss(random), 4.5e6 - 10 * p.y + miss(random)});
+    }
+    const auto xform = create<ISplineXform>(classes::SplineXform);
+    Coord p{1, 1};
+    EXPECT_EQ(xform->Transform(TransformForward, 1, reinterpret_cast<WKSPoint*>(&p)), E_PENDING);
+    ASSERT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), S_OK);
+    for (size_t i = 0; i < points.size(); ++i) {
+        EXPECT_LT(distance(moved(*xform, TransformForward, points.from[i]), points.to[i]), 1e-6);
+        EXPECT_LT(distance(moved(*xform, TransformReverse, points.to[i]), points.from[i]), 1e-6);
+    }
+    checkPersisted(xform);
+
+    // Points in line settle nothing, and leave the one that was there.
+    const std::vector<Coord> line{{0, 0}, {1, 1}, {2, 2}, {5, 5}};
+    EXPECT_EQ(xform->DefineFromControlPoints(newPoints(line).get(), newPoints(line).get()), E_INVALIDARG);
+    EXPECT_LT(distance(moved(*xform, TransformForward, points.from[0]), points.to[0]), 1e-6);
+
+    // A plane stays one, far outside of the points, too.
+    const std::vector<Coord> from{{0, 0}, {100, 0}, {0, 100}, {90, 80}};
+    std::vector<Coord> to;
+    for (const Coord& q : from) to.push_back({2 * q.x + q.y, q.y - q.x});
+    ASSERT_EQ(xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get()), S_OK);
+    EXPECT_LT(distance(moved(*xform, TransformForward, {-1000, 2000}), {0, 3000}), 1e-6);
+}
+
 TEST(Transform3DXform, CarriesAnotherTransform) {
     const auto xform = create<ITransform3DXform>(classes::Transform3DXform);
     WKSPointZ point{1, 2, 3};

@@ -28,7 +28,7 @@ constexpr TypeName typeNames[]{
     {IPolynomialXform::iid, "Polynomial Xform"},
     {IProjectiveXform::iid, "Projective Xform"},
     {Guid{"FBFC2EEA-2177-48E2-B79B-5451FB6FD123"}, "RPC Xform"},
-    {Guid{"B5E683CA-8651-4F27-B987-5F391ADCB366"}, "Spline Xform"},
+    {ISplineXform::iid, "Spline Xform"},
     {Guid{"4A303832-7EE4-491C-8434-84521E353589"}, "SPOT5 Xform"},
 };
 

@@ -5,8 +5,6 @@
 namespace vexa {
 namespace {
 
-constexpr Guid splineXform{"4C777D30-C7AE-45BF-9781-19AF061A62E9"};  // of another library, where there is one
-
 Ref<IGeodataXform> fitted(IPointCollection* source, IPointCollection* target, int32_t type) {
     const auto defined = [&](const auto& made) {
         check(made->DefineFromControlPoints(source, target));
@@ -14,7 +12,7 @@ Ref<IGeodataXform> fitted(IPointCollection* source, IPointCollection* target, in
     };
     if (type == -3) return defined(create<IProjectiveXform>(classes::ProjectiveXform));
     if (type == -1) return defined(create<IAdjustXform>(classes::AdjustXform));
-    if (type == 0) return defined(create<IGeodataXformInit>(splineXform));
+    if (type == 0) return defined(create<ISplineXform>(classes::SplineXform));
     const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
     check(polynomial->DefineFromControlPoints(source, target, type == -2 ? Poly2::shift : type));
     Variant back;
@@ -40,6 +38,7 @@ int32_t typeOf(IGeodataXform* xform) {
         return order == Poly2::shift ? -2 : order;
     }
     if (queryAs<IAdjustXform>(xform) || queryAs<IApproximationXform>(xform)) return -1;
+    if (queryAs<ISplineXform>(xform)) return 0;
     return queryAs<IProjectiveXform>(xform) ? -3 : 100;
 }
 
@@ -59,6 +58,7 @@ HRESULT controlPointsOf(IGeodataXform* xform, Ref<IPointCollection>& source, Ref
         return adjusting->GetControlPoints(source.out(), target.out());
     if (const auto projective = inner.query<IProjectiveXform>())
         return projective->GetControlPoints(source.out(), target.out());
+    if (const auto spline = inner.query<ISplineXform>()) return spline->GetControlPoints(source.out(), target.out());
     return S_FALSE;
 }
 
