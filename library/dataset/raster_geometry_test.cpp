@@ -1,5 +1,6 @@
 // Edits of where a raster lies, and the space of its image, on real files.
 #include <vexa/image_space.h>
+#include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 #include <vexa/raster_geometry.h>
 #include <vexa/xforms.h>
@@ -95,6 +96,13 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
          },
          {whole.xMin + 7, whole.yMin, whole.xMax + 7, whole.yMax},
          2},
+        {"spline",
+         [&](IRaster* r) {
+             return proc->Warp(listed({{left, top}, {left + 100, top}, {left, top - 100}}).get(),
+                               listed({{left + 7, top}, {left + 107, top}, {left + 7, top - 100}}).get(), 0, r);
+         },
+         {whole.xMin + 7, whole.yMin, whole.xMax + 7, whole.yMax},
+         2},
     };
     for (const Edit& edit : edits) {
         const Ref<IRaster> raster = full(dataset);
@@ -176,6 +184,24 @@ TEST_F(RasterGeometryTest, LaysGrids) {
     EXPECT_EQ(proc->Rectify(Bstr("r"), place.get(), Bstr("TIFF"), 10, nullptr, degrees.get(), rectified.out()), E_FAIL);
     EXPECT_EQ(proc->Rectify(Bstr("s"), place.get(), Bstr("PNG"), 10, nullptr, degrees.get(), rectified.out()),
               E_INVALIDARG);
+}
+
+TEST_F(RasterGeometryTest, MixesWhatOverlapsWhileItRectifies) {
+    const Ref<IRaster> bands = full(make("a.tif", 3)), other = full(make("b.tif", 3));
+    ASSERT_EQ(proc->Shift(10 * cell, 0, other.get()), S_OK);
+    const auto mosaic = create<IRaster>(classes::MosaicRaster);
+    for (const auto& member : {bands, other}) check(mosaic.query<IRasterCollection>()->Append(member.get()));
+    const auto valueIn = [&](const Ref<IRaster>& raster, int32_t band) {
+        const Ref<IPixelBlock> block = read(raster, 20, 7, 1, 1);
+        return planesOf(block.get())[static_cast<size_t>(band)].as<double>().at(0, 0);
+    };
+    Ref<IRaster> rectified;
+    ASSERT_EQ(proc->RectifyMean(Bstr("m"), place.get(), Bstr("TIFF"), cell, nullptr, mosaic.get(), rectified.out()),
+              S_OK);
+    EXPECT_NEAR(valueIn(rectified, 2), valueAt(15, 7, 2), 1e-6) << "of the rasters in a mosaic";
+    ASSERT_EQ(proc->RectifyMean(Bstr("n"), place.get(), Bstr("TIFF"), cell, nullptr, bands.get(), rectified.out()),
+              S_OK);
+    EXPECT_NEAR(valueIn(rectified, 0), valueAt(20, 7, 1), 1e-6) << "else of the bands";
 }
 
 TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {

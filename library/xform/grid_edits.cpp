@@ -6,6 +6,7 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "xform/geometry_edits.h"
 
+#include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 
 #include <filesystem>
@@ -30,6 +31,24 @@ std::pair<double, double> cellOf(IRasterProps& props) {
     Ref<IPnt> size;
     check(props.MeanCellSize(size.out()));
     return coordsOf(size.get());
+}
+
+// What lies over each other, mixed: the rasters of a mosaic, or else the bands.
+Ref<IUnknown> meanOf(IUnknown* raster) {
+    Ref<IUnknown> mosaic(raster);
+    if (!mosaic.query<IMosaicRaster>()) {
+        mosaic = create<IUnknown>(classes::MosaicRaster);
+        const auto bands = queryAs<IRasterImpl>(raster);
+        int32_t count = 0;
+        check(bands->get_BandCount(&count));
+        for (int32_t band = 0; band < count; ++band) {
+            Ref<IRaster> one;
+            check(bands->GetRaster(band, one.out()));
+            check(mosaic.query<IRasterCollection>()->Append(one.get()));
+        }
+    }
+    check(mosaic.query<IMosaicRaster>()->put_MosaicOperatorType(MosaicMean));
+    return mosaic;
 }
 
 }  // namespace
@@ -94,7 +113,7 @@ HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
 }
 
 HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace, const std::string& format,
-                double cellSize, ISpatialReference* reference, bool, Ref<IRaster>& rectified) {
+                double cellSize, ISpatialReference* reference, bool mean, Ref<IRaster>& rectified) {
     checkCell(cellSize);
     std::string file = splitPath(name).name;
     if (extensionOf(file).size() < 2 && format != "GRID") {
@@ -118,8 +137,9 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     const int32_t columns = cellsIn(area.width(), cellSize, CellCount::whole),
                   rows = cellsIn(area.height(), cellSize, CellCount::whole);
     setGrid(*props, {area.xMin, area.yMin + rows * cellSize, cellSize, cellSize, columns, rows}, reference);
+    const Ref<IUnknown> whole = mean ? meanOf(copy.get()) : copy;
     Ref<IDataset> saved;
-    check(copy.query<ISaveAs>()->SaveAs(Bstr(file), workspace, Bstr(format), saved.out()));
+    check(whole.query<ISaveAs>()->SaveAs(Bstr(file), workspace, Bstr(format), saved.out()));
     const auto dataset = saved.query<IRasterDataset2>();
     return dataset ? check(dataset->CreateFullRaster(rectified.out())) : S_FALSE;
 }
