@@ -6,9 +6,9 @@
 #include "command/args.h"
 #include "command/data_stores.h"
 #include "command/local_results.h"
+#include "command/machine_command.h"
 #include "command/new_command.h"
 #include "platform/core/path.h"
-#include "platform/core/persisted.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
@@ -91,41 +91,12 @@ Variant withoutSecrets(const Variant& value) {
     return value;
 }
 
-class MultithreadedCommand final
-    : public Object<MultithreadedCommand, IRasterCommand3, StreamForm<MultithreadedCommand>,
-                    VersionForm<MultithreadedCommand>, IMultithreadedCommand, IRasterCommands> {
+class MultithreadedCommand final : public MachineCommand<MultithreadedCommand, IMultithreadedCommand, IRasterCommands> {
 public:
     static constexpr Guid clsid = classes::MultithreadedCommand;
     static constexpr auto className = "MultithreadedCommand";
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(330);
-
-    struct State {
-        std::string name;
-        int32_t id = -1;
-        Variant argument;
-        std::string machine;
-        void fields(auto& a) {
-            a("Name", name);
-            a("ID", id);
-            a("Argument", argument);
-            a("MachineName", machine);
-        }
-    };
-    State state;
-
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
-    HRESULT get_Argument(VARIANT* argument) override {
-        return argument ? VariantCopy(argument, &state.argument.get()) : E_POINTER;
-    }
-    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
-    HRESULT put_MachineName(BSTR name) override {
-        return guarded([&] { state.machine = bstrToUtf8(name); });
-    }
-    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
-    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
-    HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
 
     HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
         return guarded([&] {
@@ -278,7 +249,6 @@ private:
         return Variant(target);
     }
 
-    Ref<ITrackCancel> cancel_;
     Ref<Subcommands> subcommands_;
     std::unique_ptr<Run> run_;
 };

@@ -2,10 +2,10 @@
 #include <vexa/operation.h>
 #include <vexa/stores.h>
 
+#include "command/machine_command.h"
 #include "command/site_worker.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
-#include "platform/core/persisted.h"
 
 #include <set>
 
@@ -20,43 +20,12 @@ Ref<IBellmanOperation> operationOf(const Variant& argument) {
     return operation;
 }
 
-class BellmanCommand final
-    : public Object<BellmanCommand, IRasterCommand3, StreamForm<BellmanCommand>, VersionForm<BellmanCommand>> {
+class BellmanCommand final : public MachineCommand<BellmanCommand> {
 public:
     static constexpr Guid clsid = classes::BellmanCommand;
     static constexpr auto className = "BellmanCommand";
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(9);
-
-    struct State {
-        std::string name;
-        int32_t id = -1;
-        Variant argument;
-        std::string machine;
-        void fields(auto& a) {
-            a("Name", name);
-            a("ID", id);
-            a("Argument", argument);
-            a("MachineName", machine);
-        }
-    };
-    State state;
-
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
-    HRESULT get_Argument(VARIANT* argument) override {
-        return argument ? VariantCopy(argument, &state.argument.get()) : E_POINTER;
-    }
-    HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
-        return guarded([&] { state = {bstrToUtf8(name), id, Variant(argument), state.machine}; });
-    }
-    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
-    HRESULT put_MachineName(BSTR name) override {
-        return guarded([&] { state.machine = bstrToUtf8(name); });
-    }
-    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
-    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
-    HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
 
     // What came packed goes back packed.
     HRESULT Execute(VARIANT* result) override {
@@ -72,9 +41,6 @@ public:
             return code;
         });
     }
-
-private:
-    Ref<ITrackCancel> cancel_;
 };
 REGISTER_CLASS(BellmanCommand);
 
