@@ -53,6 +53,17 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
         });
         return;
     }
+    if (isReal(source.type) && isComplex(target.type) && elementCount(target.type) == 1) {
+        visitPlane(source, [&](auto from) {
+            visitPlane(target, [&](auto to) {
+                for (size_t i = 0; i < from.size(); ++i) {
+                    to.pixels[2 * i] = stored<typename decltype(to)::Value>(from.pixels[i]);
+                    to.pixels[2 * i + 1] = 0;
+                }
+            });
+        });
+        return;
+    }
     if (source.as<uint8_t>().elements != target.as<uint8_t>().elements)
         fail(E_NOTIMPL, "Pixels can't be converted between these types.");
     switch (rounding) {

@@ -186,6 +186,11 @@ TEST(Convert, GoesBetweenAllTypes) {
             EXPECT_EQ(again[i], near) << type;
         }
     }
+    int16_t real[] = {3, -4};
+    float complex[] = {7, 7, 7, 7};
+    uint8_t both = 0xC0, too = 0;
+    convertPlane({real, BitMask(&both, 2), 2, 1, PT_S16}, {complex, BitMask(&too, 2), 2, 1, PT_CF32});
+    EXPECT_EQ(std::vector(complex, complex + 4), (std::vector<float>{3, 0, -4, 0}));
 }
 
 }  // namespace
