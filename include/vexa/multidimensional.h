@@ -8,7 +8,7 @@
 //     check(shown->Add(month.get()));
 //     check(raster.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(shown.get()));
 //
-// Times are days since 1899-12-30.
+// Times are days since 1899-12-30. In blocks for several slices a pixel has a value of each; where one lacks it, NoData.
 #pragma once
 
 #include <vexa/containers.h>

@@ -21,6 +21,37 @@ bool hasCellsOf(const GridGeometry& grid, const GridGeometry& own, bool nearest)
            (nearest || (whole(corner.x) && whole(corner.y)));
 }
 
+double turnOf(const SpatialReference& reference) {
+    return reference.isGeographic() ? 360 / reference.degreesPerUnit() : 0;
+}
+Box2 shifted(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; }
+
+// Longitudes go round. Images of the mosaic's own reference stay where they lie; all others come into their turn, and
+// across the date line beside them when all together take less than half of the way round.
+void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceBands> images, std::span<Box2> extents) {
+    const double turn = turnOf(reference);
+    std::vector<size_t> free;
+    Box2 fixed;
+    for (size_t i = 0; i < images.size(); ++i) {
+        if (extents[i].isEmpty()) continue;
+        if (moves(images[i].source->shape()->reference, reference)) free.push_back(i);
+        else fixed.add(extents[i]);
+    }
+    if (free.empty()) return;
+    const double left = fixed.isEmpty() || fixed.xMax <= turn / 2 ? -turn / 2 : fixed.xMax - turn;
+    const double middle = (fixed.isEmpty() ? extents[free.front()] : fixed).centre().x;
+    Box2 nearest = fixed;
+    std::vector<Box2> near;
+    for (const size_t i : free) {
+        Box2& own = extents[i];
+        own = shifted(own, -turn * std::floor((own.xMin - left) / turn));
+        near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
+        nearest.add(near.back());
+    }
+    if (nearest.width() > turn / 2) return;
+    for (size_t i = 0; i < free.size(); ++i) extents[free[i]] = near[i];
+}
+
 }  // namespace
 
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images) {
@@ -42,6 +73,7 @@ std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const S
                 return extents;
             },
             [&](size_t, std::vector<Box2> extents) { all.insert(all.end(), extents.begin(), extents.end()); });
+    if (isWork && reference.isGeographic()) bringIntoOneTurn(reference, images, all);
     return all;
 }
 
@@ -57,14 +89,28 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
     std::vector<SourceBands> all;
     for (size_t i = 0; i < images.size(); ++i) {
         const SourceBands& image = images[i];
-        const CellWindow place = !image.source || extents[i].isEmpty()
-                                     ? CellWindow()
-                                     : grid.window(extents[i]).common({0, 0, grid.columns, grid.rows});
-        if (place.isEmpty()) {
+        if (!image.source || extents[i].isEmpty()) {
             all.emplace_back();
             continue;
         }
         const auto shape = image.source->shape();
+        const auto placeOf = [&](const Box2& extent) {
+            return grid.window(extent).common({0, 0, grid.columns, grid.rows});
+        };
+        CellWindow place = placeOf(extents[i]);
+        // The grid may end where the image crosses the date line, and show the rest of it on its other side.
+        if (const double turn = turnOf(reference); turn > 0 && moves(shape->reference, reference))
+            for (const double by : {-turn, turn}) {
+                const CellWindow other = placeOf(shifted(extents[i], by));
+                if (other.isEmpty()) continue;
+                if (place.isEmpty()) place = other;
+                const int64_t end = std::max(place.column + place.columns, other.column + other.columns);
+                place.column = std::min(place.column, other.column), place.columns = end - place.column;
+            }
+        if (place.isEmpty()) {
+            all.emplace_back();
+            continue;
+        }
         if (!moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest)) {
             all.push_back(image);
             continue;

@@ -286,6 +286,11 @@ public:
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
+        if (block && elementCount(shapeOf(block).type) > 1)
+            return evaluated([&] {
+                if (elementCount(type_) > 1) return BasicRaster::Read(topLeft, block);
+                return readSlices(topLeft, block);
+            });
         const HRESULT read = BasicRaster::Read(topLeft, block);
         return read == S_OK && showsNothing_ ? S_FALSE : read;
     }
@@ -422,6 +427,7 @@ private:
     void changed() {
         isMade_ = false;
         bands_.clear();
+        forgetBlocks();
         invalidate();
     }
     size_t shownCount() const { return shown_ ? shown_->size() : members_.size(); }
@@ -553,10 +559,10 @@ private:
     }
 
     Ref<IRasterColormap> colormapOfMembers() const {
-        Ref<IRasterColormap> found;
-        for (const Member& member : members_)
-            if (const Ref<IRasterColormap> own = colormapOf(member); own && (!found || colormapMode_ == 2)) found = own;
-        return found;
+        const size_t count = members_.size();
+        for (size_t i = 0; i < count; ++i)  // each may have to be opened for it
+            if (Ref<IRasterColormap> own = colormapOf(members_[colormapMode_ == 2 ? count - 1 - i : i])) return own;
+        return nullptr;
     }
 
     HRESULT evaluate() override {

@@ -10,6 +10,9 @@
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
+#include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <gdal_utils.h>
 
@@ -99,6 +102,46 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(width - 10, height / 2), 20);
     check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
     EXPECT_EQ(at(size().first - 10, size().second / 2), 20);
+}
+
+// Longitudes go round: neighbours across the date line lie side by side, whatever their references call the place.
+TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
+    const auto inMemory = [&](int code, const GridGeometry& grid, double value) {
+        const auto pixels =
+            std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(code), {{PT_U8}}, {}});
+        fillPlane(pixels->plane(1), value);
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+        return full(dataset);
+    };
+    const auto valueAt = [&](double longitude) {
+        int32_t column = 0, row = 0;
+        check(mosaic.query<IRaster2>()->MapToPixel(longitude, 0.5, &column, &row));
+        return at(column, row);
+    };
+    const struct {
+        double left, from, to;  // of the image in degrees; of all
+    } cases[] = {{178, 178, 180.9}, {-179, -181, -178}, {181, 179, 182}};
+    for (const auto& [left, from, to] : cases) {
+        renew();
+        check(members->Append(inMemory(4326, {left, 1, 0.01, 0.01, 100, 100}, 10).get()));
+        check(members->Append(inMemory(32660, {723000, 110000, 1000, 1000, 100, 110}, 20).get()));  // 179 to 179.9
+        check(members->Append(inMemory(32601, {167000, 110000, 1000, 1000, 100, 110}, 30).get()));  // -180 to -179.1
+        Ref<IEnvelope> extent;
+        check(properties->get_Extent(extent.out()));
+        EXPECT_NEAR(boxOf(extent.get()).xMin, from, 0.03);
+        EXPECT_NEAR(boxOf(extent.get()).xMax, to, 0.03);
+        const double turn = left < 0 ? -360 : 0;
+        EXPECT_EQ(valueAt(left + 0.5), 10);
+        EXPECT_EQ(valueAt(179.5 + turn), 20);
+        EXPECT_EQ(valueAt(180.5 + turn), 30);
+        // A map that ends at the line has one image on each side.
+        check(properties->put_Extent(newEnvelope({-180, -1, 180, 1}, nullptr).get()));
+        check(properties->put_Width(36000));
+        check(properties->put_Height(200));
+        EXPECT_EQ(valueAt(179.5), 20);
+        EXPECT_EQ(valueAt(-179.5), 30);
+    }
 }
 
 // An operator that somebody puts in does what the rule of the same name does.

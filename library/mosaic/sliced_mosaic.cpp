@@ -9,10 +9,13 @@
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
 
 #include <algorithm>
 
 namespace vexa {
+
+constexpr int32_t mostInBlock = 0x7FFF;  // as many as a pixel type can tell
 
 Slices SlicedMosaic::slices() {
     const size_t members = memberCount();
@@ -91,8 +94,60 @@ HRESULT SlicedMosaic::get_Layout(int32_t* layout) {
 HRESULT SlicedMosaic::CreatePixelBlock(int32_t width, int32_t height, int32_t count, IPixelBlock** block) {
     if (!block) return E_POINTER;
     *block = nullptr;
-    if (count > 1) return E_NOTIMPL;  // a block holds one slice
-    return whole<IRaster>()->CreatePixelBlock(newPnt(width, height).get(), block);
+    return guarded([&] {
+        if (count < 1) {
+            const std::optional<Slices> all = shown();
+            count = all ? static_cast<int32_t>(all->size()) : 1;
+        }
+        if (count < 2) return whole<IRaster>()->CreatePixelBlock(newPnt(width, height).get(), block);
+        if (count > mostInBlock) fail(E_INVALIDARG, "A block doesn't hold that many slices.");
+        const auto raster = whole<IRasterProps>();
+        rstPixelType type = PT_U8;
+        int32_t bands = 0;
+        check(raster->get_PixelType(&type));
+        check(raster.query<IRasterImpl>()->get_BandCount(&bands));
+        if (elementCount(type) > 1) fail(E_NOTIMPL, "The pixels of this mosaic are lists of values already.");
+        return give(block, newPixelBlock({bands, width, height, count << 8 | type}));
+    });
+}
+HRESULT SlicedMosaic::readSlices(IPnt* topLeft, IPixelBlock* block) {
+    if (inBlocks_.empty()) {
+        const std::optional<Slices> all = shown();
+        if (!all) fail(E_INVALIDARG, "The mosaic has no dimensions along which it has slices.");
+        for (size_t i = 0; i < all->size(); ++i) {
+            Ref<IClone> copy;
+            check(whole<IClone>()->Clone(copy.out()));
+            check(copy.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(
+                newDefinition(all->placeOf(i)).get()));
+            inBlocks_.push_back(copy.query<IRaster>());
+        }
+    }
+    const BlockShape shape = shapeOf(block);
+    const std::vector<Plane> planes = planesOf(block);
+    Variant noData;
+    check(whole<IRasterProps>()->get_NoDataValue(noData.out()));
+    for (size_t i = 0; i < planes.size(); ++i) {
+        planes[i].valid.clearAll();
+        const auto missing = noDataOf(noData, static_cast<int32_t>(i));
+        if (!missing || !fillPlane(planes[i], *missing)) fillPlane(planes[i], 0);
+    }
+    const auto count = static_cast<size_t>(elementCount(shape.type));
+    const Ref<IPixelBlock> own = newPixelBlock({shape.planes, shape.width, shape.height, elementType(shape.type)});
+    for (size_t slice = 0; slice < std::min(count, inBlocks_.size()); ++slice) {
+        check(inBlocks_[slice]->Read(topLeft, own.get()));
+        const std::vector<Plane> read = planesOf(own.get());
+        for (size_t i = 0; i < planes.size(); ++i)
+            visitPlane(read[i], [&]<class T>(const PlaneView<T>& from) {
+                const auto each = static_cast<size_t>(from.elements);
+                T* const to = planes[i].as<T>().pixels;
+                from.valid.forEachRun(true, 0, from.size(), [&](size_t first, size_t end) {
+                    for (size_t at = first; at < end; ++at)
+                        std::copy_n(from.pixels + at * each, each, to + (at * count + slice) * each);
+                    planes[i].valid.fill(first, end - first, true);
+                });
+            });
+    }
+    return inBlocks_.empty() ? S_FALSE : S_OK;
 }
 HRESULT SlicedMosaic::get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) { return give(ignore, ignoresRules_); }
 HRESULT SlicedMosaic::put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) {

@@ -53,7 +53,9 @@ protected:
 
     // Those that the definition chooses; none without one: all show.
     std::optional<std::vector<size_t>> chosenMembers();
-    void forgetSlices() { built_.reset(); }  // of members that are gone
+    void forgetSlices() { built_.reset(); }     // of members that are gone
+    void forgetBlocks() { inBlocks_.clear(); }  // the mosaic has changed
+    HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);
     void takeChoice(const SlicedMosaic& other) {
         definition_ = other.definition_, ranges_ = other.ranges_, built_ = other.built_;
         ignoresRules_ = other.ignoresRules_;
@@ -67,6 +69,7 @@ private:
 
     Ref<IMultidimensionalDefinition> definition_;
     std::vector<DimensionRange> ranges_;  // of the definition
+    std::vector<Ref<IRaster>> inBlocks_;  // the slices that show, for blocks that hold several
     std::optional<Slices> built_;         // along the dimensions that somebody asked for
     bool ignoresRules_ = false;
 };

@@ -122,6 +122,25 @@ TEST_F(SlicedMosaic, ShowsTheSlicesThatAreAskedFor) {
     }
 }
 
+TEST_F(SlicedMosaic, ABlockHoldsSeveralSlices) {
+    check(properties->put_NoDataValue(Variant(99)));
+    Ref<IPixelBlock> block;
+    const auto valuesAt = [&](int32_t x, int32_t y) {
+        check(mosaic->Read(newPnt(x, y).get(), block.get()));
+        const auto plane = planeOf(block.get(), 0).as<uint8_t>();
+        EXPECT_TRUE(plane.isValid(1, 0));
+        return std::vector<int>(&plane.pixels[plane.elements], &plane.pixels[2 * plane.elements]);
+    };
+    check(sliced->CreatePixelBlock(2, 1, 0, block.out()));
+    EXPECT_EQ(valuesAt(0, 0), (std::vector{10, 12, 20, 22}));
+    EXPECT_EQ(valuesAt(10, 3), (std::vector{11, 99, 99, 99}));
+    check(sliced->CreatePixelBlock(2, 1, 2, block.out()));
+    EXPECT_EQ(valuesAt(0, 0), (std::vector{10, 12}));
+    check(sliced->putref_MultidimensionalDefinition(newDefinition({{"", "Depth", {10}, {10}}}).get()));
+    EXPECT_EQ(valuesAt(0, 0), (std::vector{12, 22}));
+    EXPECT_EQ(sliced->CreatePixelBlock(2, 1, 1 << 20, block.out()), E_INVALIDARG);
+}
+
 TEST_F(SlicedMosaic, IsEnumeratedSliceBySlice) {
     Ref<IEnumRaster> slices;
     Ref<IRaster> slice;
