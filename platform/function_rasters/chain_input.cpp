@@ -7,6 +7,7 @@
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/function_rasters/function_template.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_source.h"
 
 namespace vexa {
@@ -66,10 +67,10 @@ Pixels shownBy(const Ref<IRasterDataset2>& dataset) {
 Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     const auto dataset = object.query<IRasterDataset2>();
     if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
-    if (!object.query<IKestrowRasterDataset>()) return shownBy(dataset);
-    Bstr path;  // all that it shows is in its file
-    check(dataset->get_CompleteName(path.out()));
-    return RasterSource::open(path.str());
+    Bstr path;
+    if (object.query<IKestrowRasterDataset>()) check(dataset->get_CompleteName(path.out()));
+    if (path.str().empty() || datasetClass(path.str()) != classes::RasterDataset) return shownBy(dataset);
+    return RasterSource::open(path.str());  // all that it shows is in its file
 }
 
 Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {

@@ -78,6 +78,30 @@ TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
     EXPECT_EQ(MosaicStore::open(path("away.qmd")).catalog().count(), 2);
 }
 
+// A function raster is an image like others, and one that is made of its own catalog is told, not read for ever.
+TEST_F(ItemDatasetTest, IsAFunctionRaster) {
+    const std::string a = image("a.tif", 500000, 7), b = image("b.tif", 500200, 9);
+    const auto save = [&](const char* name, const Ref<IRasterDataset>& of) {
+        const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+        check(arguments->PutValue(Bstr("Raster"), Variant(of)));
+        const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(chain->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+        check(chain.query<IFunctionRasterFile>()->Save(Bstr(path(name)), nullptr));
+        return path(name);
+    };
+    const auto file = create<IRasterDataset>(classes::RasterDataset);
+    check(file->OpenFromFile(Bstr(b)));
+    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add({a, save("b.qfr", file)}).refused.empty());
+    EXPECT_EQ(valueAt(open(), 25, 5), 9);
+    Ref<IRasterDataset> item;
+    check(rowOf(open(), 2).query<IRasterCatalogItem>()->get_RasterDataset(item.out()));
+    EXPECT_EQ(valueAt(item), 9);
+
+    save("b.qfr", open().query<IRasterDataset>());
+    EXPECT_EQ(valueAt(open()), 7);
+    EXPECT_THROW(valueAt(open(), 25, 5), Failure);
+}
+
 // In the order in which a block adjustment does it: the image is saved while a cursor holds its row.
 TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});

@@ -8,6 +8,8 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/function_rasters/function_file.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/raster_store/key_properties.h"
 
 namespace vexa {
@@ -116,11 +118,13 @@ void passRecord(auto& a, ItemRecord& record) {
 ItemRecord ItemRecord::of(const std::string& image) {
     // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
     const std::string path = fileExists(image) ? absolutePath(image) : image;
-    const auto source = RasterSource::open(path);
+    const auto source = openImage(path);
     ItemRecord record{.raster = *source->info()};
-    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    record.raster.path = path;
+    const auto dataset =
+        create<IRasterDataset>(isFunctionFile(path) ? classes::FunctionRasterDataset : classes::RasterDataset);
     Ref<IGeodataXform> xform;
-    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+    if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(path)));
     check(dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()));
     record.xform = PackObject(xform.get());

@@ -3,6 +3,9 @@
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/depth.h"
+#include "platform/function_rasters/function_file.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 
 #include <algorithm>
@@ -37,6 +40,11 @@ public:
     }
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    bool isSerial() const override {
+        const Deeper here;
+        return isFunctionFile(path_) && open()->isSerial();
+    }
+    bool isCostly() const override { return isFunctionFile(path_); }
     Colors colors(int32_t band) const override {
         return hasColors_.at(static_cast<size_t>(band) - 1) ? open()->colors(band) : Colors();
     }
@@ -44,6 +52,7 @@ public:
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
+        const Deeper here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
         keepOpen(file);
         file->read(first, area, planes, resampling);
@@ -52,7 +61,7 @@ private:
     std::shared_ptr<RasterSource> open() const {
         const std::lock_guard lock(mutex_);
         if (auto file = file_.lock()) return file;
-        std::shared_ptr<RasterSource> file = RasterSource::open(path_);
+        std::shared_ptr<RasterSource> file = openImage(path_);
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands)
             fail(E_FAIL, path_ + " has changed since it came into its catalog.");
@@ -68,6 +77,10 @@ private:
 };
 
 }  // namespace
+
+std::shared_ptr<RasterSource> openImage(const std::string& path) {
+    return RasterSource::open(isFunctionFile(path) ? nameOf(pixelsOf(openDataset(path).get()).source) : path);
+}
 
 std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described) {
     return std::make_shared<ItemSource>(described);

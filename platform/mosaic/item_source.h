@@ -9,6 +9,9 @@
 
 namespace vexa {
 
+// A function raster is read as what it computes.
+std::shared_ptr<RasterSource> openImage(const std::string& path);
+
 // Reading raises E_FAIL when the file has become another raster since it was described.
 std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described);
 Ref<IRasterDataset2> newItemPixels(const RasterInfo& described);  // as a dataset, without a place in any workspace
