@@ -91,18 +91,23 @@ struct Order {
 // What the images have in common, from their rows alone.
 struct Survey {
     Survey(const Table& catalog, const Order& order) {
-        const auto raster = static_cast<size_t>(catalog.schema().findRaster());
-        Cursor rows = order.search(catalog, "Raster");
+        const auto raster = static_cast<size_t>(catalog.schema().findRaster()),
+                   lowest = static_cast<size_t>(catalog.schema().find("LowPS"));
+        Cursor rows = order.search(catalog, "Raster, LowPS");
         for (Row row; rows.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
             areMoved = areMoved || !item.xform.empty();
             if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item.raster;
+            const double size = numberOf(row.values.at(lowest));
+            if (count == 0) first = finest = size;
+            if (size > 0) finest = std::min(finest, size);
             ++count;
         }
     }
     size_t count = 0;
+    double first = 0, finest = 0;     // cell sizes
     bool areMoved = false;            // a transform brings some into the map
     std::optional<RasterInfo> coded;  // the first whose values stand for colours
 };
@@ -166,6 +171,9 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
     }
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
+    // The cells are those of the first image, as long as they show what the others have. Small differences come from the
+    // references, and would only blur.
+    if (images.finest < images.first * 0.9) check(whole.query<IMosaicRaster2>()->DeriveCellSize(1));
     check(mosaic->put_MosaicOperatorType(
         static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;

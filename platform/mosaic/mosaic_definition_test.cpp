@@ -115,6 +115,21 @@ TEST_F(MosaicDefinitionTest, KeepsPropertiesAndTables) {
     EXPECT_EQ(members->Next(member.out()), S_FALSE);
 }
 
+// Whatever came in first, the whole has the cells of the finest image.
+TEST_F(MosaicDefinitionTest, LosesNoDetail) {
+    const std::string coarse =
+        image("coarse.tif", 0, 30, {.transform = transformOf({500000, 5000000, 40, 40, 10, 10})});
+    MosaicStore::create(path("Town.qmd"), utm33).add({coarse, path("a.tif"), path("b.tif")});
+    const auto town = create<IMosaicDataset>(classes::MosaicDataset);
+    ASSERT_EQ(town->Open(Bstr(path("Town.qmd"))), S_OK);
+    Ref<IRaster> raster;
+    ASSERT_EQ(town.query<IRasterDataset2>()->CreateFullRaster(raster.out()), S_OK);
+    int32_t width = 0;
+    ASSERT_EQ(raster.query<IRasterProps>()->get_Width(&width), S_OK);
+    EXPECT_EQ(width, 40);
+    EXPECT_EQ(valueAt(town, 39, 39), 30);
+}
+
 // Images that don't lie upright in the map, and one whose values are codes for colours.
 TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
     const std::string turned = image("turned.tif", 0, 50, {.transform = {{501000, 10, 10, 5000000, 10, -10}}}),
