@@ -2,14 +2,50 @@
 
 #include "distance_engine/fastmarch/fast_march.h"
 #include "distance_engine/frame/seeds.h"
+#include "distance_engine/frame/turns.h"
 #include "distance_engine/network/network_run.h"
 
 namespace vexa::fmm {
 
 void CreateEngineBlock(Tiles& tiles) { tiles.LoadBox(tiles.box()); }
 
+namespace {
+
+bool isNetwork(const DistanceSettings& settings) { return settings.networkDistance && !settings.geodesic; }
+
+void propagate(FmmRunState& run) {
+    if (isNetwork(run.tiles.settings())) PropagateNetworkDistance(run);
+    else PropagateFastMarching(run);
+}
+
+// The first run of a block whose sources differ.
+RunReport runInTurns(Tiles& tiles) {
+    RunReport report{.changed = true};
+    std::vector<Arrival> best;  // of the rounds before
+    for (const std::vector<Turn>& round : turnsOf(tiles, takeArrivals(tiles))) {
+        const std::vector<Arrival> arrivals = takeArrivals(tiles);
+        best.insert(best.end(), arrivals.begin(), arrivals.end());
+        for (const Turn& turn : round) {
+            FmmRunState run(tiles, 0, 0);
+            for (const Arrival& source : turn)
+                if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
+            propagate(run);
+            report.valueWarning |= run.valueWarning;
+            report.end = run.end;
+            if (run.end == RunEnd::cancelled) return report;
+        }
+    }
+    for (const Arrival& arrival : best) putArrival(tiles, arrival);
+    report.changes = tiles.takeChanges();
+    return report;
+}
+
+}  // namespace
+
 RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     const DistanceSettings& settings = tiles.settings();
+    if (request.first && request.changedNeighbours.empty() && !settings.sourceCharacteristics.empty())
+        return runInTurns(tiles);
     CellQueue seeds(tiles);
     const std::int64_t imported = SeedSources(tiles, request.changedNeighbours, seeds);
     tiles.takeChanges();  // the neighbours know what came from them
@@ -26,13 +62,11 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     FmmRunState run(tiles, request.first ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
     run.queue = std::move(seeds);
     if (!request.first) run.changed = {tiles.size(), tiles.memory()};
-    const bool network = settings.networkDistance && !settings.geodesic;
-    if (network) PropagateNetworkDistance(run);
-    else PropagateFastMarching(run);
+    propagate(run);
 
     // Sources alone are a change too, except where fast marching follows the ground.
     const bool flat = !settings.geodesic && !settings.inputs.surface && !settings.hasFactors();
-    const bool changed = run.stored > 0 || imported > 0 || (request.first && (network || flat));
+    const bool changed = run.stored > 0 || imported > 0 || (request.first && (isNetwork(settings) || flat));
     return {changed, run.end, run.valueWarning, tiles.takeChanges()};
 }
 
