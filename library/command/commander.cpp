@@ -3,6 +3,7 @@
 #include <vexa/memoizer.h>
 
 #include "command/data_stores.h"
+#include "command/gpu_claims.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -42,6 +43,7 @@ public:
     }
     ~RasterCommander() override {
         if (--commanders > 0) return;
+        releaseGpus();
         try {
             check(openDatasets()->Clear());
         } catch (...) {}

@@ -1,5 +1,6 @@
 // The last command of a run, which reaches every worker: lets go of what the thread kept open.
 #include "command/commander.h"
+#include "command/gpu_claims.h"
 #include "command/open_input.h"
 
 #include <unistd.h>
@@ -10,6 +11,7 @@ namespace {
 HRESULT finish(const Args& args, Variant& result) {
     bool released = false;
     for (const char* name : {"Raster", "OutputURI", "Table"}) released = releaseKept(args, name) || released;
+    if (const Variant job = args.value("GpuInstance"); job.type() == VT_BSTR) releaseGpus(job.text());
     result = Variant(released ? static_cast<int32_t>(::getpid()) : 0);
     return released ? S_OK : S_FALSE;
 }

@@ -3,6 +3,7 @@
 #include <vexa/memoizer.h>
 #include <vexa/raster_dataset.h>
 
+#include "command/gpu_claims.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/raster_store/path_tests.h"
@@ -29,24 +30,24 @@ template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, O
     return dataset;
 }
 
-Ref<IDataset> openObject(const Ref<IUnknown>& object, bool keep) {
+Ref<IDataset> openObject(const Args& args, const Ref<IUnknown>& object, bool keep) {
     const auto name = object.query<IName>();
     if (!name) return object.query<IDataset>();
     const std::string key = textOf(name.get());
     return openKept(key, keep, [&] {
         Ref<IUnknown> opened;
-        if (const HRESULT result = name->Open(opened.out()); failed(result))
+        if (const HRESULT result = onOwnGpu(name, args)->Open(opened.out()); failed(result))
             check(result, ("Failed to open dataset: " + key).c_str());
         return opened.query<IDataset>();
     });
 }
 
-Ref<IDataset> openValue(const Variant& value, bool keep) {
+Ref<IDataset> openValue(const Args& args, const Variant& value, bool keep) {
     if (value.type() == VT_BSTR) {
         const std::string path = value.text();
         return openKept(path, keep, [&] { return openPath(path); });
     }
-    return openObject(UnpackObject(value), keep);
+    return openObject(args, UnpackObject(value), keep);
 }
 
 }  // namespace
@@ -59,7 +60,7 @@ Ref<IDataset> openPath(const std::string& path) {
 
 Ref<IDataset> openDataset(const Args& args, std::string_view name, bool keep) {
     const Variant value = args.value(name);
-    return value.empty() ? openObject(args.whole().object(), keep) : openValue(value, keep);
+    return value.empty() ? openObject(args, args.whole().object(), keep) : openValue(args, value, keep);
 }
 
 std::vector<InputDataset> openDatasets(const Args& args) {
@@ -81,7 +82,7 @@ std::vector<InputDataset> openDatasets(const Args& args) {
         Ref<IDataset> dataset;
         std::string why;
         try {
-            dataset = openValue(values[i], values[i].type() == VT_BSTR);
+            dataset = openValue(args, values[i], values[i].type() == VT_BSTR);
         } catch (const Failure& failure) {
             why = " " + failure.text();
         }
