@@ -89,6 +89,7 @@ HRESULT generateRaster(const Args& args, Variant& result) {
         };
         const int32_t wide = blocksIn(std::min(output->grid.columns, 2048), info->bands[0].blockWidth),
                       high = blocksIn(std::min(output->grid.rows, 512), info->bands[0].blockHeight);
+        const uint64_t losses = output->file->losses();
         RasterStatusHelper status;
         status.FireStart(int64_t{output->grid.columns} * output->grid.rows, messageText(738));
         for (int32_t y = 0, rows; y < output->grid.rows; y += rows) {
@@ -101,7 +102,7 @@ HRESULT generateRaster(const Args& args, Variant& result) {
                 status.FireSteps(int64_t{columns} * rows);
             }
         }
-        output->file->flush();  // a full disk is this command's failure, and not that of whoever closes the file
+        output->file->flush(losses);  // a full disk is this command's failure, and not that of whoever closes the file
     }
     if (counts.found()) result = Variant(counts.found());
     return S_OK;

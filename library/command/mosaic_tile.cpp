@@ -70,8 +70,9 @@ HRESULT mosaic(const Args& args, Variant& result) {
         result = Variant(block);
         return S_OK;
     }
+    const uint64_t losses = output->file->losses();
     output->file->write(1, output->column, output->row, fresh);
-    output->file->flush();
+    output->file->flush(losses);
     return S_OK;
 }
 CommandHandler merging{"Mosaic", &mosaic};

@@ -1,4 +1,5 @@
 // The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
+#include <vexa/elevation.h>
 #include <vexa/job_listeners.h>
 #include <vexa/mosaic.h>
 #include <vexa/stores.h>
@@ -118,6 +119,7 @@ private:
     // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input.
     static std::map<std::string, std::string> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        const auto heights = create<IElevationManager>(classes::ElevationManager);
         std::set<std::string> all;
         Ref<IEnumDataset> items;
         check(queryAs<IMemberDatasets>(mosaic)->get_Members(items.out()));
@@ -128,7 +130,9 @@ private:
             Ref<IStringArray> files;
             check(item.query<IDatasetFiles>()->get_Files(files.out()));
             for (const std::string& file : valuesOf(files.get()))
-                if (lowerCase(file).find("/vsimem/") == std::string::npos) all.insert(file);
+                if (lowerCase(file).find("/vsimem/") == std::string::npos &&
+                    check(heights->IsDefaultElevation(Bstr(file))) != S_OK)  // everybody has those
+                    all.insert(file);
         }
         if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
         std::map<std::string, std::string> inputs;

@@ -77,6 +77,26 @@ struct RasterSource::State {
     std::optional<WriteClaim> claim;  // goes after the writer
     DatasetHandle writer;
     std::atomic<uint64_t> revision = newRevision();
+    uint64_t losses = 0;  // both belong to `writerMutex`
+    Failure lastLoss{S_OK};
+
+    // Work that writes, or lets GDAL write what others gave it.
+    void writing(auto&& work) {
+        try {
+            work();
+        } catch (const Failure& failure) {
+            ++losses;
+            lastLoss = failure;
+            throw;
+        }
+    }
+    void flush() {
+        if (!isWriting) return;
+        const GdalErrors errors(handles.path());
+        if (writer) writer->FlushCache(true);
+        endWriting();
+        writing([&] { errors.check("can't be written"); });
+    }
 
     void describe(GDALDataset& dataset) {
         companions = companionsOf(handles.path());
@@ -210,7 +230,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
     for (;;) {
         if (state.isWriting) {
             const std::lock_guard lock(state.writerMutex);
-            if (state.writer) return work(*state.writer);
+            if (state.writer) return state.writing([&] { work(*state.writer); });
         }
         if (state.handles.seemsOutdated()) {
             const std::lock_guard lock(state.writerMutex);
@@ -247,16 +267,24 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
-    if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
+    state_->writing([&] {
+        if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
+    });
 }
 
 void RasterSource::flush() {
     if (!state_->isWriting) return;
     const std::lock_guard lock(state_->writerMutex);
-    const GdalErrors errors(path());
-    if (state_->writer) state_->writer->FlushCache(true);
-    state_->endWriting();
-    errors.check("can't be written");
+    state_->flush();
+}
+uint64_t RasterSource::losses() const {
+    const std::lock_guard lock(state_->writerMutex);
+    return state_->losses;
+}
+void RasterSource::flush(uint64_t lossesBefore) {
+    const std::lock_guard lock(state_->writerMutex);
+    state_->flush();
+    if (state_->losses != lossesBefore) throw state_->lastLoss;
 }
 
 void RasterSource::change(const FileChange& change) {

@@ -49,6 +49,10 @@ public:
     // The bands from `first` on together: a mask that they share knows the pixels that are valid in any of them.
     void write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
     void flush();  // after writing; raises what went wrong with it
+    // Several may write at once, and whoever flushes first does it for all. Each of them asks for the losses before it writes
+    // and flushes with them: it then hears of pixels that were lost while others had their turn, as its own may be among them.
+    uint64_t losses() const;
+    void flush(uint64_t lossesBefore);
 
     // None takes the value away, here and below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);

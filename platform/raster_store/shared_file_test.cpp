@@ -247,3 +247,22 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     }
     EXPECT_GT(replaced, 0);
 }
+
+// Whoever flushes first does it for all; a full disk is still told to each of them.
+TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
+    make("a.tif", "TIFF", {});
+    EXPECT_EQ(inAnotherProcess([&] {
+                  const auto source = RasterSource::open(path("a.tif"));
+                  allowFilesOf(1000);
+                  const uint64_t before = source->losses();
+                  writeRow(*source, 9, 2);
+                  try {
+                      source->flush();  // by another one
+                      return 6;
+                  } catch (const Failure&) {}
+                  source->flush(source->losses());  // of who comes later
+                  source->flush(before);
+                  return 0;
+              }),
+              3);
+}
