@@ -69,15 +69,20 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellS
     const auto props = copy.query<IRasterProps>();
 
     const CellSize own = cellOf(dem, map);
-    const double width = std::max(cell.width > 0 ? cell.width : own.width, area.width() / mostAcross),
-                 height = std::max(cell.height > 0 ? cell.height : own.height, area.height() / mostAcross);
     const auto ground = std::make_shared<Ground>();
+    ground->finest_ = {cell.width > 0 ? cell.width : own.width, cell.height > 0 ? cell.height : own.height};
+    const double width = std::max(ground->finest_.width, area.width() / mostAcross),
+                 height = std::max(ground->finest_.height, area.height() / mostAcross);
     const Coord middle = area.centre();
-    const double halfWidth = std::max(area.width() / 2 + width, width * leastAcross / 2),
-                 halfHeight = std::max(area.height() / 2 + height, height * leastAcross / 2);
+    const double halfWidth = std::max(area.width() / 2 + 2 * width, width * leastAcross / 2),
+                 halfHeight = std::max(area.height() / 2 + 2 * height, height * leastAcross / 2);
+    // On the raster's own cells, or else at least on the same ones for every area: neighbours have to agree.
+    Ref<IEnvelope> whole;
+    check(props->get_Extent(whole.out()));
     ground->grid_ =
         GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
-                             width, height, CellCount::covering);
+                             width, height, CellCount::covering)
+            .snappedTo(boxOf(whole.get()).xMin, boxOf(whole.get()).yMax);
     const GridGeometry& grid = ground->grid_;
 
     if (map) check(props->put_SpatialReference(map));
@@ -106,17 +111,41 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellS
     return ground;
 }
 
+bool Ground::covers(const Box2& area) const {
+    const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
+    const auto fine = [](double cell, double finest, double length) {
+        return cell <= 1.001 * std::max(finest, length / mostAcross);
+    };
+    return Box2{first.x, last.y, last.x, first.y}.holds(area) && fine(grid_.cellWidth, finest_.width, area.width()) &&
+           fine(grid_.cellHeight, finest_.height, area.height());
+}
+
 double Ground::at(Coord place) const {
     const Coord cell = grid_.cellsAt(place);
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < grid_.columns && cell.y < grid_.rows)) return noHeight;
-    return heights_[static_cast<size_t>(cell.y) * static_cast<size_t>(grid_.columns) + static_cast<size_t>(cell.x)];
+    const auto columns = static_cast<size_t>(grid_.columns), rows = static_cast<size_t>(grid_.rows);
+    if (heights_[static_cast<size_t>(cell.y) * columns + static_cast<size_t>(cell.x)] == noHeight) return noHeight;
+    const double x = std::clamp(cell.x - 0.5, 0.0, grid_.columns - 1.0),
+                 y = std::clamp(cell.y - 0.5, 0.0, grid_.rows - 1.0);
+    const size_t column = std::min(static_cast<size_t>(x), columns - 2),
+                 row = std::min(static_cast<size_t>(y), rows - 2);
+    const double right = x - static_cast<double>(column), down = y - static_cast<double>(row);
+    const float *const upper = &heights_[row * columns + column], *const lower = upper + columns;
+    const double heights[]{upper[0], upper[1], lower[0], lower[1]},
+        parts[]{(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
+    double sum = 0, all = 0;
+    for (int i = 0; i < 4; ++i) {
+        const double part = heights[i] == noHeight ? 0 : parts[i];
+        sum += part * heights[i], all += part;
+    }
+    return sum / all;
 }
 
 double Ground::nearest(Coord place) const {
     if (std::isnan(place.x) || std::isnan(place.y)) return noHeight;
-    const Coord cell = grid_.cellsAt(place);
-    return at(grid_.centreOf(static_cast<int64_t>(std::clamp(cell.x, 0.0, grid_.columns - 1.0)),
-                             static_cast<int64_t>(std::clamp(cell.y, 0.0, grid_.rows - 1.0))));
+    // Just inside of the outer cells.
+    const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
+    return at({std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)});
 }
 
 std::shared_ptr<const Ground> Grounds::find(const Box2& area) {

@@ -26,19 +26,21 @@ public:
     static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
                                               const GroundScale& scale);
 
-    double at(Coord place) const;       // of the cell there; noHeight beyond the area and in holes
+    // Between the middles of cells heights change evenly, else images would be torn where cells meet.
+    double at(Coord place) const;       // noHeight beyond the area and in holes
     double nearest(Coord place) const;  // beyond the area that of the closest cell
     // Gives points without a height that of the ground below them; where there is none they become not-a-number.
     void lift(std::span<WKSPointZ> points) const;
     double lowest() const { return lowest_; }  // noHeight when there are none at all
     double highest() const { return highest_; }
     const GridGeometry& grid() const { return grid_; }
-    bool covers(const Box2& area) const { return grid_.extent().holds(area); }
+    bool covers(const Box2& area) const;  // with cells as small as if it were read for this area alone
 
 private:
     GridGeometry grid_;
     std::vector<float> heights_;
     double lowest_ = noHeight, highest_ = noHeight;
+    CellSize finest_{};  // that any area gets
 };
 
 // The grounds that were read last. Threads read different parts of an image, and each comes back to its own.

@@ -35,13 +35,15 @@ void rpcTerms(double x, double y, double z, double* twenty) { termsOf(x, y, z, t
 
 void RpcModel::toImage(std::span<WKSPointZ> points) const {
     const double* const model = values.data();
+    const double half = std::max(180.0, model[8]);  // longitudes may be told a turn away from the scene's
     vectorized([=, from = points.data(), count = points.size()] {
         double x[atOnce], y[atOnce], z[atOnce], sum[4][atOnce];
         for (size_t start = 0; start < count; start += atOnce) {
             const size_t here = std::min(atOnce, count - start);
             WKSPointZ* const part = from + start;
             for (size_t i = 0; i < here; ++i) {
-                x[i] = (part[i].x - model[3]) / model[8];
+                const double away = part[i].x - model[3];
+                x[i] = (away - (away > half ? 360 : away < -half ? -360 : 0)) / model[8];
                 y[i] = (part[i].y - model[2]) / model[7];
                 z[i] = (part[i].z - model[4]) / model[9];
             }
@@ -145,26 +147,29 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
     std::ranges::copy(head, model.values.begin());
 
     // numerator = ratio * denominator is linear in the coefficients. Dividing both sides by the denominator of the round
-    // before makes what is left over the error in the image.
+    // before makes what is left over the error in the image. Each round moves the coefficients only as far as it pays:
+    // made to fit the errors of measured points, too, denominators would pass 0 between them.
+    constexpr int rounds = 5;
+    constexpr double damping = 10;  // pixels
     const auto used = static_cast<Eigen::Index>(count < 19 ? 4 : count < 39 ? 10 : terms);
-    const auto rows = static_cast<Eigen::Index>(count);
-    Eigen::MatrixXd all(rows, used), system(rows, 2 * used - 1);
+    const auto rows = static_cast<Eigen::Index>(count), unknowns = 2 * used - 1;
+    Eigen::MatrixXd all(rows, used);
     for (size_t i = 0; i < count; ++i) {
         double term[terms];
         termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
         for (Eigen::Index k = 0; k < used; ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
     }
     const auto solve = [&](const Normal& normal, double Coord::*part, double* coefficients) {
-        Eigen::VectorXd ratio(rows), weight = Eigen::VectorXd::Ones(rows);
+        Eigen::VectorXd ratio(rows), weight = Eigen::VectorXd::Ones(rows), solved = Eigen::VectorXd::Zero(unknowns);
         for (size_t i = 0; i < count; ++i) ratio[static_cast<Eigen::Index>(i)] = normal(to[i].*part);
-        Eigen::VectorXd solved;
-        for (int round = 0; round < 4; ++round) {
-            system << weight.asDiagonal() * all, (-weight.cwiseProduct(ratio)).asDiagonal() * all.rightCols(used - 1);
-            // Terms that the points don't tell apart, as those of the height over flat ground, share what there is.
-            Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> decomposed;
-            decomposed.setThreshold(1e-9);
-            decomposed.compute(system);
-            solved = decomposed.solve(weight.cwiseProduct(ratio));
+        Eigen::MatrixXd system(rows + unknowns, unknowns);
+        Eigen::VectorXd missed(rows + unknowns);
+        for (int round = 0; round < rounds; ++round) {
+            system.topRows(rows) << weight.asDiagonal() * all,
+                (-weight.cwiseProduct(ratio)).asDiagonal() * all.rightCols(used - 1);
+            system.bottomRows(unknowns) = Eigen::MatrixXd::Identity(unknowns, unknowns) * (damping / normal.scale);
+            missed << weight.cwiseProduct(ratio) - system.topRows(rows) * solved, Eigen::VectorXd::Zero(unknowns);
+            solved += system.householderQr().solve(missed);
             weight = (all.rightCols(used - 1) * solved.tail(used - 1)).array() + 1;
             weight = weight.cwiseInverse();
         }

@@ -33,7 +33,7 @@ public:
         return {values[3] - values[8], values[2] - values[7], values[3] + values[8], values[2] + values[7]};
     }
 
-    // Heights stay as they are. The way to the map is searched for; points that no ground leads to become not-a-number.
+    // Heights stay as they are. Longitudes may lie in any turn, and come back around the scene's. The way to the map is searched for; points that no ground leads to become not-a-number.
     void toImage(std::span<WKSPointZ> points) const;
     void toMap(std::span<WKSPointZ> points) const;
 

@@ -17,6 +17,8 @@
 #include "xform/ground.h"
 #include "xform/transform_base.h"
 
+#include <cmath>
+
 namespace vexa {
 
 struct SensorState : XformState {
@@ -136,6 +138,16 @@ protected:
         return area.isEmpty() ? nullptr : groundOf(area);
     }
 
+    // Places on both sides of the date line are near each other, and so is the ground that is read for them: longitudes
+    // come into the turn around this one, or around the first when it isn't a number yet.
+    void joinTurns(std::span<WKSPointZ> places, double& around) {
+        if (!systemOf(state().reference.get()).isGeographic()) return;
+        for (WKSPointZ& p : places) {
+            if (std::isnan(around) && std::isfinite(p.x)) around = p.x;
+            if (const double away = p.x - around; std::fabs(away) > 180) p.x -= 360 * std::round(away / 360);
+        }
+    }
+
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
         std::vector<WKSPointZ> high;
         high.reserve(points.size());
@@ -148,12 +160,15 @@ protected:
     // Points with heights keep them, the others stand on the ground.
     virtual void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) {
         const Self& model = this->self();
+        double around = NAN;
         if (!usesDem()) {
             for (WKSPointZ& p : points)
                 if (!isHeight(p.z)) p.z = state().constantZ;
             model.move(direction, points);
         } else if (direction == TransformForward) {
-            const auto toHeight = [&](std::span<WKSPointZ> rays) { model.move(direction, rays); };
+            const auto toHeight = [&](std::span<WKSPointZ> rays) {
+                model.move(direction, rays), joinTurns(rays, around);
+            };
             std::vector<WKSPointZ> moved(points.begin(), points.end());
             for (WKSPointZ& p : moved)
                 if (!isHeight(p.z)) p.z = state().constantZ;
@@ -168,6 +183,7 @@ protected:
             }
             std::copy(moved.begin(), moved.end(), points.begin());
         } else {
+            joinTurns(points, around);
             if (const auto ground = groundUnder(points)) ground->lift(points);
             model.move(direction, points);
         }

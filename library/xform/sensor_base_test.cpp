@@ -124,9 +124,9 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
 
     const Ref<Hillside> dem = make<Hillside>();
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
-    for (const double x : {30.5, 200.5, 499.5, 501.5, 900.5}) {
+    for (const double x : {30.5, 200.1, 499.5, 501.5, 900.9}) {
         const WKSPointZ image = moved(TransformReverse, {x, 50, noHeight});
-        EXPECT_NEAR(image.x, x + 0.5 * groundAt(x), 0.1) << "heights are those of whole cells";
+        EXPECT_NEAR(image.x, x + 0.5 * groundAt(x), 1e-4);
         const WKSPointZ map = moved(TransformForward, {image.x, 50, noHeight});
         EXPECT_NEAR(map.x, x, 0.1);
         EXPECT_NEAR(map.z, groundAt(x), 0.2);
@@ -155,6 +155,21 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     ASSERT_EQ(xform->putref_DEM(nullptr), S_OK);
     ASSERT_EQ(xform->put_RequireDEM(VARIANT_TRUE), S_OK);
     EXPECT_EQ(moved(TransformReverse, {100, 0, 10}).x, 100) << "it waits for its heights";
+}
+
+// Blocks of an image are read with whatever ground lies under them, and must fit each other.
+TEST(SensorXform, FindsTheSameHeightWithinAnyArea) {
+    const auto seen = [](std::vector<WKSPointZ> places) {
+        const Ref<LeaningXform> xform = make<LeaningXform>();
+        EXPECT_EQ(xform->putref_DEM(make<Hillside>().get()), S_OK);
+        EXPECT_EQ(xform->Transform3D(TransformReverse, static_cast<int32_t>(places.size()), places.data()), S_OK);
+        return places[0].x;
+    };
+    const WKSPointZ atStep{500.3, 50, noHeight};
+    const double alone = seen({atStep});
+    EXPECT_NEAR(alone, 500.3 + 0.5 * (200.06 + 80), 1e-3) << "between the middles of its cells, 100 m apart";
+    EXPECT_NEAR(seen({atStep, {123.45, 77.7, noHeight}}), alone, 1e-9);
+    EXPECT_NEAR(seen({atStep, {990.9, 900.1, noHeight}}), alone, 1e-9);
 }
 
 }  // namespace

@@ -38,6 +38,19 @@ TEST(KonradyLens, undoesItselfWhicheverWayItIsTold) {
     }
 }
 
+TEST(KonradyLens, showsNothingTwice) {
+    const Box2 frame{-10, -8, 10, 8};
+    for (const bool adds : {false, true}) {
+        const KonradyLens lens({0, 8e-4, 0, 0, 0, 0}, adds, frame, 0.01);
+        for (const double beyond : {1.01, 1.05, 1.2, 3.0})
+            for (const Coord edge : {Coord{10, 0}, {0, -8}}) {
+                const Coord within = lens.undistorted(edge);
+                const Coord seen = lens.distorted({within.x * beyond, within.y * beyond});
+                EXPECT_FALSE(frame.contains(seen)) << seen.x << ", " << seen.y;
+            }
+    }
+}
+
 TEST(FrameCamera, anglesComeBack) {
     for (const bool clockwise : {true, false}) {
         const OrientationAngles angles = anglesOf(rotationOf(12, -34, 156, clockwise), clockwise);

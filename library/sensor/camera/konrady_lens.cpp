@@ -66,7 +66,8 @@ Coord KonradyLens::solved(Coord place) const {
 }
 
 Coord KonradyLens::distorted(Coord place) const {
-    if (!holds(true_, place)) return place;
+    // What the lens moves out of the frame mustn't come back into it.
+    if (!holds(true_, place) && !holds(film_, place)) return place;
     return adds_ ? moved(place) : solved(place);
 }
 Coord KonradyLens::undistorted(Coord place) const {

@@ -135,6 +135,10 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
         scene.pitches.push_back(number(angle, "<PITCH>"));
         scene.rolls.push_back(number(angle, "<ROLL>"));
     }
+    // Angles against the earth's axes begin anew after a whole turn, which must not be taken for a turn back.
+    for (auto* const list : {&scene.yaws, &scene.pitches, &scene.rolls})
+        for (size_t i = 1; i < list->size(); ++i)
+            (*list)[i] = (*list)[i - 1] + std::remainder((*list)[i] - (*list)[i - 1], 2 * std::numbers::pi);
     (at = top).to("<Polynomial_Look_Angles>");
     for (const char* k : {"0", "1", "2", "3"}) {
         scene.psiX.push_back(number(at, std::string(later ? "<PSI_X_" : "<XLOS_") + k + ">"));

@@ -58,8 +58,10 @@ std::string spot() {
     all += "</Points></Ephemeris><Corrected_Attitude>";
     for (int i = -10; i <= 10; ++i) all += time(i * 0.125) + "<YAW>0</Y><PITCH>0</P><ROLL>0</R>";
     all += "<Look_Angles_List>";
-    for (int i = 0; i < columns; ++i)
-        all += "<DETECTOR_ID>" + std::to_string(i + 1) + "</D><PSI_X>0</P><PSI_Y>" + text((i - 200) * 1e-5) + "</P>";
+    for (const double shift : {0.0, 0.1})  // a list for each band, of which the first one counts
+        for (int i = 0; i < columns; ++i)
+            all += "<DETECTOR_ID>" + std::to_string(i + 1) + "</D><PSI_X>0</P><PSI_Y>" +
+                   text((i - 200) * 1e-5 + shift) + "</P>";
     return all;
 }
 
@@ -74,6 +76,10 @@ template<class I> void check(const Guid& id, const std::string& file, WKSPoint m
     EXPECT_NEAR(ground.x, 0, 1e-6);
     // Straight down from the satellite, towards the earth's centre.
     EXPECT_NEAR(ground.y, groundLatitude(), 1e-4);
+    WKSPoint sides[]{{middle.x - 190, middle.y}, {middle.x + 190, middle.y}};
+    ASSERT_EQ(scene->Transform(TransformForward, 2, sides), S_OK);
+    EXPECT_GT(std::fabs(sides[0].x), 0.01);
+    EXPECT_NEAR(sides[0].x, -sides[1].x, 1e-6);
     for (const WKSPoint pixel : {WKSPoint{3, -2}, {390, -290}, {200, -150}, {17.5, -222.25}}) {
         WKSPoint point = pixel;
         ASSERT_EQ(scene->Transform(TransformForward, 1, &point), S_OK);
@@ -113,8 +119,8 @@ TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
     all += "</Point_List><Corrected_Attitudes><Angle_List>";
     // Its attitude is told against the axes of the earth: z of the sensor points down.
     for (int i = -8; i <= 8; ++i)
-        all += "<Angle>" + time(i * 0.125) + "<YAW>0</Y><PITCH>" + text(-M_PI / 2 - angleAt(i * 0.125)) +
-               "</P><ROLL>0</R></Angle>";
+        all += "<Angle>" + time(i * 0.125) + "<YAW>0</Y><PITCH>" + text(-M_PI / 2 - angleAt(i * 0.125)) + "</P><ROLL>" +
+               (i % 2 ? "6.283185307179586" : "0") + "</R></Angle>";
     all += "</Angle_List><Polynomial_Look_Angles>";
     for (int k = 0; k < 4; ++k)
         all += "<XLOS_" + std::to_string(k) + ">" +

@@ -43,6 +43,12 @@ TEST(RPCXform, movesBetweenImageAndGroundAtAnyHeight) {
         EXPECT_NEAR(points[i].y, given[i].y, 1e-9);
         EXPECT_EQ(points[i].z, given[i].z);
     }
+    // A scene at the date line is asked for from both sides of it.
+    for (const double turn : {-360, 360}) {
+        WKSPointZ same{12 + turn, 47, 300};
+        ASSERT_EQ(high->Transform3D(TransformReverse, 1, &same), S_OK);
+        EXPECT_NEAR(same.x, 4000, 1e-6);
+    }
 
     // Without heights the constant one counts, and the simple way to the map comes close to the exact one.
     ASSERT_EQ(xform.query<ISensorXform>()->put_ConstantZ(300), S_OK);

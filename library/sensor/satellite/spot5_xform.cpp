@@ -200,7 +200,13 @@ void Spot5State::readOrbit(TaggedText points) {
 
 void Spot5State::readLookAngles(TaggedText list) {
     std::vector<double> x, y;
-    while (list.has("<PSI_X>")) x.push_back(list.number("<PSI_X>")), y.push_back(list.number("<PSI_Y>"));
+    // Each band has its own list; the first one counts.
+    for (int32_t last = 0; list.has("<DETECTOR_ID>");) {
+        const int32_t detector = list.integer("<DETECTOR_ID>");
+        if (detector <= last) break;
+        last = detector;
+        x.push_back(list.number("<PSI_X>")), y.push_back(list.number("<PSI_Y>"));
+    }
     numDetectors = static_cast<int32_t>(x.size());
     psiNumIntervals = 20, psiPtsPerInterval = numDetectors / 20;
     if (psiPtsPerInterval < 2) fail(E_FAIL, "The scene's metadata tell too few look angles.");
