@@ -65,6 +65,9 @@ TEST_F(Variables, areOpenedByName) {
     EXPECT_EQ(corner(path("sea.nc"), 1), text(1000 + north));  // the first of the largest
     EXPECT_EQ(corner(path("sea.nc/snow"), 1), "failed");
     EXPECT_EQ(RasterSource::open(path("sea.nc")), RasterSource::open(path("sea.nc/temp")));
+    makeSea({"ice"});
+    EXPECT_EQ(corner(path("sea.nc/ice"), 1), text(north));
+    EXPECT_EQ(corner(path("sea.nc/salt"), 1), "failed");
 }
 
 TEST_F(Variables, areListed) {
@@ -121,6 +124,7 @@ TEST_F(Variables, ofForecastsAreRastersOfTheirOwn) {
         path("wind.grb2").c_str(), memory.get(), false, options.List(), nullptr, nullptr)));
     EXPECT_EQ(corner(path("wind.grb2"), 2), "200");
     EXPECT_EQ(corner(path("wind.grb2/UGRD_0-SFC"), 1), "200");
+    EXPECT_NEAR(RasterSource::open(path("wind.grb2/UGRD_0-SFC"))->shape()->grid.top, 50, 1e-4);
     EXPECT_EQ(corner(path("wind.grb2/UGRD_0-SFC"), 2), "failed");
 }
 

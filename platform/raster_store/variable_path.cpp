@@ -6,6 +6,8 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
 
+#include <gdal_utils.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -15,16 +17,23 @@ namespace {
 
 constexpr std::string_view prefix = "VARIABLE:";
 
-// Those that GDAL finds by itself: it knows more of their places than the variables tell.
-struct KnownPart {
-    std::string name, variable;
-    double cells;
+struct Part {
+    std::string name, variable;  // by which it opens, and as people call it
+    double cells = 1;
 };
-std::vector<KnownPart> partsOf(GDALDataset& file) {
-    std::vector<KnownPart> parts;
+
+// Forecasts keep their variables as bands of one raster.
+std::string variableOf(GDALRasterBand& band) {
+    const char* const element = band.GetMetadataItem("GRIB_ELEMENT");
+    const char* const level = band.GetMetadataItem("GRIB_SHORT_NAME");
+    return element && level ? std::string(element) + "_" + level : "";
+}
+
+std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
+    std::vector<Part> parts;
     char** texts = file.GetMetadata("SUBDATASETS");
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
-        KnownPart part{name, name, 1};
+        Part part{name, name};
         part.variable.erase(0, part.variable.rfind(':') + 1);
         part.variable.erase(0, part.variable.find_first_not_of('/'));
         // "[12x180x360] temp (32-bit floating-point)"
@@ -33,17 +42,23 @@ std::vector<KnownPart> partsOf(GDALDataset& file) {
             part.cells *= CPLAtof(size.c_str());
         parts.push_back(std::move(part));
     }
+    for (int band = 1; band <= file.GetRasterCount(); ++band)
+        if (const std::string own = variableOf(*file.GetRasterBand(band));
+            !own.empty() && std::ranges::find(parts, own, &Part::variable) == parts.end())
+            parts.push_back({std::string(prefix) + "\"" + path + "\":" + own, own});
     return parts;
 }
 
 // Whether it is of a kind that can hold several: asked for each raster that is opened, so only its first bytes are read.
-bool mayHoldVariables(const std::string& file) {
+// Forecasts are a raster as a whole, too.
+bool mayHoldVariables(const std::string& file, bool isWhole = false) {
     char start[4] = {};
     std::error_code none;
     if (!std::filesystem::is_regular_file(file, none)) return false;
     std::ifstream(file, std::ios::binary).read(start, 4);
     const std::string_view bytes(start, 4);
-    return bytes == "\x89HDF" || bytes == "\x0e\x03\x13\x01" || bytes.starts_with("CDF") || bytes == "GRIB";
+    return bytes == "\x89HDF" || bytes == "\x0e\x03\x13\x01" || bytes.starts_with("CDF") ||
+           (bytes == "GRIB" && !isWhole);
 }
 
 DatasetHandle openQuietly(const std::string& file) {
@@ -54,26 +69,27 @@ DatasetHandle openQuietly(const std::string& file) {
 
 int identify(GDALOpenInfo* info) { return STARTS_WITH_CI(info->pszFilename, prefix.data()); }
 
+// Some bands of a file as a raster of their own.
 GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = info->pszFilename, file = ExtractFileName(name);
-    const size_t behind = prefix.size() + file.size() + 3;  // VARIABLE:"file":name
-    const DatasetHandle whole(GDALDataset::Open(file.c_str(), GDAL_OF_MULTIDIM_RASTER));
-    const auto root = whole ? whole->GetRootGroup() : nullptr;
-    const auto array =
-        root && behind < name.size() ? root->OpenMDArrayFromFullname("/" + name.substr(behind)) : nullptr;
-    const size_t dimensions = array ? array->GetDimensionCount() : 0;
-    if (dimensions < 2) {
+    const std::string variable = name.substr(name.rfind(':') + 1);
+    const DatasetHandle whole(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    if (!whole) return nullptr;
+    CPLStringList arguments;
+    for (const char* word : {"-of", "VRT"}) arguments.AddString(word);
+    for (int band = 1; band <= whole->GetRasterCount(); ++band)
+        if (variableOf(*whole->GetRasterBand(band)) == variable)
+            for (const std::string& word : {std::string("-b"), std::to_string(band)}) arguments.AddString(word.c_str());
+    if (arguments.size() == 2) {
         CPLError(CE_Failure, CPLE_OpenFailed, "%s has no such variable.", file.c_str());
         return nullptr;
     }
-    DatasetHandle raster(array->AsClassicDataset(dimensions - 1, dimensions - 2));
-    double place[6];
-    if (raster && raster->GetGeoTransform(place) == CE_None && place[5] > 0) {  // its rows begin in the south
-        const auto turned = array->GetView("[...,::-1,:]");
-        raster.reset(turned ? turned->AsClassicDataset(dimensions - 1, dimensions - 2) : nullptr);
-    }
-    return raster.release();
+    GDALTranslateOptions* const options = GDALTranslateOptionsNew(arguments.List(), nullptr);
+    const DatasetHandle bands(GDALDataset::FromHandle(GDALTranslate("", whole.get(), options, nullptr)));
+    GDALTranslateOptionsFree(options);
+    char** const description = bands ? bands->GetMetadata("xml:VRT") : nullptr;
+    return description ? GDALDataset::Open(description[0], GDAL_OF_RASTER) : nullptr;
 }
 
 }  // namespace
@@ -94,26 +110,27 @@ VariablePath splitVariablePath(const std::string& path) {
 std::vector<std::string> variableNames(const std::string& file) {
     std::vector<std::string> names;
     if (!mayHoldVariables(file)) return names;
-    try {
-        for (Variable& variable : variablesIn(file)) names.push_back(std::move(variable.name));
-    } catch (const Failure&) {}
+    if (const DatasetHandle whole = openQuietly(file))
+        for (Part& part : partsOf(file, *whole)) names.push_back(std::move(part.variable));
+    if (names.empty()) try {
+            for (Variable& variable : variablesIn(file)) names.push_back(std::move(variable.name));
+        } catch (const Failure&) {}
     return names;
 }
 
 std::string rasterNamed(const std::string& path) {
     const auto [file, variable] = splitVariablePath(path);
-    if (!mayHoldVariables(file)) return path;
+    if (!mayHoldVariables(file, variable.empty())) return path;
     const DatasetHandle whole = openQuietly(file);
-    const std::vector<KnownPart> parts = whole ? partsOf(*whole) : std::vector<KnownPart>();
+    const std::vector<Part> parts = whole ? partsOf(file, *whole) : std::vector<Part>();
     if (variable.empty() || equalNoCase(variable, "Container")) {
-        const auto largest = std::ranges::max_element(parts, {}, &KnownPart::cells);
+        const auto largest = std::ranges::max_element(parts, {}, &Part::cells);
         return parts.empty() || whole->GetRasterCount() > 0 ? file : largest->name;
     }
-    const auto known = std::ranges::find(parts, variable, &KnownPart::variable);
-    if (known != parts.end()) return known->name;
-    const char* only =
-        whole && whole->GetRasterCount() > 0 ? whole->GetRasterBand(1)->GetMetadataItem("NETCDF_VARNAME") : nullptr;
-    return only && only == variable ? file : std::string(prefix) + "\"" + file + "\":" + variable;
+    if (const auto part = std::ranges::find(parts, variable, &Part::variable); part != parts.end()) return part->name;
+    const std::vector<std::string> names = parts.empty() ? variableNames(file) : std::vector<std::string>();
+    const bool isAll = names.size() == 1 && names[0] == variable;
+    return isAll ? file : std::string(prefix) + "\"" + file + "\":" + variable;
 }
 
 void registerVariables() {
