@@ -322,7 +322,7 @@ private:
     }
     void maskPlanes(const VARIANT& noData, bool reset) {
         for (int32_t i = 0; reset && i < shape().planes; ++i) store_.mask(i).setAll();
-        if (countOf(noData) == 0) return;
+        if (countOf(noData) == 0 || elementType(shape().type) >= PT_BYTES_FIRST) return;  // bytes have no value
         for (int32_t i = 0; i < shape().planes; ++i) {
             if ((noData.vt & VT_ARRAY) && static_cast<size_t>(i) >= countOf(noData))
                 fail(E_FAIL, "There is no NoData value for each plane.");

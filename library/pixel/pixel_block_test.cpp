@@ -117,6 +117,9 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(copy.get(), Variant(5).get()), S_OK)
         << "from itself the pixels stay";
     EXPECT_EQ(planesOf(copy.get())[1].valid.countValid(), 80u);
+    const Ref<IPixelBlock> bytes = newPixelBlock({1, 9, 9, PT_BYTES_FIRST});
+    EXPECT_EQ(bytes.query<IPixelBlock3>()->Mask(Variant(0).get()), S_OK);
+    EXPECT_FALSE(ask(&IPixelBlock4::HasNoData, bytes)) << "bytes equal no value";
 
     Variant any, all;
     EXPECT_EQ(block.query<IPixelBlock5>()->ClearPlaneToNoData(1, Variant(255).get()), S_OK);
