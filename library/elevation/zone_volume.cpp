@@ -45,7 +45,7 @@ void fillGaps(std::span<const Coord> ring, std::span<double> z) {
 // Only the cells whose centres lie in the zone.
 void keepInside(const Shape& zone, const GridGeometry& grid, const PlaneView<float>& heights, const auto& heightOf) {
     heights.valid.clearAll();
-    PolygonRasterizer cells({grid.left, grid.top, grid.cellWidth, grid.cellHeight, 0, 0, grid.columns, grid.rows});
+    PolygonRasterizer cells(grid, {0, 0, grid.columns, grid.rows});
     cells.add(zone);
     for (PolygonRasterizer::Run run; cells.next(run);)
         for (int32_t column = run.first; column <= run.last; ++column) {

@@ -95,16 +95,9 @@ private:
         const BitMask kept(bits.data(), count);
         if (outside_) kept.setAll();
         // Blocks may begin above and left of the raster, when filters after this one look around.
-        const CellGrid grid{place.raster.left,
-                            place.raster.top,
-                            place.raster.cellWidth,
-                            place.raster.cellHeight,
-                            place.column,
-                            place.row,
-                            shape.width,
-                            shape.height};
+        const CellWindow window{place.column, place.row, shape.width, shape.height};
         for (const Shape& area : areas->shapes) {
-            PolygonRasterizer cells(grid);  // each has its own: where two areas overlap is no hole
+            PolygonRasterizer cells(place.raster, window);  // each has its own: where two areas overlap is no hole
             cells.add(area);
             for (PolygonRasterizer::Run run; cells.next(run);) {
                 const int32_t first = std::max(run.first - place.column, 0),

@@ -72,7 +72,7 @@ std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry&
     const auto at = [&](int32_t column, int32_t row) -> uint8_t& {
         return covered[static_cast<size_t>(row + 1) * across + static_cast<size_t>(column + 1)];
     };
-    PolygonRasterizer runs({cells.left, cells.top, cells.cellWidth, cells.cellHeight, -1, -1, width + 2, height + 2});
+    PolygonRasterizer runs(cells, {-1, -1, width + 2, height + 2});
     runs.add(footprint);
     for (PolygonRasterizer::Run run; runs.next(run);)
         for (int32_t column = std::max(run.first, -1); column <= std::min(run.last, width); ++column)

@@ -6,13 +6,18 @@
 
 namespace vexa {
 
-PolygonRasterizer::PolygonRasterizer(const CellGrid& grid) : grid_(grid) {
+PolygonRasterizer::PolygonRasterizer(const GridGeometry& grid, const CellWindow& part)
+    : grid_(grid),
+      firstColumn_(static_cast<int32_t>(part.column)),
+      firstRow_(static_cast<int32_t>(part.row)),
+      endColumn_(static_cast<int32_t>(part.column + part.columns)),
+      endRow_(static_cast<int32_t>(part.row + part.rows)) {
     if (!(grid.cellWidth > 0) || !(grid.cellHeight > 0)) fail(E_INVALIDARG, "The cells of a grid must have a size.");
     restart();
 }
 
 void PolygonRasterizer::restart() {
-    row_ = grid_.firstRow - 1;
+    row_ = firstRow_ - 1;
     nextEdge_ = nextCrossing_ = 0;
     active_.clear();
     crossings_.clear();
@@ -21,7 +26,6 @@ void PolygonRasterizer::restart() {
 // An edge crosses the middle lines of the rows between its ends; one that ends on such a line belongs to the row above,
 // so that each corner counts once.
 void PolygonRasterizer::add(const Shape& polygon) {
-    const int32_t firstRow = grid_.firstRow, endRow = grid_.firstRow + grid_.rows;
     for (size_t part = 0; part < polygon.partCount(); ++part) {
         const auto ring = polygon.part(part);
         for (size_t i = 1; i < ring.size(); ++i) {
@@ -29,9 +33,9 @@ void PolygonRasterizer::add(const Shape& polygon) {
             if (upper.y < lower.y) std::swap(upper, lower);
             const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5,
                          end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
-            if (!(end >= firstRow) || !(start < endRow)) continue;  // also NaN
-            const double from = std::max(std::ceil(start), static_cast<double>(firstRow)),
-                         to = std::min(std::ceil(end), static_cast<double>(endRow));
+            if (!(end >= firstRow_) || !(start < endRow_)) continue;  // also NaN
+            const double from = std::max(std::ceil(start), static_cast<double>(firstRow_)),
+                         to = std::min(std::ceil(end), static_cast<double>(endRow_));
             if (from >= to) continue;
             const double slope = (lower.x - upper.x) / (end - start);
             edges_.push_back({upper.x, start, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
@@ -68,8 +72,8 @@ bool PolygonRasterizer::next(Run& run) {
             nextCrossing_ += 2;
             const auto columnAt = [&](double x) {  // of the first cell whose centre isn't left of x
                 const double column = std::ceil((x - grid_.left) / grid_.cellWidth - 0.5);
-                return static_cast<int32_t>(std::clamp(column, static_cast<double>(grid_.firstColumn),
-                                                       static_cast<double>(grid_.firstColumn) + grid_.columns));
+                return static_cast<int32_t>(
+                    std::clamp(column, static_cast<double>(firstColumn_), static_cast<double>(endColumn_)));
             };
             const int32_t first = columnAt(left), end = columnAt(right);
             if (first >= end) continue;

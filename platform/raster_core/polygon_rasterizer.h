@@ -1,21 +1,15 @@
 // The cells of a grid that a polygon covers, as runs: row by row from the top, each from its first to its last column.
 // A cell is covered when its centre lies inside, so polygons side by side share no cell and leave none out.
 //
-//     PolygonRasterizer cells(grid);
+//     PolygonRasterizer cells(grid, part);
 //     cells.add(polygon);
 //     for (PolygonRasterizer::Run run; cells.next(run);) fill(run.row, run.first, run.last);
 #pragma once
 
 #include "platform/geometry/shape.h"
+#include "platform/raster_core/grid_geometry.h"
 
 namespace vexa {
-
-// A grid of cells whose top left corner is at (left, top). Columns and rows may be asked for beyond it, negative ones
-// too.
-struct CellGrid {
-    double left = 0, top = 0, cellWidth = 1, cellHeight = 1;
-    int32_t firstColumn = 0, firstRow = 0, columns = 0, rows = 0;  // the part of it that is of interest
-};
 
 class PolygonRasterizer {
 public:
@@ -24,7 +18,8 @@ public:
         double left, right;        // where the polygon itself begins and ends on the row's middle line
     };
 
-    explicit PolygonRasterizer(const CellGrid& grid);
+    // The part of the grid that is of interest; it may lie beyond it.
+    PolygonRasterizer(const GridGeometry& grid, const CellWindow& part);
     void add(const Shape& polygon);  // holes and overlaps count by the even-odd rule over all that was added
     bool next(Run& run);
     void restart();
@@ -38,7 +33,8 @@ private:
     };
     bool nextRow();
 
-    CellGrid grid_;
+    const GridGeometry grid_;
+    const int32_t firstColumn_, firstRow_, endColumn_, endRow_;
     std::vector<Edge> edges_;  // by their first row
     std::vector<Edge> active_;
     std::vector<double> crossings_;

@@ -31,8 +31,8 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
                 corners.push_back({100 + random() % 4000 / 100.0, 200 - random() % 3000 / 100.0});
             polygon.addPart(corners);
         }
-        const CellGrid grid{100, 200, 1.5, 2, -2, -3, 40, 30};
-        PolygonRasterizer cells(grid);
+        const GridGeometry grid{100, 200, 1.5, 2, 36, 27};
+        PolygonRasterizer cells(grid, {-2, -3, 40, 30});
         cells.add(polygon);
         std::multiset<std::pair<int, int>> expected;
         for (int row = -3; row < 27; ++row)
@@ -45,7 +45,7 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
         // Block by block the same.
         std::multiset<std::pair<int, int>> blocks;
         for (int row = -3; row < 27; row += 10) {
-            PolygonRasterizer block({100, 200, 1.5, 2, -2, row, 40, 10});
+            PolygonRasterizer block(grid, {-2, row, 40, 10});
             block.add(polygon);
             blocks.merge(cellsOf(block));
         }
@@ -55,11 +55,11 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
 
 TEST(PolygonRasterizer, SharesNoCellBetweenNeighbours) {
     // Edges that run through cell centres belong to one side only.
-    const CellGrid grid{0, 10, 1, 1, 0, 0, 10, 10};
+    const GridGeometry grid{0, 10, 1, 1, 10, 10};
     std::multiset<std::pair<int, int>> all;
     for (const Box2& box :
          {Box2{0, 0, 4.5, 5.5}, Box2{4.5, 0, 10, 5.5}, Box2{0, 5.5, 4.5, 10}, Box2{4.5, 5.5, 10, 10}}) {
-        PolygonRasterizer cells(grid);
+        PolygonRasterizer cells(grid, {0, 0, 10, 10});
         cells.add(polygonOf(box));
         all.merge(cellsOf(cells));
     }

@@ -42,36 +42,27 @@ private:
         const size_t count = planes[0].size();
         std::vector<uint8_t> bits(BitMask::bytesFor(count), keepsInside_ ? 0x00 : 0xFF);
         const BitMask kept(bits.data(), count);
-        const CellGrid cells = cellsOf(area, planes[0].width, planes[0].height);
-        PolygonRasterizer inside(cells);
+        const auto [grid, window] = cellsOf(area, planes[0].width, planes[0].height);
+        PolygonRasterizer inside(grid, window);
         inside.add(area_);
         for (PolygonRasterizer::Run run; inside.next(run);)
-            kept.fill(static_cast<size_t>(run.row - cells.firstRow) * static_cast<size_t>(cells.columns) +
-                          static_cast<size_t>(run.first - cells.firstColumn),
+            kept.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
                       static_cast<size_t>(run.last - run.first + 1), keepsInside_);
         for (const Plane& plane : planes) plane.valid.keepCommon(kept);
     }
     // The raster's own cells are counted from its corner, so that each is decided alike in whatever window it is read.
-    CellGrid cellsOf(const CellArea& area, int32_t columns, int32_t rows) const {
+    std::pair<GridGeometry, CellWindow> cellsOf(const CellArea& area, int32_t columns, int32_t rows) const {
         const GridGeometry& grid = shape_->grid;
         const double column = std::round(area.column), row = std::round(area.row);
         if (area.columns == columns && area.rows == rows && column == area.column && row == area.row)
-            return {grid.left,
-                    grid.top,
-                    grid.cellWidth,
-                    grid.cellHeight,
-                    static_cast<int32_t>(column),
-                    static_cast<int32_t>(row),
-                    columns,
-                    rows};
-        return {grid.left + area.column * grid.cellWidth,
-                grid.top - area.row * grid.cellHeight,
-                grid.cellWidth * area.columns / columns,
-                grid.cellHeight * area.rows / rows,
-                0,
-                0,
-                columns,
-                rows};
+            return {grid, {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows}};
+        const GridGeometry seen{grid.left + area.column * grid.cellWidth,
+                                grid.top - area.row * grid.cellHeight,
+                                grid.cellWidth * area.columns / columns,
+                                grid.cellHeight * area.rows / rows,
+                                columns,
+                                rows};
+        return {seen, {0, 0, columns, rows}};
     }
 
     const SourceBelow source_;
