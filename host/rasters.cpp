@@ -165,6 +165,12 @@ void shape(const Ref<IRaster>& raster, const std::map<std::string, std::string>&
         check(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
               "setting the resampling");
     if (!given("reference") && !given("extent") && !given("cellsize")) return;
+    if (given("extent") || given("cellsize")) {
+        // Who asks for a grid wants it upright: a raster that lies aslant keeps its own cells unless it was placed anew.
+        Ref<IGeodataXform> way;
+        check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
+        if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    }
 
     Ref<ISpatialReference> reference;
     if (given("reference")) {

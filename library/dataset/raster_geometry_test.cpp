@@ -204,6 +204,26 @@ TEST_F(RasterGeometryTest, MixesWhatOverlapsWhileItRectifies) {
     EXPECT_NEAR(valueIn(rectified, 0), valueAt(20, 7, 1), 1e-6) << "else of the bands";
 }
 
+TEST_F(RasterGeometryTest, SetsRastersUprightWhileItRectifies) {
+    image("south.tif");
+    double t[6]{left, cell, 0, top, 0, cell};  // the first row is the southern one
+    GDALDataset* file = GDALDataset::Open(path("south.tif").c_str(), GDAL_OF_UPDATE);
+    ASSERT_EQ(file->SetGeoTransform(t), CE_None);
+    GDALClose(file);
+    Ref<IRaster> rectified;
+    ASSERT_EQ(proc->Rectify(Bstr("up.tif"), place.get(), Bstr("TIFF"), cell, nullptr, full(open("south.tif")).get(),
+                            rectified.out()),
+              S_OK);
+    file = GDALDataset::Open(path("up.tif").c_str());
+    EXPECT_EQ(file->GetGeoTransform(t), CE_None);
+    EXPECT_EQ(t[3], top + 20 * cell);
+    EXPECT_EQ(t[5], -cell);
+    uint8_t corner = 0;
+    EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &corner, 1, 1, GDT_Byte, 0, 0), CE_None);
+    EXPECT_EQ(corner, 19 * 8);
+    GDALClose(file);
+}
+
 TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     {
         const Ref<IRaster> raster = full(image("i.tif"));

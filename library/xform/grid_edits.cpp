@@ -129,6 +129,12 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     Ref<IClone> copy;  // the caller's raster keeps its grid
     check(queryAs<IClone>(raster)->Clone(copy.out()));
     const auto props = copy.query<IRasterProps>();
+    // A raster is saved with the way to the map that its file has, and in its cells, unless it was given one.
+    if (const auto placed = copy.query<IRaster2>()) {
+        Ref<IGeodataXform> way;
+        check(placed->get_GeodataXform(way.out()));
+        if (!isIdentity(way.get())) check(placed->put_GeodataXform(way.get()));
+    }
     if (reference) check(props->put_SpatialReference(reference));
     Ref<IEnvelope> extent;
     check(props->get_Extent(extent.out()));
