@@ -247,6 +247,16 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     GDALClose(file);
     const std::string text = lines(path("i.tfw"));
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 6);
+
+    // All of a place, or nothing: the reference has no room here.
+    const Ref<IRaster> other = full(image("j.tif"));
+    std::filesystem::create_directories(path("j.tif.aux.xml/taken"));
+    const auto points = listed({{0, 0}, {10, 0}, {0, 10}}),
+               there = listed({{left, top}, {left + 9, top}, {left, top + 9}});
+    check(there.query<IGeometry>()->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
+    ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, other.get()), S_OK);
+    EXPECT_TRUE(failed(proc->StoreGeoreference(other.get())));
+    EXPECT_FALSE(std::filesystem::exists(path("j.tfw")));
 }
 
 TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {

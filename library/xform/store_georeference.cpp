@@ -53,11 +53,18 @@ HRESULT storeGeoreference(IRaster* raster) {
         Variant table;
         check(polynomial->GetCoefficients(TransformForward, table.out()));
         const auto c = columnsOf(table);
-        replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]},
-                                             edited.nativeExtent(), columns, rows));
         Ref<ISpatialReference> reference;
         check(polynomial->get_SpatialReference(reference.out()));
-        if (systemOf(reference.get()).isKnown()) check(schema->AlterSpatialReference(reference.get()));
+        std::string before;
+        const bool wasThere = readFileIfThere(worldFile, before);
+        replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]},
+                                             edited.nativeExtent(), columns, rows));
+        try {
+            if (systemOf(reference.get()).isKnown()) check(schema->AlterSpatialReference(reference.get()));
+        } catch (...) {  // numbers without what they are measured in would be a wrong place
+            wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
+            throw;
+        }
     } else {
         check(schema->AlterGeodataXform(chain.whole().get()));
     }
