@@ -215,6 +215,8 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
                                   shape.bands, gdalTypeOf(s.type), const_cast<char**>(options.List())));
     if (!s.dataset) errors.raise("can't be written");
     describeDraft(*s.dataset, shape, noData, roles);
+    // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
+    if (made.driver == "GTiff") s.dataset->FlushCache(false);
     errors.check("can't be written");
     if ((shape.hasHoles || shape.noData) && !noData && !s.laterNoData &&
         s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {

@@ -295,12 +295,13 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
             }
             ::_exit(0);
         };
-        EXPECT_EQ(tryToReplace([] {
-                      const rlimit little{8000, 8000};
-                      ::signal(SIGXFSZ, SIG_IGN);
-                      ::setrlimit(RLIMIT_FSIZE, &little);
-                  }),
-                  3);
+        for (const rlim_t bytes : {0, 8000})  // not even the header, or some of the pixels
+            EXPECT_EQ(tryToReplace([bytes] {
+                          const rlimit little{bytes, bytes};
+                          ::signal(SIGXFSZ, SIG_IGN);
+                          ::setrlimit(RLIMIT_FSIZE, &little);
+                      }),
+                      3);
         EXPECT_EQ(listing(), before);
         EXPECT_EQ(tryToReplace([&] {
                       if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
