@@ -6,6 +6,8 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <gdal_pam.h>
+
 #include <charconv>
 #include <map>
 #include <mutex>
@@ -28,7 +30,10 @@ std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
     return found == names.end() ? nullptr : found->second.lock();
 }
 
-class ComputedDataset final : public GDALDataset {
+// Where GDAL keeps statistics and whatever else is said of a raster that has no file: in memory, for all who open it.
+std::string notesOn(std::string_view number) { return "/vsimem/function" + std::string(number); }
+
+class ComputedDataset final : public GDALPamDataset {
 public:
     ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path);
 
@@ -49,7 +54,7 @@ private:
 };
 
 // The pixels of a band, or their validity.
-class ComputedBand final : public GDALRasterBand {
+class ComputedBand final : public GDALPamRasterBand {
 public:
     ComputedBand(ComputedDataset& owner, int band, bool isMask)
         : owner_(owner),
@@ -110,6 +115,8 @@ ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, co
     for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
         SetBand(band, new ComputedBand(*this, band, false));
     SetDescription(path);
+    SetPhysicalFilename(notesOn(std::string_view(path).substr(prefix.size())).c_str());
+    TryLoadXML();
 }
 
 int identify(GDALOpenInfo* info) { return isComputedRaster(info->pszFilename); }
@@ -137,7 +144,11 @@ Colors colorsOf(const PixelSource& source, int32_t band) {
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     static uint64_t last = 0;
     const std::lock_guard lock(namesMutex);
-    std::erase_if(names, [](const auto& name) { return name.second.expired(); });
+    std::erase_if(names, [](const auto& name) {
+        const bool isOver = name.second.expired();
+        if (isOver) VSIUnlink((notesOn(std::to_string(name.first)) + ".aux.xml").c_str());
+        return isOver;
+    });
     names[++last] = source;
     return std::string(prefix) + std::to_string(last);
 }
