@@ -41,6 +41,14 @@ public:
         check(to->put_Height(rows));
         check(to->put_Extent(extent.get()));
         check(colors->put_ResampleMethod(ResampleBilinear));
+        // Whole numbers alone can be sharpened. Colours that were computed become such as the grey ones are.
+        rstPixelType type = PT_U8, greyType = PT_U8;
+        check(to->get_PixelType(&type));
+        check(from->get_PixelType(&greyType));
+        if (!isInteger(type)) {
+            if (!isInteger(greyType)) fail(E_NOTIMPL, "Rasters of whole numbers alone can be sharpened.");
+            check(to->put_PixelType(greyType));
+        }
         const auto filter = create<IPansharpeningFilter>(classes::PansharpeningFilter);
         check(filter->putref_PanchromaticRaster(grey.get()));
         check(colors.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
