@@ -4,11 +4,14 @@
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
 #include "platform/core/path.h"
+#include "platform/core/record.h"
+#include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/function_rasters/function_template.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/raster_source.h"
 
 namespace vexa {
 namespace {
@@ -58,37 +61,50 @@ Pixels allOf(const SourceBands& bands) {
     return selectBands(bands.source, numbers);
 }
 
-Pixels shownBy(const Ref<IRasterDataset2>& dataset) {
-    Ref<IRaster> full;
-    check(dataset->CreateFullRaster(full.out()));
-    return allOf(pixelsOf(full.get()));
+// As a raster over it shows it, in this reference if that is known.
+Pixels shownIn(const Ref<IUnknown>& object, const SpatialReference& map) {
+    Ref<IRaster> raster;
+    if (const auto dataset = object.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
+    else if (object.query<IRaster>()) raster = copyOf(object.query<IRaster>());  // the caller's stays as it is
+    if (!raster) fail(E_NOTIMPL, "A single band can't be brought together with rasters that lie elsewhere.");
+    if (map.isKnown()) check(raster.query<IRasterProps>()->put_SpatialReference(newReference(map).get()));
+    return allOf(pixelsOf(raster.get()));
 }
 
 Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     const auto dataset = object.query<IRasterDataset2>();
     if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
-    Bstr path;
-    if (object.query<IKestrowRasterDataset>()) check(dataset->get_CompleteName(path.out()));
-    if (path.str().empty() || datasetClass(path.str()) != classes::RasterDataset) return shownBy(dataset);
-    return RasterSource::open(path.str());  // all that it shows is in its file
+    const std::shared_ptr<RasterSource> file = fileBehind(object);
+    return file ? file : shownIn(object, {});
 }
 
-Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
+Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object, const Pixels& pixels) {
     Ref<IMultidimensionalInfo> slices;
     if (const auto dataset = object.query<IMultidimensionalDataset>())
         check(dataset->get_MultidimensionalInfo(slices.out()));
     else if (const auto raster = object.query<IMultidimensionalRaster>())
         check(raster->get_MultidimensionalInfo(slices.out()));
+    else if (const auto* file = dynamic_cast<const RasterSource*>(pixels.get()))
+        if (std::optional<Slices> bands = slicesOfBands(*file)) slices = newMultidimensionalInfo(std::move(*bands));
     return slices;
 }
 
 }  // namespace
 
+std::shared_ptr<RasterSource> fileBehind(const Ref<IUnknown>& dataset) {
+    if (!dataset.query<IKestrowRasterDataset>() || dataset.query<IPixelSource>()) return nullptr;
+    Bstr path;
+    check(dataset.query<IRasterDataset2>()->get_CompleteName(path.out()));
+    const bool isFile = !path.str().empty() && datasetClass(path.str()) == classes::RasterDataset;
+    return isFile ? RasterSource::open(path.str()) : nullptr;
+}
+
 PlacedPixels inputBehind(const Variant& input) {
     const Deeper here;  // a chain may lead to itself
     const Ref<IUnknown> object = opened(withoutVariables(input));
     if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
-    PlacedPixels found{ownPixelsOf(object), nullptr, slicesOf(object)};
+    PlacedPixels found{ownPixelsOf(object), nullptr, nullptr};
+    found.slices = slicesOf(object, found.pixels);
     if (const auto placed = object.query<IGeoDataset2>(); placed && !object.query<IRaster>())
         check(placed->get_GeodataXform(found.place.out()));
     return found;
@@ -126,10 +142,10 @@ Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
     Variant found;
     if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK || found.empty())
         fail(E_INVALIDARG, std::string("The function has no argument \"") + name + "\".");
-    if (found.object<IRasterFunctionVariable>()) return opened(withoutVariables(found));
+    if (found.object<IRasterFunctionVariable>()) return withChosenSlices(opened(withoutVariables(found)));
     const Ref<IUnknown> object = opened(found);
     if (object != found.object()) check(arguments_->PutValue(Bstr(name), Variant(object)));
-    return object;
+    return withChosenSlices(object);
 }
 
 Pixels FunctionInputs::raster(const char* name) const {
@@ -145,12 +161,16 @@ Pixels FunctionInputs::taken(const PlacedPixels& input) const {
 
 Pixels FunctionInputs::inMap(Ref<IUnknown> object) const {
     const PlacedPixels input = inputBehind(Variant(object));
-    const Pixels pixels = taken(input);
-    if (!input.place) return pixels;
-    if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
-    const auto dataset = object.query<IRasterDataset2>();
-    if (!dataset) fail(E_NOTIMPL, "A single band with a transform can't be brought together with other rasters.");
-    return shownBy(dataset);
+    const SpatialReference own = input.pixels->shape()->reference;
+    const bool isFirst = !hasRaster_;
+    const bool isElsewhere = !isFirst && map_.isKnown() && own.isKnown() && !(own == map_);
+    Pixels pixels = taken(input);
+    if (input.place || isElsewhere) {
+        if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
+        pixels = shownIn(object, isFirst ? SpatialReference() : map_);
+    }
+    if (isFirst) map_ = pixels->shape()->reference;
+    return pixels;
 }
 
 Pixels FunctionInputs::rasterInMap(const char* name) const { return inMap(dataset(name)); }
@@ -168,7 +188,7 @@ std::vector<Pixels> FunctionInputs::rastersInMap(const char* name) const {
             if (!item.query<IRasterFunctionVariable>()) check(list->put_Element(i, dataset.get()));
             item = dataset;
         }
-        all.push_back(inMap(item));
+        all.push_back(inMap(withChosenSlices(item)));
     }
     return all;
 }

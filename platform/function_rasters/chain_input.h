@@ -6,6 +6,7 @@
 
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/raster_source.h"
 
 namespace vexa {
 
@@ -17,6 +18,8 @@ struct PlacedPixels {
     Ref<IMultidimensionalInfo> slices;  // null: it has none
 };
 
+// The file of a dataset that shows nothing else; null for those that are computed.
+std::shared_ptr<RasterSource> fileBehind(const Ref<IUnknown>& dataset);
 // Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it, in its own cells.
 PlacedPixels inputBehind(const Variant& input);
 inline Pixels pixelsBehind(const Variant& input) { return inputBehind(input).pixels; }
@@ -40,7 +43,7 @@ public:
     Ref<IUnknown> dataset(const char* name) const;  // or whatever else stands for a raster there
     // In its own cells: the result lies where this raster does.
     Pixels raster(const char* name = "Raster") const;
-    // For functions that bring places together.
+    // For functions that bring places together: in the reference of the first of them.
     Pixels rasterInMap(const char* name = "Raster") const;
     std::vector<Pixels> rastersInMap(const char* name) const;  // of an IArray
 
@@ -57,6 +60,7 @@ private:
     mutable Ref<IGeodataXform> place_;  // of the result
     mutable Ref<IMultidimensionalInfo> slices_;
     mutable bool hasRaster_ = false;
+    mutable SpatialReference map_;  // that several rasters are brought together in
 };
 
 }  // namespace vexa

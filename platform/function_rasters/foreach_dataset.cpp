@@ -62,12 +62,7 @@ private:
     Ref<IUnknown> behind(Ref<IUnknown> node) const {
         if (const auto name = node.query<IName>(); name && opens_ && !node.query<IRasterDataset>())
             check(name->Open(node.out()));
-        if (const auto raster = node.query<IRaster2>(); raster && !node.query<IRasterDataset>()) {
-            Ref<IRasterDataset> dataset;
-            check(raster->get_RasterDataset(dataset.out()));
-            if (dataset) return dataset;
-        }
-        return node;
+        return datasetBehind(node);
     }
 
     ForeachOperator& work_;
@@ -92,6 +87,14 @@ HRESULT ForeachOperator::GetObjects(IRasterFunctionArguments* arguments, IArray*
 
 HRESULT ForeachDataset(IUnknown* root, ForeachOperator& work) { return walk(root, work, true); }
 HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator& work) { return walk(root, work, false); }
+
+Ref<IUnknown> datasetBehind(const Ref<IUnknown>& object) {
+    const auto raster = object.query<IRaster2>();
+    if (!raster || object.query<IRasterDataset>()) return object;
+    Ref<IRasterDataset> dataset;
+    check(raster->get_RasterDataset(dataset.out()));
+    return dataset ? Ref<IUnknown>(dataset) : object;
+}
 
 FunctionChain functionOf(IUnknown* node) {
     FunctionChain chain;

@@ -34,6 +34,7 @@ HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator& work);  // opens non
 // The functions of a class in a chain with their arguments, the outermost first. The id may be that of the arguments, too.
 std::vector<FunctionChain> functionsOfClass(IUnknown* root, const Guid& classId);
 
+Ref<IUnknown> datasetBehind(const Ref<IUnknown>& object);  // of a raster; anything else as it is
 // Of a dataset, a template or a name; no function where it has none.
 FunctionChain functionOf(IUnknown* node);
 std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments);

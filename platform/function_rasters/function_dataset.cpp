@@ -1,5 +1,7 @@
 // A dataset around a function. It takes in an ordinary raster dataset, which reads the function's pixels as those of a file
 // and answers for all that datasets do; here is only what a chain adds to that.
+#include <vexa/dataset_edit.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
@@ -33,7 +35,8 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
 
 class FunctionRasterDataset final
     : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
-                    IRasterDataset2, IGeoDataset2, ISaveAs2, IMultidimensionalDataset, OwnKeyProperties, IPixelSource> {
+                    IRasterDataset2, IRasterDatasetImpl, IGeoDataset2, ISaveAs2, IMultidimensionalDataset,
+                    OwnKeyProperties, IPixelSource> {
     using ObjectBase::guarded;
 
 public:
@@ -179,6 +182,33 @@ public:
     HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
     HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
 
+    // IRasterDatasetImpl
+    HRESULT CopyTo(IUnknown* target) override { return pass(&IRasterDatasetImpl::CopyTo, target); }
+    HRESULT get_IsGeoreferenced(VARIANT_BOOL* is) override {
+        return pass(&IRasterDatasetImpl::get_IsGeoreferenced, is);
+    }
+    HRESULT GetTableLocation(BSTR* name, IWorkspace** workspace) override {
+        return pass(&IRasterDatasetImpl::GetTableLocation, name, workspace);
+    }
+    HRESULT get_AttributeTable(ITable** table) override { return pass(&IRasterDatasetImpl::get_AttributeTable, table); }
+    HRESULT get_Reserved1(VARIANT_BOOL* nothing) override { return pass(&IRasterDatasetImpl::get_Reserved1, nothing); }
+    HRESULT get_Reserved7(VARIANT_BOOL* nothing) override { return pass(&IRasterDatasetImpl::get_Reserved7, nothing); }
+    HRESULT Reserved2() override { return E_NOTIMPL; }  // these also of other interfaces
+    HRESULT Reserved3() override { return E_NOTIMPL; }
+    HRESULT Reserved4() override { return E_NOTIMPL; }
+    HRESULT Reserved5() override { return E_NOTIMPL; }
+    HRESULT Reserved6() override { return E_NOTIMPL; }
+    HRESULT Reserved8() override { return E_NOTIMPL; }
+    HRESULT Reserved9() override { return E_NOTIMPL; }
+    HRESULT GetInputDataset(int32_t index, IUnknown** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            const Ref<IUnknown> found = input(index);
+            return found ? give(dataset, found) : S_FALSE;
+        });
+    }
+
     // IGeoDataset2: in the map, where a transform leads there.
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;
@@ -234,7 +264,7 @@ protected:
     void lastRelease() override { inside_.end(); }
 
     Ref<IPropertySet> ownProperties() override { return chain_.properties; }
-    Ref<IRasterKeyProperties> propertiesBelow() override { return input(); }
+    Ref<IRasterKeyProperties> propertiesBelow() override { return input(0).query<IRasterKeyProperties>(); }
     Ref<IRasterKeyProperties> bandProperties() override {
         catchUp();
         return inner<IRasterKeyProperties>();
@@ -309,15 +339,12 @@ private:
             check(properties->put_Extent(newEnvelope(grid.extent()).get()));
         });
     }
-    Ref<IRasterKeyProperties> input() const {
-        if (!chain_.arguments) return nullptr;
+    // Of those that the function reads; null where there are no more.
+    Ref<IUnknown> input(int32_t index) {
+        catchUp();
+        if (!chain_.arguments || index < 0) return nullptr;
         const std::vector<Ref<IUnknown>> inputs = inputsOf(chain_.arguments.get());
-        if (inputs.empty()) return nullptr;
-        const auto shown = inputs[0].query<IRaster2>();
-        if (!shown) return inputs[0].query<IRasterKeyProperties>();
-        Ref<IRasterDataset> behind;
-        check(shown->get_RasterDataset(behind.out()));
-        return behind.query<IRasterKeyProperties>();
+        return static_cast<size_t>(index) < inputs.size() ? datasetBehind(inputs[static_cast<size_t>(index)]) : nullptr;
     }
 
     InnerDataset inside_;

@@ -1,4 +1,5 @@
 // Chains as hosts build them, against plain loops over the pixels that they are made of.
+#include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 #include <vexa/table.h>
@@ -146,6 +147,13 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     for (const auto& [width, height, threads] : {std::tuple(500, 500, 1), {37, 23, 1}, {37, 23, 8}, {1, 82, 8}})
         EXPECT_EQ(differences(*pixels, width, height, threads, expected), 0) << width << " x " << height;
 
+    // What it is computed from, itself.
+    Ref<IUnknown> below, selected;
+    check(clip->get_Raster(selected.out()));
+    ASSERT_EQ(dataset.query<IRasterDatasetImpl>()->GetInputDataset(0, below.out()), S_OK);
+    EXPECT_TRUE(sameObject(below.get(), selected.get()));
+    EXPECT_EQ(dataset.query<IRasterDatasetImpl>()->GetInputDataset(1, below.out()), S_FALSE);
+
     // The ways of a host: a raster that leads back to its dataset, and a copy in a file.
     Ref<IRaster> raster;
     Ref<IRasterDataset> behind;
@@ -250,6 +258,44 @@ TEST_F(FunctionRasters, BandsAreFoundByName) {
     EXPECT_EQ(create<IFunctionRasterDataset>(classes::FunctionRasterDataset)
                   ->Init(create<IUnknown>(classes::BandExtractionFunction).get(), selection.get()),
               E_INVALIDARG);
+}
+
+// Of the same heights, seen in degrees, nothing is left but what half a cell is worth.
+TEST_F(FunctionRasters, RastersComeTogetherInTheReferenceOfTheFirst) {
+    const auto file = write("heights.tif", heights, 1);
+    Ref<IRaster> degrees;
+    check(file.query<IRasterDataset2>()->CreateFullRaster(degrees.out()));
+    check(degrees.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+    const auto difference = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(difference->put_Operation(ArithmeticMinus));
+    check(difference->putref_Raster(file.get()));
+    check(difference->putref_Raster2(degrees.get()));
+    const Pixels pixels = pixelsBehind(Variant(datasetOf(classes::ArithmeticFunction, difference)));
+    EXPECT_TRUE(pixels->shape()->reference == SpatialReference::fromCode(32633));
+    const OwnedPlane read(140, 120, PT_F32);
+    pixels->read(1, {5, 5, 140, 120}, read.plane());
+    int count = 0;
+    read.plane().as<float>().forEachValid([&](float value) {
+        EXPECT_LT(std::abs(value), 5);
+        ++count;
+    });
+    EXPECT_GT(count, 14000);
+}
+
+// Kept with the dataset while it is open; it has no file for them.
+TEST_F(FunctionRasters, StatisticsStayWithTheirDataset) {
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(sum->PutValue(Bstr("Raster"), Variant(write("ground.tif", ground, 1))));
+    check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+    const auto dataset = datasetOf(classes::ArithmeticFunction, sum);
+    Ref<IRasterBand> band;
+    Ref<IRasterStatistics> statistics;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    ASSERT_EQ(band->ComputeStatsAndHist(), S_OK);
+    ASSERT_EQ(band->get_Statistics(statistics.out()), S_OK);
+    double least = 0;
+    check(statistics->get_Minimum(&least));
+    EXPECT_EQ(least, 4 - 89);
 }
 
 // Arguments change below a dataset that is open.
@@ -584,6 +630,28 @@ TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
     EXPECT_GT(seen[0].size(), 5000u);
     EXPECT_EQ(seen[1], seen[0]);
     EXPECT_EQ(seen[2], seen[0]);
+}
+
+// The filter takes whole numbers, as grey images have them.
+TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
+    const auto colours = write("colours.tif", ground, 3), grey = write("grey.tif", ground, 1);
+    const auto nearly = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(nearly->PutValue(Bstr("Raster"), Variant(colours)));
+    check(nearly->PutValue(Bstr("Raster2"), Variant(0.25)));
+    std::vector<float> seen[2];
+    for (const auto& [one, values] : {std::pair(Ref<IUnknown>(colours), &seen[0]),
+                                      {Ref<IUnknown>(datasetOf(classes::ArithmeticFunction, nearly)), &seen[1]}}) {
+        const auto pair = create<IPansharpeningFunctionArguments>(classes::PansharpeningFunctionArguments);
+        check(pair->putref_MultispectralRaster(one.get()));
+        check(pair->putref_PanchromaticRaster(grey.get()));
+        const Pixels pixels = pixelsBehind(Variant(datasetOf(classes::PansharpeningFunction, pair)));
+        EXPECT_EQ(pixels->shape()->bands[0].type, PT_S16);
+        const OwnedPlane read(170, 90, PT_F32);
+        pixels->read(2, {0, 0, 170, 90}, read.plane());
+        read.plane().as<float>().forEachValid([&, to = values](float value) { to->push_back(value); });
+    }
+    EXPECT_GT(seen[0].size(), 5000u);
+    EXPECT_EQ(seen[0], seen[1]);
 }
 
 // What is saved can be opened again.

@@ -1,5 +1,5 @@
 // Slices of a raster that has several: some of them, and all in another order.
-#include "platform/core/record.h"
+#include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/raster_store/slices.h"
@@ -41,26 +41,12 @@ public:
     static constexpr auto className = "SliceFilterFunction";
 
     static Pixels compute(const FunctionInputs& inputs) {
-        Ref<IUnknown> input = inputs.dataset("Raster");
-        if (const auto dataset = input.query<IRasterDataset2>(); dataset && !input.query<IMultidimensionalRaster>()) {
-            Ref<IRaster> raster;
-            check(dataset->CreateFullRaster(raster.out()));
-            input = raster;
-        }
-        // A copy: the caller's raster goes on to show what it shows.
-        const auto sliced = input.query<IMultidimensionalRaster>()
-                                ? copyOfObject(input.get()).query<IMultidimensionalRaster>()
-                                : Ref<IMultidimensionalRaster>();
-        if (!sliced) fail(E_INVALIDARG, "The raster has no slices to choose from.");
-        check(
-            sliced->putref_MultidimensionalDefinition(inputs.object<IMultidimensionalDefinition>("Definition").get()));
-        Ref<IMultidimensionalInfo> chosen;
-        check(sliced->get_MultidimensionalInfo(chosen.out()));
+        const ChosenSlices choice(inputs.object<IMultidimensionalDefinition>("Definition").get());
+        const Pixels pixels = inputs.raster();
         int32_t count = 0;
-        if (const auto slices = chosen.query<ISliceQuery>()) check(slices->get_SliceCount(&count));
-        if (count < 1) fail(E_INVALIDARG, "The raster has none of the slices that are asked for.");
-        inputs.setSlices(chosen);
-        return pixelsBehind(Variant(sliced));
+        if (const auto slices = inputs.slices().query<ISliceQuery>()) check(slices->get_SliceCount(&count));
+        if (count < 1) fail(E_INVALIDARG, "The raster has no slices to choose from.");
+        return pixels;
     }
 };
 REGISTER_CLASS(SliceFilterFunction);

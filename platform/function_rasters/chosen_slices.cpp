@@ -1,0 +1,116 @@
+#include "platform/function_rasters/chosen_slices.h"
+
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/raster_store/band_slices.h"
+
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+thread_local const ChosenSlices* chosen = nullptr;
+
+[[noreturn]] void failWithoutSlices() { fail(E_INVALIDARG, "The raster has none of the slices that are asked for."); }
+
+// The same functions over what is chosen below them. The dataset is read at once and must not be bound again later.
+Ref<IUnknown> boundAnew(FunctionChain chain) {
+    const auto space = chain.function.query<IImageSpaceSwitch>();
+    chain.function = copyOf(chain.function);
+    if (space) {
+        VARIANT_BOOL off = VARIANT_TRUE;
+        check(space->get_IsOff(&off));
+        check(chain.function.query<IImageSpaceSwitch>()->put_IsOff(off));
+    }
+    const Ref<IUnknown> dataset = newFunctionRaster(newTemplate(chain).get());
+    check(dataset.query<IAutoRefresh>()->put_AutoRefresh(VARIANT_FALSE));
+    return dataset;
+}
+
+// Of those that the raster shows the ones that are chosen, value by value.
+void narrow(IMultidimensionalRaster& raster, IMultidimensionalDefinition* definition) {
+    Ref<IMultidimensionalInfo> all, some;
+    check(raster.get_MultidimensionalInfo(all.out()));
+    check(all.query<ISliceQuery>()->Filter(definition, some.out()));
+    Ref<IStringArray> variables, dimensions;
+    check(some->get_Variables(variables.out()));
+    std::vector<DimensionRange> ranges;
+    for (const std::string& variable : valuesOf(variables.get())) {
+        check(some->GetDimensions(Bstr(variable), dimensions.out()));
+        for (const std::string& dimension : valuesOf(dimensions.get())) {
+            Ref<IDoubleArray> values;
+            check(some->GetValues(Bstr(dimension), Bstr(variable), values.out()));
+            const std::vector<double> each = valuesOf(values.get());
+            if (each.empty()) failWithoutSlices();
+            ranges.push_back({variable, dimension, each, each});
+        }
+    }
+    check(raster.putref_MultidimensionalDefinition(newDefinition(ranges).get()));
+}
+
+// Some bands of a file, with the slices that they are.
+class SlicesOfFile final : public Object<SlicesOfFile, IPixelSource, IMultidimensionalDataset> {
+public:
+    SlicesOfFile(std::shared_ptr<const PixelSource> pixels, Slices slices)
+        : pixels_(std::move(pixels)), slices_(newMultidimensionalInfo(std::move(slices))) {}
+
+    HRESULT GetPixelSource(SourceBands* bands) override {
+        if (!bands) return E_POINTER;
+        *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())};
+        return S_OK;
+    }
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override { return give(info, slices_); }
+    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override { return give(is, true); }
+
+private:
+    const std::shared_ptr<const PixelSource> pixels_;
+    const Ref<IMultidimensionalInfo> slices_;
+};
+
+Ref<IUnknown> chosenIn(const std::shared_ptr<const RasterSource>& file, const Ref<IUnknown>& otherwise) {
+    const std::optional<Slices> slices = slicesOfBands(*file);
+    if (!slices) return otherwise;
+    std::vector<size_t> kept(slices->size());
+    std::iota(kept.begin(), kept.end(), size_t{0});
+    for (const ChosenSlices* one = chosen; one; one = one->outer) {
+        const std::vector<DimensionRange> ranges = rangesOf(one->definition.get());
+        std::erase_if(kept, [&](size_t slice) { return !slices->isChosen(slice, ranges); });
+    }
+    if (kept.empty()) failWithoutSlices();
+    std::vector<int32_t> bands;
+    for (const size_t slice : kept) bands.push_back(static_cast<int32_t>(slice + 1));
+    return Ref<IPixelSource>(make<SlicesOfFile>(selectBands(file, bands), slices->only(kept)));
+}
+
+}  // namespace
+
+ChosenSlices::ChosenSlices(IMultidimensionalDefinition* definition)
+    : definition(definition), outer(std::exchange(chosen, this)) {}
+ChosenSlices::~ChosenSlices() { chosen = outer; }
+
+Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
+    if (!chosen) return input;
+    if (input.query<IFunctionRasterFile>() || input.query<IFunctionTemplate>())
+        return boundAnew(functionOf(input.get()));
+    Ref<IUnknown> shown = input;
+    if (const auto dataset = input.query<IRasterDataset2>(); dataset && !input.query<IMultidimensionalRaster>()) {
+        if (const auto file = fileBehind(input)) return chosenIn(file, input);
+        Ref<IRaster> raster;
+        check(dataset->CreateFullRaster(raster.out()));
+        shown = raster;
+    }
+    VARIANT_BOOL has = VARIANT_FALSE;
+    if (const auto raster = shown.query<IMultidimensionalRaster2>()) check(raster->get_IsMultidimensional(&has));
+    if (!has) return input;
+    // A copy: the caller's raster goes on to show what it shows.
+    const auto copy = copyOfObject(shown.get()).query<IMultidimensionalRaster>();
+    for (const ChosenSlices* one = chosen; one; one = one->outer) narrow(*copy, one->definition.get());
+    return copy;
+}
+
+}  // namespace vexa

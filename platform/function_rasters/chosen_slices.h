@@ -1,0 +1,24 @@
+// The slices that a chain is computed over. A slice filter chooses them for all that lies below it: while it is bound, the
+// functions there are bound anew over inputs that show these slices alone. What has no slices is read as it is.
+#pragma once
+
+#include <vexa/function_raster.h>
+#include <vexa/ref.h>
+
+namespace vexa {
+
+// While it lives, for the calling thread. What is chosen further out counts, too.
+class ChosenSlices {
+public:
+    explicit ChosenSlices(IMultidimensionalDefinition* definition);
+    ~ChosenSlices();
+    ChosenSlices(const ChosenSlices&) = delete;
+
+    const Ref<IMultidimensionalDefinition> definition;
+    const ChosenSlices* const outer;
+};
+
+// What a function reads in the place of an input; the input itself while nothing is chosen.
+Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input);
+
+}  // namespace vexa

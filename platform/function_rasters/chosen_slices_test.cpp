@@ -1,0 +1,72 @@
+#include "platform/com/activation.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/slices.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_variables.h"
+
+namespace vexa {
+namespace {
+
+class SlicesOfFiles : public TestFolder {
+protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    }
+};
+
+constexpr double day = 18274;  // 1950-01-11
+
+Ref<IUnknown> computed(const Guid& function, const Guid& arguments,
+                       const std::vector<std::pair<const char*, Variant>>& values) {
+    const auto all = create<IRasterFunctionArguments>(arguments);
+    for (const auto& [name, value] : values) check(all->PutValue(Bstr(name), value));
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(dataset->Init(create<IUnknown>(function).get(), all.get()));
+    return dataset;
+}
+Ref<IUnknown> filtered(const Variant& raster, const std::vector<DimensionRange>& ranges) {
+    return computed(classes::SliceFilterFunction, classes::SliceFilterFunctionArguments,
+                    {{"Raster", raster}, {"Definition", Variant(newDefinition(ranges))}});
+}
+
+// The first pixel of each band.
+std::vector<float> corners(const Ref<IUnknown>& raster) {
+    const Pixels pixels = pixelsBehind(Variant(raster));
+    std::vector<float> values;
+    const OwnedPlane read(5, 4, PT_F32);
+    for (size_t band = 1; band <= pixels->shape()->bands.size(); ++band) {
+        pixels->read(static_cast<int32_t>(band), {0, 0, 5, 4}, read.plane());
+        values.push_back(read.plane().as<float>().at(0, 0));
+    }
+    return values;
+}
+
+}  // namespace
+
+// In a file, and below other functions, which are computed over what is chosen.
+TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
+    writeSea(path("sea.nc"));
+    const Variant file(path("sea.nc"));
+    const DimensionRange second{"temp", "time", {day + 1}, {day + 1}}, deep{"", "depth", {10}, {100}};
+    EXPECT_EQ(corners(filtered(file, {second, deep})), (std::vector<float>{60}));
+    EXPECT_EQ(corners(filtered(file, {deep})), (std::vector<float>{20, 60, 100}));
+
+    const auto warmer = computed(classes::ArithmeticFunction, classes::ArithmeticFunctionArguments,
+                                 {{"Raster", file}, {"Raster2", Variant(1000)}});
+    Ref<IMultidimensionalInfo> info;
+    int32_t count = 0;
+    ASSERT_EQ(warmer.query<IMultidimensionalDataset>()->get_MultidimensionalInfo(info.out()), S_OK);
+    check(info.query<ISliceQuery>()->get_SliceCount(&count));
+    EXPECT_EQ(count, 6);
+    const auto chosen = filtered(Variant(warmer), {deep});
+    EXPECT_EQ(corners(chosen), (std::vector<float>{1020, 1060, 1100}));
+    EXPECT_EQ(corners(filtered(Variant(chosen), {second})), (std::vector<float>{1060}));
+    EXPECT_EQ(corners(warmer).size(), 6u);
+
+    for (const DimensionRange& none : {DimensionRange{"salt", "", {}, {}}, {"temp", "depth", {7}, {8}}})
+        EXPECT_THROW(filtered(Variant(warmer), {none}), Failure);
+}
+
+}  // namespace vexa
