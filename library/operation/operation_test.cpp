@@ -438,6 +438,30 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
     }
 }
 
+TEST(Operations, depressions_dont_depend_on_how_the_raster_is_cut) {
+    const Variant ground = object(landscape(300, 200, 1), PT_F32);
+    std::string first;
+    Raster whole;
+    for (const Cut& cut : {Cut{}, Cut{100, 8}, Cut{64, 1}, Cut{33, 8, 0}}) {
+        ScratchFileHelper scratch;
+        const std::string path = scratch.makeFolder("depressions_") + "/found.gpkg";
+        const Raster ids = runOperation(classes::LocateDepressionsOperation,
+                                        {{"Surface", ground}, {"Depressions", path}, {"ConnectionPoints", path}},
+                                        {"Fill"}, cut)["Fill"];
+        std::string all;
+        Row row;
+        for (const char* name : {"Depressions", "ConnectionPoints"}) {
+            const Table table = Database::open(path, Database::read).table(name);
+            EXPECT_GT(table.count(), 20);
+            for (Cursor rows = table.search(); rows.next(row); all += '\n')
+                for (const Value& cell : row.values) all += textOf(cell) + ' ';
+        }
+        if (first.empty()) first = all, whole = ids;
+        EXPECT_EQ(all, first) << "in blocks of " << cut.block;
+        EXPECT_EQ(ids, whole) << "in blocks of " << cut.block;
+    }
+}
+
 // The same raster in one piece, in small pieces, on several threads and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);

@@ -143,7 +143,8 @@ private:
         wanted.localDirection = output("LocalDirection", {.type = PT_F32});
         wanted.allocation =
             output("Allocation", {.type = isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
-                                  .bands = wanted.sourceLocationAsBand ? 3 : 1});
+                                  .bands = wanted.sourceLocationAsBand ? 3 : 1,
+                                  .histogram = binsLike(values, settings_.sourceIds)});
         wanted.globalDirection = output("GlobalDirection", {.type = PT_U16});
         wanted.sourceLocation = output("SourceLocation", {.type = PT_S32, .bands = 2});
         wanted.backlink = output("Backlink", {.type = PT_S16});

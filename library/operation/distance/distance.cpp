@@ -27,8 +27,7 @@ class Distance final : public NearestSourceOperation {
                       field = argument("ValueField");
         // What comes to the same by another road may end in another last digit.
         most_ = readSourceCharacteristics(characteristics, most, field, *sources_).all.capacity * (1 + 1e-12);
-        const Variant filter = argument("Source.QueryFilter");
-        chosen_ = filter.empty() ? std::nullopt : readSourceIds(*sources_, {}, filter);
+        chosen_ = chosenValues(*sources_, argument("Source.QueryFilter"));
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, field, {});
         cellLength = cellHeight() / cellWidth();
         reach = most_ / cellWidth();
@@ -59,7 +58,7 @@ class Distance final : public NearestSourceOperation {
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});
         result("LocalDirection", {.type = PT_F32}, {direction});
         allocationType_ = isInteger(type) && !placeAsBand ? type : PT_S32;
-        result("Allocation", {.type = allocationType_},
+        result("Allocation", {.type = allocationType_, .histogram = binsLike(values, ids_)},
                placeAsBand ? std::vector{value, sourceRow, sourceColumn} : std::vector{value});
         result("GlobalDirection", {.type = PT_S16}, {wholeDirection});
     }
@@ -71,15 +70,13 @@ class Distance final : public NearestSourceOperation {
 
     void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane sources(block.box.width, block.box.height, PT_F64);
-        read(*sources_, block.box, sources.plane());
+        readChosen(*this, *sources_, chosen_, block.box, sources.plane());
         std::optional<OwnedPlane> others;
         if (values_) read(*values_, block.box, others.emplace(block.box.width, block.box.height, PT_F64).plane());
         const Plane& values = others ? others->plane() : sources.plane();
         block.forEachOwn([&](size_t i) {
             if (!sources.plane().valid.isValid(i) || !values.valid.isValid(i)) return;
-            const double source = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
-            if (chosen_ && !chosen_->contains(static_cast<int64_t>(source))) return;
-            double found = values_ ? std::trunc(static_cast<const double*>(values.pixels)[i]) : source;
+            double found = std::trunc(static_cast<const double*>(values.pixels)[i]);
             if (std::isnan(found)) return;
             if (ids_) {  // values that the table doesn't have are sources without a number
                 const auto id = ids_->find(static_cast<int64_t>(found));

@@ -59,6 +59,33 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(cheapest.at(x, 0), x <= 6 ? 10 : x <= 13 ? 20 : 300) << x;
 }
 
+TEST_F(SourceTable, is_asked_by_all_operations) {
+    const Variant east = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_U8);
+    const std::string basins = scratch.makeFolder("basins_") + "/basins.tif";
+    runOperation(classes::WatershedOperation,
+                 {{"Direction", east}, {"Sink", path}, {"ValueField", "Zone"}, {"Watershed", basins}}, {});
+    const Raster basin = read(basins);
+    for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(basin.at(x, 0), x <= 2 ? 10 : x <= 10 ? 20 : x <= 20 ? 300 : none) << x;
+    const auto histogram = RasterSource::open(basins)->histogram(1);
+    ASSERT_TRUE(histogram && histogram->counts.size() == 291);
+    EXPECT_EQ(histogram->minimum, 9.5);
+    EXPECT_EQ((std::array{histogram->counts[0], histogram->counts[10], histogram->counts[290]}),
+              (std::array<uint64_t, 3>{3, 8, 10}));
+
+    const std::string wells = "Kind = 'well'";
+    const Raster distance = runOperation(
+        classes::FlowDistanceOperation,
+        {{"Direction", east}, {"Surface", east}, {"Sink", path}, {"QueryFilter", wells}, {"Type", "HORIZONTAL"}},
+        {"Distance"})["Distance"];
+    for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(distance.at(x, 0), x <= 2 ? 2 - x : x <= 20 ? 20 - x : none) << x;
+
+    const Raster nibbled = runOperation(
+        classes::NibbleOperation,
+        {{"Raster", path}, {"Mask", path}, {"Raster.QueryFilter", wells}, {"NibbleNoData", true}, {"UseNoData", false}},
+        {"Nibble"})["Nibble"];
+    for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(nibbled.at(x, 0), x == 10 ? none : x <= 11 ? 1 : 3) << x;
+}
+
 TEST(AccumulatedDistance, CellsAreAsWideAndHighAsTheyAre) {
     Raster start{61, 21, std::vector<double>(61 * 21, none)};
     start.at(30, 10) = 1;

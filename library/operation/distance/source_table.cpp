@@ -6,6 +6,7 @@
 #include "raster/value_table.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace vexa {
 namespace {
@@ -50,6 +51,26 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
             ids[static_cast<int64_t>(numberOf(row.values[values]))] =
                 static_cast<int64_t>(numberOf(row.values[numbers]));
     return ids;
+}
+
+std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter) {
+    return queryFilter.empty() ? std::nullopt : readSourceIds(input, {}, queryFilter);
+}
+
+void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
+                const Box& box, const Plane& target) {
+    operation.read(input, box, target);
+    if (!chosen) return;
+    const PlaneView<double> cells = target.as<double>();
+    for (size_t i = 0; i < cells.size(); ++i)
+        if (cells.valid.isValid(i) && !chosen->contains(static_cast<int64_t>(cells.pixels[i]))) cells.valid.clear(i);
+}
+
+std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {
+    if (!ids) return binsLike(values);
+    if (ids->empty()) return WholeNumbers();
+    const auto [least, greatest] = std::ranges::minmax(std::views::values(*ids));
+    return binsBetween(static_cast<double>(least), static_cast<double>(greatest));
 }
 
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type) {

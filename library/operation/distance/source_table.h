@@ -1,4 +1,4 @@
-// What the attribute table of a raster of sources says: which values are sources, and by what number each is known.
+// What the attribute table of a raster says: which values count, and by what number each is known.
 #pragma once
 
 #include "operation/engine/operation.h"
@@ -21,6 +21,15 @@ using SourceIds = std::unordered_map<int64_t, int64_t>;
 // missing; when nothing is left to look up, values are numbers and there is no table.
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter);
+
+// The values of the cells that a filter chooses; nothing where it is missing.
+std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter);
+// An input's cells as PT_F64. Those with other values than the chosen ones have no data.
+void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
+                const Box& box, const Plane& target);
+
+// For results with these numbers or, without any, with the values of the input.
+std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);
 
 // The smallest type for them from `type` on. Raises E_FAIL when it needs more than 32 bits.
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type);

@@ -5,6 +5,8 @@
 #include "platform/com/numbers.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "statistics/accumulate.h"
+#include "statistics/band_histogram.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -168,7 +170,8 @@ void Operation::prepare(const BlockGrid& grid) {
             abandon();
             fail(E_OUTPUT_RASTER, "\"" + name + "\" can't be made. " + failure.text());
         }
-        output.sums.assign(static_cast<size_t>(grid.count()), {});
+        output.statistics = {};
+        output.moments.assign(static_cast<size_t>(grid.count()), {});
     }
 }
 
@@ -176,13 +179,18 @@ void Operation::abandon() {
     for (auto& [name, output] : outputs_) output.writer = nullptr;
 }
 
-void Operation::Sums::add(const Sums& part) {
-    if (part.count == 0) return;
-    least = count ? std::min(least, part.least) : part.least;
-    greatest = count ? std::max(greatest, part.greatest) : part.greatest;
-    count += part.count;
-    sum += part.sum;
-    squares += part.squares;
+WholeNumbers binsBetween(double least, double greatest) {
+    if (!(least < greatest && greatest - least < 65536)) return {};
+    return {std::floor(least), static_cast<int32_t>(greatest - least + 0.5) + 1};
+}
+
+std::optional<WholeNumbers> binsLike(const OperationInput& input) {
+    if (!isInteger(input.info().type)) return std::nullopt;
+    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
+    if (!file) return WholeNumbers{};
+    const auto info = file->info();
+    const std::optional<StoredStatistics>& known = info->bands.at(static_cast<size_t>(input.band - 1)).statistics;
+    return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
 }
 
 void Operation::finish() {
@@ -191,12 +199,14 @@ void Operation::finish() {
     for (auto& [name, output] : outputs_) {
         const std::shared_ptr<RasterSource> made = output.writer->finish();
         output.writer = nullptr;
-        Sums all;
-        for (const Sums& part : output.sums) all.add(part);
-        if (statistics && all.count > 0 && output.what.bands == 1) {
-            const double count = static_cast<double>(all.count), mean = all.sum / count;
-            made->setStatistics(
-                1, {all.least, all.greatest, mean, std::sqrt(std::max(0.0, all.squares / count - mean * mean))});
+        BandStatistics& all = output.statistics;
+        all.running = {};
+        for (const Moments& part : output.moments) all.running.merge(part);
+        if (statistics && all.isValid() && output.what.bands == 1) {
+            all.hasFractions = !isInteger(output.what.type);
+            all.finish();
+            made->setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation});
+            if (all.hasHistogram()) made->setHistogram(1, histogramOf(all));
         }
         if (pyramids)
             made->buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
@@ -241,21 +251,12 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
         copyPart(band, part.column - box.column, part.row - box.row, cut.back().plane(), 0, 0, part.width, part.height);
         planes.push_back(cut.back().plane());
     }
-    Sums sums;
-    visitPlane(planes[0], [&](auto view) {
-        double least = std::numeric_limits<double>::infinity(), greatest = -least;
-        view.forEachValid([&](auto pixel) {
-            const auto value = static_cast<double>(pixel);
-            least = std::min(least, value);
-            greatest = std::max(greatest, value);
-            sums.sum += value;
-            sums.squares += value * value;
-            ++sums.count;
-        });
-        sums.least = least, sums.greatest = greatest;
-    });
+    BandStatistics values;
+    if (const auto& whole = output.what.histogram) values.defineHistogram(whole->count, 1, whole->first, whole->first);
+    accumulate(planes[0], values);
     const std::lock_guard lock(output.mutex);
-    output.sums[static_cast<size_t>(blocks_.blockOf(part.column, part.row))].add(sums);
+    output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))].merge(values.running);
+    output.statistics.merge(values);
     output.writer->write(part.column, part.row, planes);
 }
 

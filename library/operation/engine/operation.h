@@ -25,6 +25,7 @@
 #include "platform/core/containers.h"
 #include "platform/raster_core/pixel_source.h"
 #include "platform/raster_store/raster_writer.h"
+#include "statistics/band_statistics.h"
 
 #include <functional>
 #include <map>
@@ -40,10 +41,20 @@ struct OperationInput {
     std::shared_ptr<const SourceShape> shape;
 };
 
+struct WholeNumbers {
+    double first = 0;
+    int32_t count = 8192;
+};
+
+WholeNumbers binsBetween(double least, double greatest);  // the usual ones where these are too many
+// For results with the values of an input, as far as somebody knows them. None for fractions.
+std::optional<WholeNumbers> binsLike(const OperationInput& input);
+
 struct OperationOutput {
     rstPixelType type = PT_S32;
     std::optional<double> noData;  // without one, a mask tells of cells without data
     int32_t bands = 1;
+    std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
 };
 
 class Operation : public BlockWork {
@@ -123,17 +134,13 @@ private:
     std::string knownNames() const;
     void refuseUnknown() const;
 
-    struct Sums {
-        uint64_t count = 0;
-        double least = 0, greatest = 0, sum = 0, squares = 0;
-        void add(const Sums& part);
-    };
     struct Output {
         OperationOutput what;
         std::string path;
         std::unique_ptr<RasterWriter> writer;
         std::mutex mutex;
-        std::vector<Sums> sums;  // of each block, so that their order never matters
+        BandStatistics statistics;     // of the first band
+        std::vector<Moments> moments;  // of each block, so that their order never matters
     };
 
     Ref<IPropertySet> arguments_;

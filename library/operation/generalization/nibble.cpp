@@ -1,5 +1,6 @@
 // Replaces the cells outside of a mask by the nearest ones inside of it. Of equally near ones that counts which is fewer
 // steps away along rows and columns, then the one with the lesser value.
+#include "operation/distance/source_table.h"
 #include "operation/engine/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 
@@ -16,7 +17,9 @@ class Nibble final : public NearestSourceOperation {
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
-        output("Nibble", {.type = raster_->info().type, .noData = raster_->info().noData});
+        chosen_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
+        output("Nibble",
+               {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
     }
     // Within zones, what is nearest depends on ways through them, which no block knows by itself.
     BlockGrid grid(const Box2* extent) const override {
@@ -29,7 +32,7 @@ class Nibble final : public NearestSourceOperation {
         if (zones_) return;
         const OwnedPlane values(block.box.width, block.box.height, PT_F64),
             mask(block.box.width, block.box.height, PT_U8);
-        read(*raster_, block.box, values.plane());
+        readChosen(*this, *raster_, chosen_, block.box, values.plane());
         read(*mask_, block.box, mask.plane());
         block.forEachOwn([&](size_t i) {
             if (!mask.plane().valid.isValid(i)) return;
@@ -41,7 +44,7 @@ class Nibble final : public NearestSourceOperation {
     void writeNearest(const Block& block, const Plane& nearest) override {
         const OwnedPlane owned(block.own.width, block.own.height, PT_F64),
             mask(block.own.width, block.own.height, PT_U8);
-        read(*raster_, block.own, owned.plane());
+        readChosen(*this, *raster_, chosen_, block.own, owned.plane());
         read(*mask_, block.own, mask.plane());
         const PlaneView<double> values = owned.plane().as<double>(), found = nearest.as<double>();
         if (zones_) findInZones(block.own, values, mask.plane().valid, found);
@@ -108,6 +111,7 @@ class Nibble final : public NearestSourceOperation {
     }
 
     const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
+    std::optional<SourceIds> chosen_;  // values; the others hold no data
     bool spreadNoData_ = true, replaceNoData_ = false;
 };
 

@@ -21,7 +21,9 @@ class FlowAccumulation final : public StateOperation {
         const auto type = argument<rstPixelType>("PIXELTYPE", PT_F64);
         if (type != PT_S32 && type != PT_F32 && type != PT_F64)
             fail(E_NOTIMPL, "Accumulations are 32-bit integers or floating-point numbers.");
-        output("Accumulation", {.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least});
+        OperationOutput sums{.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least};
+        if (isInteger(directions_->info().type)) sums.histogram = WholeNumbers();
+        output("Accumulation", sums);
     }
     std::vector<rstPixelType> layout() const override {
         return oneWay_ ? std::vector<rstPixelType>() : std::vector<rstPixelType>{PT_F64};

@@ -1,5 +1,6 @@
 // How far each cell is from the sink that it drains to, along its way: in height or in length. Where flow is split, the
 // ways of the parts make a minimum, a maximum or a mean.
+#include "operation/distance/source_table.h"
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/flow_field.h"
 
@@ -16,6 +17,7 @@ class FlowDistance final : public StateOperation {
         surface_ = &input("Surface");
         directions_ = &input("Direction");
         defineFrom(*surface_);
+        chosen_ = chosenValues(*sinks_, argument("QueryFilter"));
         vertical_ = argument("Type").empty() || equalNoCase(argument("Type").text(), "VERTICAL");
         const std::string statistic =
             argument("StatisticsType").empty() ? "MINIMUM" : argument("StatisticsType").text();
@@ -28,11 +30,16 @@ class FlowDistance final : public StateOperation {
 
     void create(Block& block) override {
         read(*surface_, block.box, block.planes[1].plane());
-        const OwnedPlane sinks(block.box.width, block.box.height, PT_U8);
-        read(*sinks_, block.box, sinks.plane());
+        const OwnedPlane sinks = readSinks(block);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
         known.copy(0, sinks.plane().valid, 0, known.size());
         known.keepCommon(surface);
+    }
+
+    OwnedPlane readSinks(const Block& block) const {
+        OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
+        readChosen(*this, *sinks_, chosen_, block.box, sinks.plane());
+        return sinks;
     }
 
     void relax(Block& block) override {
@@ -62,8 +69,7 @@ class FlowDistance final : public StateOperation {
         enum : uint8_t { fixed, idle, queued };
         std::vector<uint8_t> state(known.size(), fixed);
         std::deque<size_t> queue;
-        const OwnedPlane sinks(block.box.width, block.box.height, PT_U8);
-        read(*sinks_, block.box, sinks.plane());
+        const OwnedPlane sinks = readSinks(block);
         block.forEachOwn([&](size_t i) {
             if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
             state[i] = queued;
@@ -92,6 +98,7 @@ class FlowDistance final : public StateOperation {
     void writeResults(const Block& block) override { write("Distance", block, block.planes[0].plane()); }
 
     const OperationInput *sinks_ = nullptr, *surface_ = nullptr, *directions_ = nullptr;
+    std::optional<SourceIds> chosen_;  // the values that are sinks; none: all
     bool vertical_ = true;
     Statistic statistic_ = Statistic::least;
 };

@@ -19,7 +19,8 @@ class StreamLink final : public LabelOperation {
         least_ = argument("Value", 1.0);
         if (isInteger(type)) least_ = std::trunc(least_);
         keepsLoops = false;
-        output(result = "Stream", {.type = PT_S32, .noData = rangeOf(PT_S32).least});
+        output(result = "Stream",
+               {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers{0, 65536}});
     }
     void trace(const Block& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box);

@@ -1,5 +1,6 @@
 // Gives each cell the label of the place that it drains to: of the first cell of "Sink" on its way, or, without such a
 // raster, of the sink or the outlet where its way ends.
+#include "operation/distance/source_table.h"
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"
@@ -16,8 +17,12 @@ class Watershed final : public LabelOperation {
         givesLabels = sinks_ != nullptr;
         keepsLoops = !givesLabels;
         OperationOutput basins{.type = PT_S32, .noData = rangeOf(PT_S32).least};
-        if (sinks_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
+        const Variant field = argument("ValueField");
+        ids_ = sinks_ ? readSourceIds(*sinks_, field, {}) : std::nullopt;
+        if (ids_ && typeOf(*ids_, PT_S32) != PT_S32) fail(E_FAIL, "The numbers of the sinks need more than 32 bits.");
+        if (sinks_ && !ids_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
             basins = {.type = sinks_->info().type, .noData = sinks_->info().noData};
+        basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : WholeNumbers();
         output(result = "Watershed", basins);
     }
 
@@ -30,8 +35,8 @@ class Watershed final : public LabelOperation {
                 const size_t i = block.at(column, row);
                 if (sinks && sinks->plane().valid.isValid(i)) {
                     ways[i] = ownEnd;
-                    block.cells<int32_t>(1)[i] =
-                        stored<int32_t, Rounding::cut>(static_cast<double*>(sinks->plane().pixels)[i]);
+                    const double value = static_cast<double*>(sinks->plane().pixels)[i];
+                    block.cells<int32_t>(1)[i] = ids_ ? idOf(value) : stored<int32_t, Rounding::cut>(value);
                     continue;
                 }
                 if (!codes.isValid(column, row)) continue;
@@ -47,12 +52,18 @@ class Watershed final : public LabelOperation {
                 }
             }
     }
+    // 0 for what the table doesn't have.
+    int32_t idOf(double value) const {
+        const auto id = ids_->find(static_cast<int64_t>(value));
+        return id == ids_->end() ? 0 : static_cast<int32_t>(id->second);
+    }
     int32_t labelOf(const Block& block, size_t i) override { return block.cells<int32_t>(1)[i]; }
     std::vector<rstPixelType> layout() const override {
         return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_S32} : std::vector<rstPixelType>{PT_S32};
     }
 
     const OperationInput *directions_ = nullptr, *sinks_ = nullptr;
+    std::optional<SourceIds> ids_;  // the numbers of the sinks, where a field has them
 };
 
 struct WatershedOperation final : OperationObject<WatershedOperation, Watershed> {

@@ -54,7 +54,7 @@ private:
         if (tables_.depressions.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
-        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least});
+        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
     }
 
     void prepare(const BlockGrid& grid) override {
