@@ -21,17 +21,15 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
     return codes;
 }
 
-bool Codes::isSink(int32_t column, int32_t row) const {
-    if (!isValid(column, row)) return false;
-    int32_t c = column, r = row;
-    for (int steps = 0; steps < 3; ++steps) {
-        const int k = direction(c, r);
-        if (k < 0) return steps == 0;
-        c += fmm::columnStep[static_cast<size_t>(k)];
-        r += fmm::rowStep[static_cast<size_t>(k)];
-        if (c == column && r == row) return true;
-    }
-    return false;
+Codes::Codes(const Operation& operation, const OperationInput& input, const Box& box)
+    : box_(box), plane_(readCodes(operation, input, box)), directions_(static_cast<int8_t*>(plane_.plane().pixels)) {
+    std::array<int8_t, 256> known;
+    for (size_t code = 0; code < known.size(); ++code)
+        known[code] = static_cast<int8_t>(directionOf(static_cast<uint8_t>(code)));
+    const BitMask& valid = plane_.plane().valid;
+    for (size_t i = 0; i < valid.size(); ++i)
+        directions_[i] = valid.isValid(i) ? known[static_cast<uint8_t>(directions_[i])] : int8_t{-1};
+    for (size_t k = 0; k < steps_.size(); ++k) steps_[k] = fmm::rowStep[k] * int64_t{box.width} + fmm::columnStep[k];
 }
 
 }  // namespace vexa::d8

@@ -4,6 +4,7 @@
 
 #include "operation/engine/operation.h"
 
+#include <array>
 #include <bit>
 #include <cstdint>
 
@@ -23,24 +24,33 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
 
 class Codes {
 public:
-    Codes(const Operation& operation, const OperationInput& input, const Box& box)
-        : box_(box), plane_(readCodes(operation, input, box)) {}
+    Codes(const Operation& operation, const OperationInput& input, const Box& box);
 
     bool isValid(int32_t column, int32_t row) const {
-        return box_.contains(column, row) && plane_.plane().valid.isValid(at(column, row));
+        return box_.contains(column, row) && plane_.plane().valid.isValid(static_cast<size_t>(box_.at(column, row)));
     }
     // -1 where there is no single one, or no data.
     int direction(int32_t column, int32_t row) const {
-        return isValid(column, row) ? directionOf(static_cast<const uint8_t*>(plane_.plane().pixels)[at(column, row)])
-                                    : -1;
+        return box_.contains(column, row) ? directions_[box_.at(column, row)] : -1;
     }
-    // Without a single way out, or in a loop of two or three cells. Asks cells up to three beside this one.
-    bool isSink(int32_t column, int32_t row) const;
+    // Without a single way out, or in a loop of two or three cells. The box has to hold the two cells beside this one.
+    bool isSink(int32_t column, int32_t row) const {
+        const int64_t i = box_.at(column, row);
+        if (directions_[i] < 0) return plane_.plane().valid.isValid(static_cast<size_t>(i));
+        int64_t n = i + steps_[directions_[i]];
+        for (int more = 0; more < 2; ++more) {
+            if (directions_[n] < 0) return false;
+            n += steps_[directions_[n]];
+            if (n == i) return true;
+        }
+        return false;
+    }
 
 private:
-    size_t at(int32_t column, int32_t row) const { return static_cast<size_t>(box_.at(column, row)); }
     Box box_;
     OwnedPlane plane_;
+    int8_t* directions_;  // in place of the codes
+    std::array<int64_t, 8> steps_;
 };
 
 }  // namespace vexa::d8

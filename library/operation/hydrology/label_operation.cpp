@@ -3,6 +3,7 @@
 #include "operation/hydrology/disjoint_sets.h"
 
 #include <algorithm>
+#include <array>
 
 namespace vexa {
 
@@ -23,39 +24,37 @@ void LabelOperation::create(Block& block) {
     });
 
     Part& part = parts_[static_cast<size_t>(block.index)];
+    const Box& own = block.own;
     DisjointSets sets;
-    const auto placeOf = [&](size_t i) {
-        return fmm::Position{block.box.column + static_cast<int32_t>(i % static_cast<size_t>(block.box.width)),
-                             block.box.row + static_cast<int32_t>(i / static_cast<size_t>(block.box.width))};
-    };
-    const auto joinOutside = [&](int32_t piece, size_t n) {
-        const fmm::Position place = placeOf(n);
-        part.joins.push_back({piece, place.column, place.row});
-    };
+    std::array<size_t, 8> steps;  // modulo the size of the address space
+    for (int k = 0; k < 8; ++k) steps[static_cast<size_t>(k)] = static_cast<size_t>(block.step(k));
 
     // The ends first, which grow together with those beside them.
     std::vector<std::pair<int32_t, int32_t>> given;
-    block.forEachOwn([&](size_t i) {
-        if (ways[i] != end && ways[i] != ownEnd) return;
-        int32_t label = none;
-        const auto joins = [&](size_t n) {
-            return (ways[n] == end || ways[n] == ownEnd) && (ways[n] == end || ways[i] == end);
-        };
-        for (int k = 0; k < 8; ++k) {
-            const size_t n = i + static_cast<size_t>(block.step(k));
-            if (!joins(n) || labels[n] < 0) continue;
-            if (label < 0) label = labels[n];
-            else sets.join(label, labels[n]);
+    for (int32_t row = own.row; row < own.endRow(); ++row)
+        for (int32_t column = own.column; column < own.endColumn(); ++column) {
+            const size_t i = block.at(column, row);
+            const int8_t way = ways[i];
+            if (way != end && way != ownEnd) continue;
+            const auto joins = [&](size_t n) { return ways[n] == end || (ways[n] == ownEnd && way == end); };
+            int32_t label = none;
+            constexpr size_t above = 6;
+            if (way == end && ways[i + steps[above]] == end)
+                label = labels[i + steps[above]];  // one with all beside it
+            for (size_t k = 4; k < 8 && label < 0; ++k) {
+                if (!joins(i + steps[k])) continue;
+                label = labels[i + steps[k]];
+                for (size_t more = k + 1; label >= 0 && more < 8; ++more)
+                    if (const size_t n = i + steps[more]; joins(n) && labels[n] >= 0) sets.join(label, labels[n]);
+            }
+            labels[i] = label < 0 ? sets.add() : label;
+            if (givesLabels) given.push_back({labels[i], labelOf(block, i)});
+            if (own.grown(-1).contains(column, row)) continue;
+            for (size_t k = 0; k < 8; ++k) {
+                const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+                if (joins(i + steps[k]) && !own.contains(c, r)) part.joins.push_back({labels[i], c, r});
+            }
         }
-        labels[i] = label < 0 ? sets.add() : label;
-        if (givesLabels) given.push_back({labels[i], labelOf(block, i)});
-        for (int k = 0; k < 8; ++k) {
-            const size_t n = i + static_cast<size_t>(block.step(k));
-            if (!joins(n)) continue;
-            const fmm::Position place = placeOf(n);
-            if (!block.own.contains(place.column, place.row)) joinOutside(labels[i], n);
-        }
-    });
     const size_t ends = sets.size();
 
     std::vector<size_t> way;
@@ -66,30 +65,34 @@ void LabelOperation::create(Block& block) {
         while (labels[i] == unseen) {
             labels[i] = onWay;
             way.push_back(i);
-            i += static_cast<size_t>(block.step(ways[i]));
+            i += steps[static_cast<size_t>(ways[i])];
         }
         int32_t label = labels[i];
-        const fmm::Position place = placeOf(i);
-        if (label == none && !block.own.contains(place.column, place.row)) joinOutside(label = sets.add(), i);
-        else if (label == onWay) label = sets.add();  // a loop
+        if (label == onWay) label = sets.add();  // a loop
+        if (label == none) {
+            const auto width = static_cast<size_t>(block.box.width);
+            const int32_t column = block.box.column + static_cast<int32_t>(i % width),
+                          row = block.box.row + static_cast<int32_t>(i / width);
+            if (!own.contains(column, row)) part.joins.push_back({label = sets.add(), column, row});
+        }
         for (const size_t cell : way) labels[cell] = label;
     });
 
-    // The pieces, numbered without gaps.
-    std::vector<int32_t> numbers(sets.size(), none);
-    for (size_t i = 0; i < sets.size(); ++i)
-        if (sets.find(static_cast<int32_t>(i)) == static_cast<int32_t>(i)) {
-            numbers[i] = static_cast<int32_t>(part.pieces.size());
-            part.pieces.push_back({-1, i < ends, 0});
-        }
-    const auto numberOf = [&](int32_t label) { return numbers[static_cast<size_t>(sets.find(label))]; };
-    for (Join& join : part.joins) join.piece = numberOf(join.piece);
-    for (const auto& [label, value] : given) part.pieces[static_cast<size_t>(numberOf(label))].label = value;
-    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-        for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+    // The pieces, numbered without gaps. The least of its numbers stands for a set.
+    std::vector<int32_t> numbers(sets.size());
+    for (size_t i = 0; i < sets.size(); ++i) {
+        const auto first = static_cast<size_t>(sets.find(static_cast<int32_t>(i)));
+        numbers[i] = first == i ? static_cast<int32_t>(part.pieces.size()) : numbers[first];
+        if (first == i) part.pieces.push_back({-1, i < ends, 0});
+    }
+    for (Join& join : part.joins) join.piece = numbers[static_cast<size_t>(join.piece)];
+    for (const auto& [label, value] : given)
+        part.pieces[static_cast<size_t>(numbers[static_cast<size_t>(label)])].label = value;
+    for (int32_t row = own.row; row < own.endRow(); ++row)
+        for (int32_t column = own.column; column < own.endColumn(); ++column) {
             int32_t& label = labels[block.at(column, row)];
             if (label < 0) continue;
-            label = numberOf(label);
+            label = numbers[static_cast<size_t>(label)];
             Piece& piece = part.pieces[static_cast<size_t>(label)];
             if (piece.firstCell < 0) piece.firstCell = int64_t{row} * shape().grid.columns + column;
         }
