@@ -1,11 +1,10 @@
 #include "distance_engine/frame/cells.h"
 
 #include "platform/core/in_order.h"
+#include "platform/core/usable_memory.h"
 
 #include <algorithm>
 #include <stdexcept>
-
-#include <unistd.h>
 
 namespace vexa::fmm {
 
@@ -28,9 +27,6 @@ std::uint32_t SourceTable::numberOf(std::int64_t id) {
 // --- layout ----------------------------------------------------------------------------------------------------------
 
 namespace {
-
-// Half the memory of the machine.
-std::int64_t usualBudget() { return std::int64_t{sysconf(_SC_PHYS_PAGES)} / 2 * sysconf(_SC_PAGE_SIZE); }
 
 // Tiles begin where the core of a block begins, so that they fit the tiles of the raster; the margin gets its own.
 int firstTileEdge(int blockStart, int margin, int tileSize) {
@@ -73,7 +69,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
     };
     std::int64_t bytes = 0;
     forEachPlane([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
-    memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usualBudget());
+    memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2);
     memory_.folder = settings.scratchFolder;
     forEachPlane([&](auto& plane, bool wanted) {
         if (wanted) plane = {size_, memory_};

@@ -1,10 +1,9 @@
 #include "operation/engine/state_store.h"
 
 #include "platform/core/path.h"
+#include "platform/core/usable_memory.h"
 
 #include <fstream>
-#include <sys/resource.h>
-#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -23,15 +22,7 @@ size_t bytesOf(const Planes& planes) {
 
 }  // namespace
 
-size_t StateStore::usualMemory() {
-    size_t most = static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE));
-    rlimit own{};
-    if (getrlimit(RLIMIT_AS, &own) == 0 && own.rlim_cur != RLIM_INFINITY) most = std::min<size_t>(most, own.rlim_cur);
-    // Containers have less than their machine; without a limit this isn't a number.
-    size_t ofGroup = 0;
-    if (std::ifstream("/sys/fs/cgroup/memory.max") >> ofGroup) most = std::min(most, ofGroup);
-    return most / 3;
-}
+size_t StateStore::usualMemory() { return static_cast<size_t>(usableMemory() / 3); }
 
 std::string StateStore::pathOf(int32_t block) {
     const std::lock_guard lock(mutex_);
