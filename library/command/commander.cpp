@@ -1,6 +1,7 @@
 #include "command/commander.h"
 
 #include <vexa/memoizer.h>
+#include <vexa/mosaic_commands.h>
 
 #include "command/data_stores.h"
 #include "command/gpu_claims.h"
@@ -25,11 +26,23 @@ Ref<IMemoizer> openDatasets() { return create<IMemoizer>(classes::RasterDatasetM
 // run others.
 thread_local int commanders = 0;
 
-// Commands on mosaic datasets belong to the host that has such datasets.
-constexpr std::string_view ofMosaics[] = {"RefreshItemCache",      "BuildItemCache",     "BuildItemURI",
-                                          "GenerateOverviewImage", "ReplacePaths",       "BuildFootprintsByRadiometry",
-                                          "AnalyzeItems",          "ConstructUnion",     "BuildSeamlinesInParallel",
-                                          "ExportItems",           "GetSubdatasetNames", "RemoveMD"};
+struct MosaicCommand {
+    std::string_view name;
+    HRESULT (IMosaicDatasetCommands::*run)(VARIANT argument, VARIANT* result);
+};
+constexpr MosaicCommand ofMosaics[] = {
+    {"RefreshItemCache", &IMosaicDatasetCommands::RefreshItemCache},
+    {"BuildItemCache", &IMosaicDatasetCommands::BuildItemCache},
+    {"BuildItemURI", &IMosaicDatasetCommands::BuildItemURI},
+    {"GenerateOverviewImage", &IMosaicDatasetCommands::GenerateOverviewImage},
+    {"ReplacePaths", &IMosaicDatasetCommands::ReplacePaths},
+    {"BuildFootprintsByRadiometry", &IMosaicDatasetCommands::BuildFootprintsByRadiometry},
+    {"AnalyzeItems", &IMosaicDatasetCommands::AnalyzeItems},
+    {"ConstructUnion", &IMosaicDatasetCommands::ConstructUnion},
+    {"BuildSeamlinesInParallel", &IMosaicDatasetCommands::BuildSeamlinesInParallel},
+    {"ExportItems", &IMosaicDatasetCommands::ExportItems},
+    {"GetSubdatasetNames", &IMosaicDatasetCommands::GetSubdatasetNames},
+    {"RemoveMD", &IMosaicDatasetCommands::RemoveMD}};
 
 class RasterCommander final : public Object<RasterCommander, IRasterCommander> {
 public:
@@ -42,6 +55,7 @@ public:
         check(openDatasets()->put_Capacity(20));
     }
     ~RasterCommander() override {
+        if (mosaics_) mosaics_->Close();
         if (--commanders > 0) return;
         releaseGpus();
         try {
@@ -56,8 +70,13 @@ public:
             takeOverSurroundings(args);
             const std::string wanted = bstrToUtf8(name);
             const CommandHandler::Work work = CommandHandler::find(wanted);
-            if (!work && std::ranges::find(ofMosaics, wanted) != std::end(ofMosaics))
-                fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
+            const auto* const ofMosaic = std::ranges::find(ofMosaics, wanted, &MosaicCommand::name);
+            if (!work && ofMosaic != std::end(ofMosaics)) {
+                if (!mosaics_ && !knownClass(classes::MosaicDatasetCommands))
+                    fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
+                if (!mosaics_) mosaics_ = create<IMosaicDatasetCommands>(classes::MosaicDatasetCommands);
+                return (mosaics_.get()->*ofMosaic->run)(argument, result);
+            }
             if (!work) fail(E_INVALID_COMMAND, messageText(625));
             Variant value;
             const HRESULT status = work(args, value);
@@ -78,6 +97,8 @@ private:
         for (const char* key : {"OrgAndUserId", "requestProperties"})
             if (const Variant value = args.value(key); value.type() == VT_BSTR) setProperty(site.get(), key, value);
     }
+
+    Ref<IMosaicDatasetCommands> mosaics_;  // the host's, once a command was for it
 };
 REGISTER_CLASS(RasterCommander);
 

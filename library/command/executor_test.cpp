@@ -1,4 +1,5 @@
 // The executor with real commands: what crosses, how often, and how it stops.
+#include <vexa/mosaic_commands.h>
 #include <vexa/commands.h>
 
 #include "platform/com/activation.h"
@@ -222,6 +223,57 @@ TEST(RasterCommander, KnowsItsCommandsByTheirWholeNames) {
     EXPECT_EQ(run("Test", Variant(properties)), S_OK);
     EXPECT_EQ(result.type(), VT_BSTR);
     EXPECT_EQ(result.text(), "42");
+}
+
+// Tells which operation it was called for.
+class HostsCommands final : public Object<HostsCommands, IMosaicDatasetCommands, IClassFactory> {
+public:
+    static HRESULT tell(const char* name, VARIANT* result) { return *result = Variant(name).detach(), S_FALSE; }
+    HRESULT BuildItemCache(VARIANT, VARIANT* result) override { return tell("BuildItemCache", result); }
+    HRESULT RefreshItemCache(VARIANT, VARIANT* result) override { return tell("RefreshItemCache", result); }
+    HRESULT GenerateOverviewImage(VARIANT, VARIANT* result) override { return tell("GenerateOverviewImage", result); }
+    HRESULT BuildItemURI(VARIANT, VARIANT* result) override { return tell("BuildItemURI", result); }
+    HRESULT ReplacePaths(VARIANT, VARIANT* result) override { return tell("ReplacePaths", result); }
+    HRESULT BuildFootprintsByRadiometry(VARIANT, VARIANT* result) override {
+        return tell("BuildFootprintsByRadiometry", result);
+    }
+    HRESULT AnalyzeItems(VARIANT, VARIANT* result) override { return tell("AnalyzeItems", result); }
+    HRESULT ConstructUnion(VARIANT, VARIANT* result) override { return tell("ConstructUnion", result); }
+    HRESULT BuildSeamlinesInParallel(VARIANT, VARIANT* result) override {
+        return tell("BuildSeamlinesInParallel", result);
+    }
+    HRESULT ExportItems(VARIANT, VARIANT* result) override { return tell("ExportItems", result); }
+    HRESULT GetSubdatasetNames(VARIANT, VARIANT* result) override { return tell("GetSubdatasetNames", result); }
+    HRESULT RemoveMD(VARIANT, VARIANT* result) override { return tell("RemoveMD", result); }
+    HRESULT Close() override { return ++closed, S_OK; }
+
+    HRESULT CreateInstance(IUnknown*, const Guid& id, void** out) override { return QueryInterface(id, out); }
+    HRESULT LockServer(BOOL) override { return S_OK; }
+    int closed = 0;
+};
+HostsCommands* host = nullptr;
+
+TEST(RasterCommander, HandsCommandsOnMosaicsToTheHostsOwnClass) {
+    const auto commands = make<HostsCommands>();
+    host = commands.get();
+    ClassSource source{[](const Guid& classId, const Guid& id, void** out) -> HRESULT {
+                           *out = nullptr;
+                           return classId == classes::MosaicDatasetCommands ? host->QueryInterface(id, out) : E_FAIL;
+                       },
+                       [](std::string_view) -> IClassFactory* { return nullptr; }, [](ClassVisitor, void*) {}};
+    attachServer(&source);
+    {
+        const auto commander = create<IRasterCommander>(classes::RasterCommander);
+        for (const char* name : {"RefreshItemCache", "BuildItemCache", "BuildItemURI", "GenerateOverviewImage",
+                                 "ReplacePaths", "BuildFootprintsByRadiometry", "AnalyzeItems", "ConstructUnion",
+                                 "BuildSeamlinesInParallel", "ExportItems", "GetSubdatasetNames", "RemoveMD"}) {
+            Variant told;
+            EXPECT_EQ(commander->Execute(Bstr(name), Variant().get(), told.out()), S_FALSE);
+            EXPECT_EQ(told.text(), name);
+        }
+    }
+    detachServer(&source);
+    EXPECT_EQ(commands->closed, 1);
 }
 
 }  // namespace
