@@ -1,0 +1,85 @@
+#include "command/raster_sources.h"
+
+#include <vexa/function_raster.h>
+#include <vexa/image_space.h>
+
+#include "command/open_input.h"
+#include "platform/com/activation.h"
+#include "platform/raster_store/slices.h"
+
+namespace vexa {
+namespace {
+
+Ref<IUnknown> computed(const Guid& function, const Ref<IUnknown>& arguments) {
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(dataset->Init(create<IUnknown>(function).get(), arguments.get()));
+    return dataset;
+}
+
+}  // namespace
+
+Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
+    const auto source = queryAs<IRasterDataset2>(dataset);
+    if (!source) fail(E_INVALIDARG, "Only a dataset of rasters can be read.");
+    Ref<IImageCoordinateSystemHelper> space;
+    if (inImageSpace) {
+        space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+        check(space->put_Topup(VARIANT_FALSE));  // pixels as they were taken
+        check(space->putref_Dataset(dataset));
+        Ref<ISpatialReference> found;
+        if (check(space->get_ImageCoordinateSystem(found.out())) == S_OK) check(space->put_Enabled(VARIANT_TRUE));
+        else space = nullptr;
+    }
+    Ref<IRaster> raster;
+    check(source->CreateFullRaster(raster.out()));
+    if (space) check(space->ApplyToRaster(raster.get()));
+    return raster;
+}
+
+Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace) {
+    return rasterOf(openInput<IRasterDataset2>(args, name, true).get(), inImageSpace);
+}
+Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
+    if (path.empty()) fail(E_INVALIDARG, "A raster needs a path.");
+    return rasterOf(openPath(path).get(), inImageSpace);
+}
+
+Ref<IRaster> bandOf(IRaster* raster, int32_t band) {
+    if (!raster || band < 0) fail(E_INVALIDARG, "There is no such band.");
+    const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(arguments->putref_Raster(raster));
+    check(arguments->putref_Bands(newLongArray({&band, 1}).get()));
+    return rasterOf(computed(classes::BandExtractionFunction, arguments).get(), false);
+}
+
+Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variable, std::string dimension) {
+    if (!raster) fail(E_INVALIDARG, "There is no raster with slices.");
+    const auto orFirst = [](std::string& name, const Ref<IStringArray>& all) {
+        const std::vector<std::string> names = valuesOf(all.get());
+        if (names.empty()) fail(E_INVALIDARG, "The raster has no such slices.");
+        if (name.empty()) name = names.front();
+    };
+    Ref<IStringArray> variables, dimensions;
+    Ref<IMultidimensionalInfo> info;
+    Ref<IDoubleArray> values;
+    check(raster->get_Variables(variables.out()));
+    orFirst(variable, variables);
+    check(raster->get_MultidimensionalInfo(info.out()));
+    if (!info) fail(E_FAIL, "The raster doesn't tell its slices.");
+    check(info->GetDimensions(Bstr(variable), dimensions.out()));
+    orFirst(dimension, dimensions);
+    check(info->GetValues(Bstr(dimension), Bstr(variable), values.out()));
+
+    const Ref<IArray> slices = newArray();
+    for (const double value : valuesOf(values.get())) {
+        const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
+        check(arguments->putref_Raster(raster));
+        check(arguments->putref_Definition(newDefinition({{variable, dimension, {value}, {value}}}).get()));
+        check(slices->Add(computed(classes::SliceFilterFunction, arguments).get()));
+    }
+    const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(bands->putref_Rasters(slices.get()));
+    return rasterOf(computed(classes::BandCompositeFunction, bands).get(), false);
+}
+
+}  // namespace vexa

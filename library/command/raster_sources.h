@@ -1,0 +1,25 @@
+// Rasters for commands that compute functions over them: a dataset as a whole, on the map or in its image space, single
+// bands, and slices as bands. Whatever is made here belongs to the command; the caller's rasters show what they showed.
+#pragma once
+
+#include <vexa/multidimensional.h>
+#include <vexa/raster_dataset.h>
+
+#include "command/args.h"
+
+namespace vexa {
+
+Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map, too, where there is no image space
+
+// The dataset that an argument names; the thread keeps it open.
+Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace);
+// At a path: a dataset, or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
+Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
+
+Ref<IRaster> bandOf(IRaster* raster, int32_t band);  // counted from 0
+
+// A band, or as many as the raster has there, for each value of the dimension, rising. Without names those that come
+// first.
+Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variable = {}, std::string dimension = {});
+
+}  // namespace vexa

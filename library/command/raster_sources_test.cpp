@@ -1,0 +1,72 @@
+// Rasters that commands make for themselves: bands, and slices as bands.
+#include "command/raster_sources.h"
+
+#include <vexa/mosaic_raster.h>
+
+#include "platform/com/activation.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+class RasterSources : public TestFolder {
+protected:
+    // Each band has one value.
+    std::string image(const std::string& name, std::vector<double> values) {
+        const std::string file = path(name);
+        const auto bands = static_cast<int32_t>(values.size());
+        RasterWriter writer(file, formatNamed("TIFF"),
+                            {.columns = 6,
+                             .rows = 4,
+                             .bands = bands,
+                             .type = PT_F32,
+                             .transform = std::array<double, 6>{500000, 10, 0, 5300000, 0, -10},
+                             .reference = SpatialReference::fromCode(32633)});
+        const Ref<IPixelBlock> block = newPixelBlock({bands, 6, 4, PT_F32});
+        const std::vector<Plane> planes = planesOf(block.get());
+        for (size_t i = 0; i < planes.size(); ++i)
+            std::fill_n(static_cast<float*>(planes[i].pixels), planes[i].size(), static_cast<float>(values[i]));
+        writer.write(0, 0, planes);
+        writer.finish();
+        return file;
+    }
+    static std::vector<float> valuesOf(const Ref<IRaster>& raster) {
+        const SourceBands pixels = pixelsOf(raster.get());
+        const Ref<IPixelBlock> block = newPixelBlock({pixels.count, 1, 1, PT_F32});
+        pixels.read({2, 2, 1, 1}, planesOf(block.get()));
+        std::vector<float> values;
+        for (const Plane& plane : planesOf(block.get())) values.push_back(*static_cast<const float*>(plane.pixels));
+        return values;
+    }
+};
+
+TEST_F(RasterSources, ShowsSingleBands) {
+    const Ref<IRaster> raster = openRaster(image("a.tif", {3, 5, 7}), true);  // it has no image space
+    EXPECT_EQ(valuesOf(raster), (std::vector<float>{3, 5, 7}));
+    EXPECT_EQ(valuesOf(bandOf(raster.get(), 1)), (std::vector<float>{5}));
+    EXPECT_THROW(bandOf(raster.get(), -1), Failure);
+    EXPECT_THROW(openRaster("", false), Failure);
+}
+
+TEST_F(RasterSources, SlicesBecomeBandsInTheOrderOfTheirValues) {
+    const Ref<IArray> days = newArray();
+    for (const auto& [name, value] : {std::pair("b.tif", 20), std::pair("c.tif", 10), std::pair("d.tif", 30)})
+        check(days->Add(openRaster(image(name, {static_cast<double>(value)}), false).get()));
+    const auto attributes = newPropertySet();
+    setProperty(attributes.get(), "Variable", Variant("temp"));
+    setProperty(attributes.get(), "Depth", Variant(newDoubleArray(std::vector<double>{2, 1, 3})));
+    const auto mosaic = create<IMosaicRasterImpl>(classes::MosaicRaster);
+    check(mosaic->InitFromArguments(days.get(), attributes.get()));
+    const auto sliced = mosaic.query<IMultidimensionalRaster2>();
+    EXPECT_EQ(valuesOf(slicesAsBands(sliced.get())), (std::vector<float>{10, 20, 30}));
+    EXPECT_EQ(valuesOf(slicesAsBands(sliced.get(), "temp", "Depth")), (std::vector<float>{10, 20, 30}));
+    EXPECT_THROW(slicesAsBands(sliced.get(), "salt"), Failure);
+}
+
+}  // namespace
+}  // namespace vexa
