@@ -4,6 +4,8 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
+#include "raster/raster_band.h"
 #include "raster/raster_view.h"
 
 namespace vexa {
@@ -36,7 +38,48 @@ private:
     const Ref<IRaster> member_;
 };
 
+class OpaquePixels final : public PixelSource {
+public:
+    OpaquePixels(const SourceBands& image, int32_t opacity) : image_(image), opacity_(opacity) {
+        SourceShape shape = *image.source->shape();
+        const auto begin = shape.bands.begin() + (image.first - 1);
+        shape.bands = std::vector(begin, begin + image.count);
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    uint64_t revision() const override { return image_.source->revision(); }
+    bool isSerial() const override { return image_.source->isSerial(); }
+    bool isCostly() const override { return image_.source->isCostly(); }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        image_.source->read(image_.first - 1 + first, area, planes, resampling);
+        const int32_t plane = opacity_ - first;
+        if (plane >= 0 && plane < static_cast<int32_t>(planes.size()))
+            maskNoData(planes[static_cast<size_t>(plane)], 0);
+    }
+    const SourceBands image_;
+    const int32_t opacity_;
+    std::shared_ptr<const SourceShape> shape_;
+};
+
 }  // namespace
+
+SourceBands withoutTransparent(const SourceBands& image, int32_t opacity) {
+    return {std::make_shared<OpaquePixels>(image, opacity), 1, image.count};
+}
+int32_t opacityBandOf(IRaster* raster) {
+    const auto bands = queryAs<IRasterBandCollection>(raster);
+    int32_t count = 0;
+    if (bands) check(bands->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        check(bands->Item(i, band.out()));
+        if (const auto own = implementation<RasterBand>(band.get()); own && own->info().isAlpha) return i + 1;
+    }
+    return 0;
+}
 
 SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref<IPixelFilter>& filter) {
     const auto shape = image.source->shape();

@@ -21,4 +21,8 @@ struct ColorCorrection {
 std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter);
 Ref<IPixelFilter> newMemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member);
 
+// An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
+SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);
+int32_t opacityBandOf(IRaster* raster);  // 0: it has none
+
 }  // namespace vexa

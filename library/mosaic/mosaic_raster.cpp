@@ -28,6 +28,7 @@ struct Member {
     std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
     int64_t id = 0;                           // in the catalog
     bool hasColors = true;                    // it may have some
+    int32_t opacity = 0;                      // the band that tells how opaque the others are
 };
 
 // Only the members are stored; a mosaic that is read again combines them as a new one does.
@@ -448,8 +449,13 @@ private:
     void readCatalog() {
         if (!catalog_.isGiven() || !members_.empty()) return;
         for (CatalogImage& image : catalog_.images())
-            members_.push_back(
-                {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, image.hasColors});
+            members_.push_back({{},
+                                std::move(image.pixels),
+                                false,
+                                std::move(image.footprint),
+                                image.id,
+                                image.hasColors,
+                                image.opacity});
     }
     template<class Work> HRESULT set(Work&& work) {
         changed();
@@ -517,6 +523,7 @@ private:
             if (!member.raster) fail(E_FAIL, "The raster's copy is no raster.");
         }
         member.pixels = pixelsOf(member.raster.get());
+        member.opacity = opacityBandOf(member.raster.get());
         if (member.pixels.count < 1 || (!members_.empty() && member.pixels.count != bandCount()))
             fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
         if (colormapMode_ == 0 && colormapOf(member)) fail(E_INVALIDARG, "The raster has colours.");
@@ -627,6 +634,8 @@ private:
         if (correction_)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = throughFilter(images[i], type_, newMemberCorrection(correction_, member(i)));
+        for (size_t i = 0; i < images.size(); ++i)
+            if (members_[i].opacity > 0) images[i] = withoutTransparent(images[i], members_[i].opacity);
         // The others leave their place in the grid empty.
         if (const auto chosen = chosenMembers()) {
             std::vector<SourceBands> shown(images.size());

@@ -104,6 +104,27 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(size().first - 10, size().second / 2), 20);
 }
 
+// Where the image on top is transparent the one below shows, and is as opaque as it was.
+TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
+    setUpGdal();
+    for (const int opacity : {0, 255}) {
+        const std::string name = std::to_string(opacity) + ".tif";
+        const char* options[] = {"ALPHA=YES", nullptr};
+        DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path(name).c_str(), 6, 4, 2, GDT_Byte, const_cast<char**>(options)));
+        double transform[] = {left, cell, 0, top, 0, -cell};
+        file->SetGeoTransform(transform);
+        file->GetRasterBand(1)->Fill(100 + opacity / 5);
+        file->GetRasterBand(2)->Fill(opacity);
+        file.reset();
+        check(members->Append(full(open(name.c_str())).get()));
+    }
+    Variant color, opacity;
+    check(mosaic.query<IRaster2>()->GetPixelValue(0, 2, 2, color.out()));
+    check(mosaic.query<IRaster2>()->GetPixelValue(1, 2, 2, opacity.out()));
+    EXPECT_EQ(std::pair(color.as<int>(), opacity.as<int>()), std::pair(151, 255));
+}
+
 // Longitudes go round: neighbours across the date line lie side by side, whatever their references call the place.
 TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     const auto inMemory = [&](int code, const GridGeometry& grid, double value) {
