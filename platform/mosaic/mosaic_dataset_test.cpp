@@ -153,6 +153,12 @@ TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
                 wrong += plane.valid.isValid(i) != (wanted[i] != 0) || (wanted[i] != 0 && got[i] != wanted[i]);
             EXPECT_EQ(wrong, 0) << rule << " at " << x << ", " << y;
         }
+        Ref<IRasterBand> band;  // of a raster in no file
+        VARIANT_BOOL has = VARIANT_FALSE;
+        ASSERT_EQ(city.query<IRasterBandCollection>()->Item(0, band.out()), S_OK);
+        ASSERT_EQ(band->ComputeStatsAndHist(), S_OK);
+        ASSERT_EQ(band->HasStatistics(&has), S_OK);
+        EXPECT_TRUE(has);
     }
 }
 
