@@ -2,8 +2,10 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/command.h"
+#include "host/interrupt.h"
 
 #include <vexa/events.h>
+#include <vexa/job_listeners.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 
@@ -326,6 +328,9 @@ void copyRaster(const Arguments& arguments) {
     shape(raster, options);
     const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
+    Interrupt interrupt;
+    const auto listener = create<ICancelListener>(classes::CancelListener);
+    check(listener->putref_TrackCancel(&interrupt), "listening to Ctrl-C");
     Ref<IDataset> saved;
     check(raster.query<ISaveAs>()->SaveAs(Bstr(std::filesystem::path(target).filename().string()), folder.get(),
                                           Bstr(options["format"]), saved.out()),
