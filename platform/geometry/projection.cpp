@@ -278,7 +278,15 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                      : Coord{};
             middle = Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
         }
-        const auto measuredAt = [&](Coord place) {
+        const bool goesRoundPole = to.isGeographic() && from.isProjected() &&
+                                   (holdsPole(extent, projection, 90 / to.degreesPerUnit()) ||
+                                    holdsPole(extent, projection, -90 / to.degreesPerUnit()));
+        // Where a cell in the middle is torn apart by the end of the longitudes, or goes round a pole, another one tells more.
+        double newWidth = 0, newHeight = 0;
+        for (const double share : {0.5, 0.25, 0.75, 0.05}) {
+            Coord place = middle;
+            if (share != 0.5) place.x = std::lerp(extent.xMin, extent.xMax, share);
+            if (share != 0.5 && from.isProjected()) place.y = std::lerp(extent.yMin, extent.yMax, share);
             Coord edges[] = {{place.x - width / 2, place.y},
                              {place.x + width / 2, place.y},
                              {place.x, place.y - height / 2},
@@ -288,18 +296,12 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
             const auto between = [&](int a, int b) {
                 return std::hypot(edges[b].x - edges[a].x, edges[b].y - edges[a].y);
             };
-            return std::array{between(0, 1), between(2, 3), std::min(between(0, 4), between(4, 1))};
-        };
-        auto [newWidth, newHeight, halfWidth] = measuredAt(middle);
-        const bool goesRoundPole = to.isGeographic() && from.isProjected() &&
-                                   (holdsPole(extent, projection, 90 / to.degreesPerUnit()) ||
-                                    holdsPole(extent, projection, -90 / to.degreesPerUnit()));
-        // Where a cell in the middle is torn apart by the end of the longitudes, or goes round a pole, another one tells more.
-        if (!extent.isEmpty() && (newWidth > 8 * halfWidth || goesRoundPole)) {
-            const Coord aside{std::lerp(extent.xMin, extent.xMax, 0.25),
-                              from.isGeographic() ? middle.y : std::lerp(extent.yMin, extent.yMax, 0.25)};
-            if (const auto other = measuredAt(aside); other[0] > 0 && other[1] > 0)
-                newWidth = other[0], newHeight = other[1];
+            const auto isWhole = [&](int a, int b) {
+                return between(a, b) > 0 && between(a, b) <= 8 * std::min(between(a, 4), between(4, b));
+            };
+            const bool isGood = isWhole(0, 1) && isWhole(2, 3) && !(share == 0.5 && goesRoundPole);
+            if (isGood || share == 0.5) newWidth = between(0, 1), newHeight = between(2, 3);
+            if (isGood || extent.isEmpty()) break;
         }
         if (!(newWidth > 0) || !(newHeight > 0)) return false;
         width = newWidth;

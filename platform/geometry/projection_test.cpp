@@ -265,6 +265,9 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     double width = 1, height = 1;
     ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(3857), {0, -60, 360, 60}));
     EXPECT_NEAR(width, 111319, 1);
+    width = height = 1;
+    ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(32633), {0, -90, 360, 90}));
+    EXPECT_LT(height, 1e6) << "the far side of the earth tells nothing";
     width = height = 30000;
     ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3413), degrees, {-3e6, -3e6, 3e6, 3e6}));
     EXPECT_LT(std::max(width, height), 1.5);
