@@ -326,7 +326,9 @@ void copyRaster(const Arguments& arguments) {
     Ref<IRaster> raster;
     check(openRaster(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(raster, options);
-    const auto folder = workspaceOf(std::filesystem::absolute(target).parent_path().string());
+    const bool isUrl = target.find("://") != std::string::npos;
+    const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))
+                                          : std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
     Interrupt interrupt;
     const auto listener = create<ICancelListener>(classes::CancelListener);
