@@ -58,7 +58,7 @@ private:
 
 }  // namespace
 
-std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
+std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, CellSize cell, ISpatialReference* map,
                                            const GroundScale& scale) {
     // A raster of our own: the caller's keeps its grid and reference.
     const auto cloning = queryAs<IClone>(dem);
@@ -71,18 +71,26 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellS
     const CellSize own = cellOf(dem, map);
     const auto ground = std::make_shared<Ground>();
     ground->finest_ = {cell.width > 0 ? cell.width : own.width, cell.height > 0 ? cell.height : own.height};
+    // Flat rays ask for places far beyond the raster, beside which its cells would have to be huge.
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> side;
+    check(props->get_Extent(extent.out()));
+    check(props->get_SpatialReference(side.out()));
+    const Box2 whole = boxOf(extent.get());
+    if (const SpatialReference to = systemOf(map);
+        to.isProjected() && systemOf(side.get()).sameAs(to, SpatialReference::exceptHeights))
+        ground->whole_ = whole;
+    const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
     const double width = std::max(ground->finest_.width, area.width() / mostAcross),
                  height = std::max(ground->finest_.height, area.height() / mostAcross);
     const Coord middle = area.centre();
     const double halfWidth = std::max(area.width() / 2 + 2 * width, width * leastAcross / 2),
                  halfHeight = std::max(area.height() / 2 + 2 * height, height * leastAcross / 2);
     // On the raster's own cells, or else at least on the same ones for every area: neighbours have to agree.
-    Ref<IEnvelope> whole;
-    check(props->get_Extent(whole.out()));
     ground->grid_ =
         GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
                              width, height, CellCount::covering)
-            .snappedTo(boxOf(whole.get()).xMin, boxOf(whole.get()).yMax);
+            .snappedTo(whole.xMin, whole.yMax);
     const GridGeometry& grid = ground->grid_;
 
     if (map) check(props->put_SpatialReference(map));
@@ -111,13 +119,19 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& area, CellS
     return ground;
 }
 
+bool Ground::reaches(const Box2& area) const {
+    const Box2 part = partOf(area);
+    return part.isEmpty() || grid_.extent().holds(part);
+}
 bool Ground::covers(const Box2& area) const {
+    const Box2 part = partOf(area);
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
         return cell <= 1.001 * std::max(finest, length / mostAcross);
     };
-    return Box2{first.x, last.y, last.x, first.y}.holds(area) && fine(grid_.cellWidth, finest_.width, area.width()) &&
-           fine(grid_.cellHeight, finest_.height, area.height());
+    return part.isEmpty() ||
+           (Box2{first.x, last.y, last.x, first.y}.holds(part) && fine(grid_.cellWidth, finest_.width, part.width()) &&
+            fine(grid_.cellHeight, finest_.height, part.height()));
 }
 
 double Ground::at(Coord place) const {
@@ -204,7 +218,8 @@ std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Sea
             Search& s = searches[i];
             const Coord place{guess[i].x, guess[i].y};
             if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray meets its face
-            if (std::isfinite(place.x + place.y) && !ground.grid().extent().contains(place)) beyond.add(place);
+            if (std::isfinite(place.x + place.y) && !ground.reaches({place.x, place.y, place.x, place.y}))
+                beyond.add(place);
             if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor itself is lower
                 s.high = s.z, s.z = (s.low + s.high) / 2;
                 settled = false;
@@ -219,6 +234,10 @@ std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Sea
         if (settled) break;
     }
     return guess;
+}
+
+Box2 between(const WKSPointZ& a, const WKSPointZ& b) {
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
 // A flat ray may have gone through a ridge before it came to the ground that was found: the heights between which it first
@@ -287,7 +306,7 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         if (const auto dive = diveBetween(start, end, ground, rayAt)) {
             searches[i] = *dive;
             dives = true;
-        } else if (!isHigh && !ground.grid().extent().contains({start.x, start.y})) {
+        } else if (!isHigh && !ground.reaches(between(start, end))) {
             // With more of it the ray may begin still farther away.
             beyond.add(Coord{start.x + (start.x - end.x) / 8, start.y + (start.y - end.y) / 8});
         }

@@ -34,13 +34,17 @@ public:
     double lowest() const { return lowest_; }  // noHeight when there are none at all
     double highest() const { return highest_; }
     const GridGeometry& grid() const { return grid_; }
-    bool covers(const Box2& area) const;  // with cells as small as if it were read for this area alone
+    bool reaches(const Box2& area) const;  // there is no more to be read in it
+    bool covers(const Box2& area) const;   // with cells as small as if it were read for this area alone
 
 private:
+    Box2 partOf(const Box2& area) const { return whole_.isEmpty() ? area : whole_.common(area); }
+
     GridGeometry grid_;
     std::vector<float> heights_;
     double lowest_ = noHeight, highest_ = noHeight;
     CellSize finest_{};  // that any area gets
+    Box2 whole_;         // what the raster covers; empty where that isn't known
 };
 
 // The grounds that were read last. Threads read different parts of an image, and each comes back to its own.

@@ -150,7 +150,7 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
     // before makes what is left over the error in the image. Each round moves the coefficients only as far as it pays:
     // made to fit the errors of measured points, too, denominators would pass 0 between them.
     constexpr int rounds = 5;
-    constexpr double damping = 10;  // pixels
+    const double damping = std::sqrt(static_cast<double>(count));  // as much as a pixel at each point
     const auto used = static_cast<Eigen::Index>(count < 19 ? 4 : count < 39 ? 10 : terms);
     const auto rows = static_cast<Eigen::Index>(count), unknowns = 2 * used - 1;
     Eigen::MatrixXd all(rows, used);

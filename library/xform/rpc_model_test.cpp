@@ -69,7 +69,7 @@ TEST(RpcModel, fitsAScannerAndLeadsBack) {
     EXPECT_LT(worstOff(RpcModel::fit(given.ground, given.image), between), 2e-3);
 
     // Measured points are a pixel off, and so may the model be, but no more than that between them.
-    Pairs measured = given;
+    Pairs measured = pairs(18, 7, 500);
     for (size_t i = 0; i < measured.image.size(); ++i)
         measured.image[i].x += std::sin(i * 7.3), measured.image[i].y += std::sin(i * 3.7);
     EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), between), 3);

@@ -148,6 +148,17 @@ protected:
         }
     }
 
+    // So is a scene: what it has east of the date line comes beyond 180 degrees, or else it would be as wide as the world.
+    void joinScene(std::span<WKSPointZ> places) {
+        if (!systemOf(state().reference.get()).isGeographic()) return;
+        double west = INFINITY, east = -INFINITY;
+        for (const WKSPointZ& p : places)
+            if (std::isfinite(p.x)) west = std::min(west, p.x), east = std::max(east, p.x);
+        if (!(east - west > 180)) return;
+        for (WKSPointZ& p : places)
+            if (p.x < 0) p.x += 360;
+    }
+
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
         std::vector<WKSPointZ> high;
         high.reserve(points.size());
@@ -165,6 +176,7 @@ protected:
             for (WKSPointZ& p : points)
                 if (!isHeight(p.z)) p.z = state().constantZ;
             model.move(direction, points);
+            if (direction == TransformForward) joinScene(points);
         } else if (direction == TransformForward) {
             const auto toHeight = [&](std::span<WKSPointZ> rays) {
                 model.move(direction, rays), joinTurns(rays, around);
@@ -181,6 +193,7 @@ protected:
                 area.add(ground->grid().extent());
                 ground = groundOf(area);
             }
+            joinScene(moved);
             std::copy(moved.begin(), moved.end(), points.begin());
         } else {
             joinTurns(points, around);

@@ -6,6 +6,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/core/persisted_check.h"
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/objects.h"
 
 #include <gtest/gtest.h>
 
@@ -101,6 +102,20 @@ TEST(LineScanners, spot5LooksDownFromItsOrbit) {
     files::write("short.dim", spot().substr(0, 3000));
     EXPECT_EQ(scene->Initialize(Bstr("short.dim"), nullptr), E_FAIL);
     EXPECT_EQ(scene->Initialize(nullptr, nullptr), E_INVALIDARG);
+}
+
+TEST(LineScanners, seeOnePieceOfGroundAtTheDateLine) {
+    std::string other = spot();  // on the other side of the earth
+    for (size_t x = other.find("<X>"); x != std::string::npos; x = other.find("<X>", x))
+        if (other[x += 3] == '-') other.erase(x, 1);
+        else other.insert(x, "-");
+    files::write("other.dim", other);
+    const auto scene = create<IGeodataXform>(classes::SPOT5Xform);
+    ASSERT_EQ(scene.query<ICustomXform>()->Initialize(Bstr("other.dim"), nullptr), S_OK);
+    const Ref<IEnvelope> extent = newEnvelope({-0.5, 0.5 - rows, columns - 0.5, 0.5});
+    ASSERT_EQ(scene->TransformExtent(TransformForward, extent.get()), S_OK);
+    EXPECT_LT(boxOf(extent.get()).width(), 0.1);
+    EXPECT_TRUE(boxOf(extent.get()).contains({180, groundLatitude()}));
 }
 
 TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
