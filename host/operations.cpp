@@ -6,6 +6,8 @@
 
 #include <thread>
 
+#include <malloc.h>
+
 namespace host {
 namespace {
 
@@ -44,6 +46,14 @@ Ref<IBellmanOperation> operationNamed(const std::string& name) {
     return operation;
 }
 
+// Blocks come and go all the time, and so does their memory: to get it from the system anew takes longer than much of the
+// work that is done in it.
+void keepFreedMemory() {
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_ARENA_MAX, 1);
+}
+
 }  // namespace
 
 void runOperation(const Arguments& arguments) {
@@ -62,6 +72,7 @@ void runOperation(const Arguments& arguments) {
     }
     check(operation->Bind(values.get()), arguments.words[0]);
 
+    keepFreedMemory();
     Notes notes;
     const auto engine = create<IBellman>(classes::Bellman);
     check(engine.query<ILogSupport>()->putref_Log(&notes), "setting up the engine");
