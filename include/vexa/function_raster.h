@@ -123,11 +123,15 @@ struct IRasterInfoEdit : IUnknown {
 
 // ---- arguments of the single functions
 
-// The bands of a list, counted from 0. Without a list the argument "BandNames" tells them, an array of texts.
-struct IBandExtractionFunctionArguments : IUnknown {
-    static constexpr Guid iid{"EE22AFBB-419C-474B-BF29-457A4B9899D8"};
+// With what those of most functions begin; no interface to ask for.
+struct IRasterToChange : IUnknown {
     virtual HRESULT get_Raster(IUnknown** raster) = 0;
     virtual HRESULT putref_Raster(IUnknown* raster) = 0;
+};
+
+// The bands of a list, counted from 0. Without a list the argument "BandNames" tells them, an array of texts.
+struct IBandExtractionFunctionArguments : IRasterToChange {
+    static constexpr Guid iid{"EE22AFBB-419C-474B-BF29-457A4B9899D8"};
     virtual HRESULT get_Bands(ILongArray** bands) = 0;
     virtual HRESULT putref_Bands(ILongArray* bands) = 0;
 };
@@ -159,10 +163,8 @@ struct IConstantFunctionArguments : IUnknown {
 // or to that of the area when its inside is kept.
 using vexaClippingType = int32_t;
 enum : vexaClippingType { ClipKeepInside = 1, ClipKeepOutside = 2 };
-struct IClipFunctionArguments : IUnknown {
+struct IClipFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"6C38E640-980E-4076-9751-ABDBDB87D4B3"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
     virtual HRESULT get_ClippingGeometry(IGeometry** area) = 0;
     virtual HRESULT putref_ClippingGeometry(IGeometry* area) = 0;
     virtual HRESULT get_ClippingType(vexaClippingType* type) = 0;
@@ -181,10 +183,8 @@ struct IBandCompositeFunctionArguments : IUnknown {
 // The least to the greatest value of each band becomes Minimum to Maximum (0 to 255), in 32-bit floats unless the function
 // has a pixel type.
 enum vexaStretchType : int32_t { StretchNone = 0, StretchMinimumMaximum = 5 };
-struct IStretchFunctionArguments : IUnknown {
+struct IStretchFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"3E5A8CA3-6A10-4A3E-A49B-BBC4C86E23FE"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
     virtual HRESULT get_StretchType(int32_t* type) = 0;
     virtual HRESULT put_StretchType(int32_t type) = 0;
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
@@ -215,10 +215,8 @@ struct IStretchFunctionArguments : IUnknown {
 
 // The pixels of the raster in another place. None is computed anew: the dataset tells the transform, and rasters over it
 // apply it. What is said of heights goes to a transform that knows the ground.
-struct IGeometricFunctionArguments : IUnknown {
+struct IGeometricFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
     virtual HRESULT get_DEM(IUnknown** dem) = 0;
     virtual HRESULT putref_DEM(IUnknown* dem) = 0;
     virtual HRESULT get_ConstantZ(double* z) = 0;  // -9999 where it isn't said, here and below
@@ -285,18 +283,14 @@ struct IPansharpeningFunctionArguments : IUnknown {
 };
 
 // Those slices of a raster that are chosen.
-struct ISliceFilterFunctionArguments : IUnknown {
+struct ISliceFilterFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"1EF51A20-9275-4190-B1E5-8FC4C94EC520"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
     virtual HRESULT get_Definition(IMultidimensionalDefinition** definition) = 0;
     virtual HRESULT putref_Definition(IMultidimensionalDefinition* definition) = 0;
 };
 // The raster as it is, described as one whose slices are gone through together, place after place.
-struct ISliceOrderFunctionArguments : IUnknown {
+struct ISliceOrderFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"1CC6134F-4EE6-4E1E-9D64-76CD42556767"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
 };
 
 // A function that knows the space of its image: the transform from there into the map stands although none is told to
@@ -319,10 +313,8 @@ struct IElevationFunction : IUnknown {
 };
 
 // The pixels of a raster with another description: its transform, or else its extent and reference.
-struct IRasterDescriptionFunctionArguments : IUnknown {
+struct IRasterDescriptionFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"};
-    virtual HRESULT get_Raster(IUnknown** raster) = 0;
-    virtual HRESULT putref_Raster(IUnknown* raster) = 0;
     virtual HRESULT get_RasterDescription(IRasterInfo** description) = 0;
     virtual HRESULT putref_RasterDescription(IRasterInfo* description) = 0;
 };

@@ -4,8 +4,8 @@
 //     public:
 //         static constexpr Guid clsid = classes::ClipFunctionArguments;
 //         static constexpr auto className = "ClipFunctionArguments";
-//         HRESULT get_ClippingType(int32_t* type) override { return number("ClippingType", type, 1); }
-//         HRESULT put_ClippingType(int32_t type) override { return put("ClippingType", type); }
+//         ARGUMENT_OBJECT(IGeometry, ClippingGeometry);
+//         ARGUMENT_NUMBER(vexaClippingType, ClippingType, ClipKeepInside);
 //     };
 //
 // The list is what is stored and copied. Rasters are stored by their names.
@@ -132,3 +132,17 @@ private:
 };
 
 }  // namespace vexa
+
+// An argument as a property of the same name: an object, a number with what counts when none is said, or a flag.
+#define ARGUMENT_OBJECT(Interface, Name)                                                       \
+    HRESULT get_##Name(Interface** value) override { return this->object(#Name, value); }      \
+    HRESULT putref_##Name(Interface* value) override { return this->putObject(#Name, value); } \
+    static_assert(true)
+#define ARGUMENT_NUMBER(Number, Name, otherwise)                                                 \
+    HRESULT get_##Name(Number* value) override { return this->number(#Name, value, otherwise); } \
+    HRESULT put_##Name(Number value) override { return this->put(#Name, value); }                \
+    static_assert(true)
+#define ARGUMENT_FLAG(Name)                                                                  \
+    HRESULT get_##Name(VARIANT_BOOL* value) override { return this->flag(#Name, value); }    \
+    HRESULT put_##Name(VARIANT_BOOL value) override { return this->put(#Name, value != 0); } \
+    static_assert(true)

@@ -14,14 +14,9 @@ public:
     static constexpr Guid clsid = classes::ArithmeticFunctionArguments;
     static constexpr auto className = "ArithmeticFunctionArguments";
 
-    HRESULT get_Operation(vexaArithmeticOperation* operation) override {
-        return number("Operation", operation, ArithmeticPlus);
-    }
-    HRESULT put_Operation(vexaArithmeticOperation operation) override { return put("Operation", operation); }
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_Raster2(IUnknown** raster) override { return object("Raster2", raster); }
-    HRESULT putref_Raster2(IUnknown* raster) override { return putObject("Raster2", raster); }
+    ARGUMENT_NUMBER(vexaArithmeticOperation, Operation, ArithmeticPlus);
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(IUnknown, Raster2);
 };
 REGISTER_CLASS(ArithmeticFunctionArguments);
 

@@ -11,8 +11,7 @@ public:
     static constexpr Guid clsid = classes::BandCompositeFunctionArguments;
     static constexpr auto className = "BandCompositeFunctionArguments";
 
-    HRESULT get_Rasters(IArray** rasters) override { return object("Rasters", rasters); }
-    HRESULT putref_Rasters(IArray* rasters) override { return putObject("Rasters", rasters); }
+    ARGUMENT_OBJECT(IArray, Rasters);
 };
 REGISTER_CLASS(BandCompositeFunctionArguments);
 

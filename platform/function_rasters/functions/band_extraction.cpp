@@ -13,10 +13,8 @@ public:
     static constexpr Guid clsid = classes::BandExtractionFunctionArguments;
     static constexpr auto className = "BandExtractionFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_Bands(ILongArray** bands) override { return object("Bands", bands); }
-    HRESULT putref_Bands(ILongArray* bands) override { return putObject("Bands", bands); }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(ILongArray, Bands);
 };
 REGISTER_CLASS(BandExtractionFunctionArguments);
 

@@ -14,14 +14,10 @@ public:
     static constexpr Guid clsid = classes::ClipFunctionArguments;
     static constexpr auto className = "ClipFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_ClippingGeometry(IGeometry** area) override { return object("ClippingGeometry", area); }
-    HRESULT putref_ClippingGeometry(IGeometry* area) override { return putObject("ClippingGeometry", area); }
-    HRESULT get_ClippingType(vexaClippingType* type) override { return number("ClippingType", type, ClipKeepInside); }
-    HRESULT put_ClippingType(vexaClippingType type) override { return put("ClippingType", type); }
-    HRESULT get_Extent(IEnvelope** extent) override { return object("Extent", extent); }
-    HRESULT putref_Extent(IEnvelope* extent) override { return putObject("Extent", extent); }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(IGeometry, ClippingGeometry);
+    ARGUMENT_NUMBER(vexaClippingType, ClippingType, ClipKeepInside);
+    ARGUMENT_OBJECT(IEnvelope, Extent);
 };
 REGISTER_CLASS(ClipFunctionArguments);
 

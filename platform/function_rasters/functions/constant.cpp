@@ -14,8 +14,7 @@ public:
 
     HRESULT get_Constant(VARIANT* value) override { return GetValue(Bstr("Constant"), value); }
     HRESULT put_Constant(VARIANT value) override { return PutValue(Bstr("Constant"), value); }
-    HRESULT get_RasterInfo(IRasterInfo** info) override { return object("RasterInfo", info); }
-    HRESULT putref_RasterInfo(IRasterInfo* info) override { return putObject("RasterInfo", info); }
+    ARGUMENT_OBJECT(IRasterInfo, RasterInfo);
 };
 REGISTER_CLASS(ConstantFunctionArguments);
 

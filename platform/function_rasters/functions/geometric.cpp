@@ -17,24 +17,15 @@ public:
     static constexpr Guid clsid = classes::GeometricFunctionArguments;
     static constexpr auto className = "GeometricFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_DEM(IUnknown** dem) override { return object("DEM", dem); }
-    HRESULT putref_DEM(IUnknown* dem) override { return putObject("DEM", dem); }
-    HRESULT get_ConstantZ(double* z) override { return number("ConstantZ", z, unknownHeight); }
-    HRESULT put_ConstantZ(double z) override { return put("ConstantZ", z); }
-    HRESULT get_ZOffset(double* offset) override { return number("ZOffset", offset, unknownHeight); }
-    HRESULT put_ZOffset(double offset) override { return put("ZOffset", offset); }
-    HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return flag("CorrectGeoid", correct); }
-    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return put("CorrectGeoid", correct != 0); }
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return object("GeodataXform", xform); }
-    HRESULT putref_GeodataXform(IGeodataXform* xform) override { return putObject("GeodataXform", xform); }
-    HRESULT get_CombineXform(VARIANT_BOOL* combine) override { return flag("CombineXform", combine); }
-    HRESULT put_CombineXform(VARIANT_BOOL combine) override { return put("CombineXform", combine != 0); }
-    HRESULT get_MinimumZ(double* z) override { return number("MinimumZ", z, unknownHeight); }
-    HRESULT put_MinimumZ(double z) override { return put("MinimumZ", z); }
-    HRESULT get_MaximumZ(double* z) override { return number("MaximumZ", z, unknownHeight); }
-    HRESULT put_MaximumZ(double z) override { return put("MaximumZ", z); }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(IUnknown, DEM);
+    ARGUMENT_NUMBER(double, ConstantZ, unknownHeight);
+    ARGUMENT_NUMBER(double, ZOffset, unknownHeight);
+    ARGUMENT_FLAG(CorrectGeoid);
+    ARGUMENT_OBJECT(IGeodataXform, GeodataXform);
+    ARGUMENT_FLAG(CombineXform);
+    ARGUMENT_NUMBER(double, MinimumZ, unknownHeight);
+    ARGUMENT_NUMBER(double, MaximumZ, unknownHeight);
 };
 REGISTER_CLASS(GeometricFunctionArguments);
 

@@ -18,16 +18,11 @@ public:
     static constexpr Guid clsid = classes::PointSurfaceFunctionArguments;
     static constexpr auto className = "PointSurfaceFunctionArguments";
 
-    HRESULT get_Geometry(IUnknown** geometry) override { return object("Geometry", geometry); }
-    HRESULT putref_Geometry(IUnknown* geometry) override { return putObject("Geometry", geometry); }
-    HRESULT get_Method(int32_t* method) override { return number("Method", method, SurfaceTriangles); }
-    HRESULT put_Method(int32_t method) override { return put("Method", method); }
-    HRESULT get_RasterInfo(IRasterInfo** info) override { return object("RasterInfo", info); }
-    HRESULT putref_RasterInfo(IRasterInfo* info) override { return putObject("RasterInfo", info); }
-    HRESULT get_SearchDistance(double* distance) override { return number("SearchDistance", distance, 0); }
-    HRESULT put_SearchDistance(double distance) override { return put("SearchDistance", distance); }
-    HRESULT get_Mask(IGeometry** mask) override { return object("Mask", mask); }
-    HRESULT putref_Mask(IGeometry* mask) override { return putObject("Mask", mask); }
+    ARGUMENT_OBJECT(IUnknown, Geometry);
+    ARGUMENT_NUMBER(int32_t, Method, SurfaceTriangles);
+    ARGUMENT_OBJECT(IRasterInfo, RasterInfo);
+    ARGUMENT_NUMBER(double, SearchDistance, 0);
+    ARGUMENT_OBJECT(IGeometry, Mask);
 };
 REGISTER_CLASS(PointSurfaceFunctionArguments);
 

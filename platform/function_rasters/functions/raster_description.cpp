@@ -12,14 +12,8 @@ public:
     static constexpr Guid clsid = classes::RasterDescriptionFunctionArguments;
     static constexpr auto className = "RasterDescriptionFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_RasterDescription(IRasterInfo** description) override {
-        return object("RasterDescription", description);
-    }
-    HRESULT putref_RasterDescription(IRasterInfo* description) override {
-        return putObject("RasterDescription", description);
-    }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(IRasterInfo, RasterDescription);
 };
 REGISTER_CLASS(RasterDescriptionFunctionArguments);
 

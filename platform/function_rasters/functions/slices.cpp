@@ -13,14 +13,8 @@ public:
     static constexpr Guid clsid = classes::SliceFilterFunctionArguments;
     static constexpr auto className = "SliceFilterFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_Definition(IMultidimensionalDefinition** definition) override {
-        return object("Definition", definition);
-    }
-    HRESULT putref_Definition(IMultidimensionalDefinition* definition) override {
-        return putObject("Definition", definition);
-    }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_OBJECT(IMultidimensionalDefinition, Definition);
 };
 REGISTER_CLASS(SliceFilterFunctionArguments);
 
@@ -30,8 +24,7 @@ public:
     static constexpr Guid clsid = classes::SliceOrderFunctionArguments;
     static constexpr auto className = "SliceOrderFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
+    ARGUMENT_OBJECT(IUnknown, Raster);
 };
 REGISTER_CLASS(SliceOrderFunctionArguments);
 

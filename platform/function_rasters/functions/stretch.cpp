@@ -14,26 +14,14 @@ public:
     static constexpr Guid clsid = classes::StretchFunctionArguments;
     static constexpr auto className = "StretchFunctionArguments";
 
-    HRESULT get_Raster(IUnknown** raster) override { return object("Raster", raster); }
-    HRESULT putref_Raster(IUnknown* raster) override { return putObject("Raster", raster); }
-    HRESULT get_StretchType(int32_t* type) override { return number("StretchType", type, StretchMinimumMaximum); }
-    HRESULT put_StretchType(int32_t type) override { return put("StretchType", type); }
-    HRESULT get_Minimum(double* minimum) override { return number("Minimum", minimum, 0); }
-    HRESULT put_Minimum(double minimum) override { return put("Minimum", minimum); }
-    HRESULT get_Maximum(double* maximum) override { return number("Maximum", maximum, 255); }
-    HRESULT put_Maximum(double maximum) override { return put("Maximum", maximum); }
-    HRESULT get_Statistics(IRasterStatisticsArray** statistics) override { return object("Statistics", statistics); }
-    HRESULT putref_Statistics(IRasterStatisticsArray* statistics) override {
-        return putObject("Statistics", statistics);
-    }
-    HRESULT get_Histograms(IRasterHistogramArray** histograms) override { return object("Histograms", histograms); }
-    HRESULT putref_Histograms(IRasterHistogramArray* histograms) override {
-        return putObject("Histograms", histograms);
-    }
-    HRESULT get_StatisticsOption1(VARIANT_BOOL* option) override { return flag("StatisticsOption1", option); }
-    HRESULT put_StatisticsOption1(VARIANT_BOOL option) override { return put("StatisticsOption1", option != 0); }
-    HRESULT get_StatisticsOption2(VARIANT_BOOL* option) override { return flag("StatisticsOption2", option); }
-    HRESULT put_StatisticsOption2(VARIANT_BOOL option) override { return put("StatisticsOption2", option != 0); }
+    ARGUMENT_OBJECT(IUnknown, Raster);
+    ARGUMENT_NUMBER(int32_t, StretchType, StretchMinimumMaximum);
+    ARGUMENT_NUMBER(double, Minimum, 0);
+    ARGUMENT_NUMBER(double, Maximum, 255);
+    ARGUMENT_OBJECT(IRasterStatisticsArray, Statistics);
+    ARGUMENT_OBJECT(IRasterHistogramArray, Histograms);
+    ARGUMENT_FLAG(StatisticsOption1);
+    ARGUMENT_FLAG(StatisticsOption2);
 };
 REGISTER_CLASS(StretchFunctionArguments);
 
