@@ -654,6 +654,24 @@ TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
+// As hosts hand them in. One that shows something else than its dataset has no name to be found by.
+TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
+    Ref<IRaster> raster;
+    check(write("heights.tif", heights, 3).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(raster.get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{1}).get()));
+    const auto file = datasetOf(classes::BandExtractionFunction, selection).query<IFunctionRasterFile>();
+    ASSERT_EQ(file->Save(Bstr(path("second.qfr")), nullptr), S_OK);
+    const auto again = create<IRasterDataset>(classes::FunctionRasterDataset);
+    ASSERT_EQ(again->OpenFromFile(Bstr(path("second.qfr"))), S_OK);
+    EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 150, 130, 1, [](int, Coord p) { return heights.in(2, p); }),
+              0);
+    check(raster.query<IRasterProps>()->put_Width(75));
+    EXPECT_TRUE(failed(file->Save(Bstr(path("half.qfr")), nullptr)));
+    EXPECT_FALSE(std::filesystem::exists(path("half.qfr")));
+}
+
 // What is saved can be opened again.
 TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
     Ref<IUnknown> last = write("heights.tif", heights, 1);
