@@ -106,7 +106,11 @@ Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
     }
     VARIANT_BOOL has = VARIANT_FALSE;
     if (const auto raster = shown.query<IMultidimensionalRaster2>()) check(raster->get_IsMultidimensional(&has));
-    if (!has) return input;
+    if (!has) {
+        const auto raster = shown == input ? input.query<IRaster>() : nullptr;
+        const Ref<IDataset> dataset = raster ? datasetShownBy(raster) : nullptr;
+        return dataset ? withChosenSlices(dataset) : input;
+    }
     // A copy: the caller's raster goes on to show what it shows.
     const auto copy = copyOfObject(shown.get()).query<IMultidimensionalRaster>();
     for (const ChosenSlices* one = chosen; one; one = one->outer) narrow(*copy, one->definition.get());

@@ -52,6 +52,11 @@ TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     const DimensionRange second{"temp", "time", {day + 1}, {day + 1}}, deep{"", "depth", {10}, {100}};
     EXPECT_EQ(corners(filtered(file, {second, deep})), (std::vector<float>{60}));
     EXPECT_EQ(corners(filtered(file, {deep})), (std::vector<float>{20, 60, 100}));
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    Ref<IRaster> raster;
+    check(dataset->OpenFromFile(Bstr(path("sea.nc"))));
+    check(dataset->CreateFullRaster(raster.out()));
+    EXPECT_EQ(corners(filtered(Variant(raster), {second})), (std::vector<float>{40, 60}));
 
     const auto warmer = computed(classes::ArithmeticFunction, classes::ArithmeticFunctionArguments,
                                  {{"Raster", file}, {"Raster2", Variant(1000)}});

@@ -1,8 +1,11 @@
 #include "platform/function_rasters/foreach_dataset.h"
 
+#include <vexa/pixel_filter.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
+#include "platform/raster_core/pixel_source_object.h"
 
 #include <algorithm>
 
@@ -94,6 +97,27 @@ Ref<IUnknown> datasetBehind(const Ref<IUnknown>& object) {
     Ref<IRasterDataset> dataset;
     check(raster->get_RasterDataset(dataset.out()));
     return dataset ? Ref<IUnknown>(dataset) : object;
+}
+
+Ref<IDataset> datasetShownBy(const Ref<IRaster>& raster) {
+    const Ref<IUnknown> dataset = datasetBehind(raster);
+    const auto shown = dataset.query<IRasterDataset2>();
+    if (!shown) return nullptr;
+    Ref<IRaster> whole;
+    Ref<IPixelFilter> filter;
+    check(shown->CreateFullRaster(whole.out()));
+    if (const auto filtered = raster.query<IPixelOperation>()) check(filtered->get_PixelFilter(filter.out()));
+    const auto is = pixelsOf(raster.get()).source->shape(), was = pixelsOf(whole.get()).source->shape();
+    bool same = !filter && is->grid == was->grid && is->reference == was->reference && is->bands == was->bands;
+    const auto bands = raster.query<IRasterBandCollection>(), all = whole.query<IRasterBandCollection>();
+    for (int32_t i = 0; same && i < static_cast<int32_t>(is->bands.size()); ++i) {
+        Ref<IRasterBand> shownBand, band;
+        check(bands->Item(i, shownBand.out()));
+        check(all->Item(i, band.out()));
+        const SourceBands one = pixelsOf(shownBand.get()), other = pixelsOf(band.get());
+        same = one.source == other.source && one.first == other.first;
+    }
+    return same ? dataset.query<IDataset>() : nullptr;
 }
 
 FunctionChain functionOf(IUnknown* node) {

@@ -35,6 +35,8 @@ HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator& work);  // opens non
 std::vector<FunctionChain> functionsOfClass(IUnknown* root, const Guid& classId);
 
 Ref<IUnknown> datasetBehind(const Ref<IUnknown>& object);  // of a raster; anything else as it is
+// Of a raster that shows just what its dataset does; null for any other.
+Ref<IDataset> datasetShownBy(const Ref<IRaster>& raster);
 // Of a dataset, a template or a name; no function where it has none.
 FunctionChain functionOf(IUnknown* node);
 std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments);

@@ -1,7 +1,6 @@
 #include "platform/function_rasters/function_arguments.h"
 
 #include "platform/function_rasters/foreach_dataset.h"
-#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/stored_raster.h"
 
 #include <atomic>
@@ -12,27 +11,6 @@ namespace {
 auto itemNamed(auto& items, std::string_view name) {
     return std::find_if(items.begin(), items.end(),
                         [&](const NamedArgument& item) { return equalNoCase(item.name, name); });
-}
-
-// Of a raster that shows just what its dataset does: the dataset, which has a name in all forms. Null for any other.
-Ref<IDataset> datasetShownBy(const Ref<IRaster>& raster) {
-    const Ref<IUnknown> dataset = datasetBehind(raster);
-    const auto shown = dataset.query<IRasterDataset2>();
-    if (!shown) return nullptr;
-    Ref<IRaster> whole;
-    Ref<IPixelFilter> filter;
-    check(shown->CreateFullRaster(whole.out()));
-    if (const auto filtered = raster.query<IPixelOperation>()) check(filtered->get_PixelFilter(filter.out()));
-    const auto is = pixelsOf(raster.get()).source->shape(), was = pixelsOf(whole.get()).source->shape();
-    bool same = !filter && is->grid == was->grid && is->reference == was->reference && is->bands == was->bands;
-    const auto bands = raster.query<IRasterBandCollection>(), all = whole.query<IRasterBandCollection>();
-    for (int32_t i = 0; same && i < static_cast<int32_t>(is->bands.size()); ++i) {
-        Ref<IRasterBand> shownBand, band;
-        check(bands->Item(i, shownBand.out()));
-        check(all->Item(i, band.out()));
-        same = sameObject(shownBand.get(), band.get());
-    }
-    return same ? dataset.query<IDataset>() : nullptr;
 }
 
 Variant storedForm(const Variant& value) {
