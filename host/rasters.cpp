@@ -47,6 +47,7 @@ template<class Values> std::string list(const Values& values) {
 }
 
 std::string referenceText(ISpatialReference* reference) {
+    if (!reference) return {};  // a computed raster may have none
     int32_t code = 0;
     Bstr text;
     check(reference->get_FactoryCode(&code), "reading the reference");

@@ -29,6 +29,7 @@ struct IRasterGeometryProc : IUnknown {
                                         VARIANT_BOOL forward, VARIANT_BOOL coefficients, VARIANT* result) = 0;
     virtual HRESULT Reset(IRaster* raster) = 0;  // back to the place that the dataset has
     virtual HRESULT SaveRaster(BSTR path, BSTR format, IRaster* raster) = 0;
+    // With its dataset. A function raster keeps it in its chain, and in the file of that; rasters made of it before end.
     virtual HRESULT StoreGeoreference(IRaster* raster) = 0;
     virtual HRESULT ClipToEnvelope(IEnvelope* envelope, IRaster* raster) = 0;
     virtual HRESULT Reproject(ISpatialReference* reference, rstResamplingTypes method, VARIANT cellSize,

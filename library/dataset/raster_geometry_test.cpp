@@ -1,4 +1,5 @@
 // Edits of where a raster lies, and the space of its image, on real files.
+#include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
@@ -257,6 +258,53 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, other.get()), S_OK);
     EXPECT_TRUE(failed(proc->StoreGeoreference(other.get())));
     EXPECT_FALSE(std::filesystem::exists(path("j.tfw")));
+}
+
+TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {
+    const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+    const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    const Ref<IRasterDataset> file = make("a.tif");
+    check(arguments->PutValue(Bstr("Raster"), Variant(Ref<IUnknown>(file)).get()));
+    check(chain->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+    check(chain.query<IFunctionRasterFile>()->Save(Bstr(path("a.qfr")), nullptr));
+    for (const double moved : {10, 20}) {
+        const Ref<IRaster> raster = full(chain.query<IRasterDataset>());
+        ASSERT_EQ(proc->Shift(10, 0, raster.get()), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+        const auto again = create<IRasterDataset>(classes::FunctionRasterDataset);
+        check(again->OpenFromFile(Bstr(path("a.qfr"))));
+        const Box2 there{whole.xMin + moved, whole.yMin, whole.xMax + moved, whole.yMax};
+        EXPECT_TRUE(near(extentOf(full(again)), there));
+        EXPECT_TRUE(near(extentOf(full(chain.query<IRasterDataset>())), there));
+    }
+    EXPECT_TRUE(near(extentOf(full(file)), whole)) << "the raster below stays where it is";
+}
+
+// The rows of this image run north, its columns east: it is shown as it was taken, or with north up.
+TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
+    image("turned.tif");
+    double t[6]{left, 0, cell, top, cell, 0};
+    GDALDataset* const file = GDALDataset::Open(path("turned.tif").c_str(), GDAL_OF_UPDATE);
+    OGRSpatialReference utm;
+    utm.importFromEPSG(32633);
+    ASSERT_EQ(file->SetGeoTransform(t), CE_None);
+    ASSERT_EQ(file->SetSpatialRef(&utm), CE_None);
+    GDALClose(file);
+    for (const VARIANT_BOOL topup : {VARIANT_FALSE, VARIANT_TRUE}) {
+        const Ref<IRasterDataset> dataset = open("turned.tif");
+        const Ref<IRaster> raster = full(dataset);
+        const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+        check(space->put_Topup(topup));
+        check(space->putref_Dataset(dataset.get()));
+        ASSERT_EQ(space->ApplyToRaster(raster.get()), S_OK);
+        int32_t width = 0, height = 0;
+        check(raster.query<IRasterProps>()->get_Width(&width));
+        check(raster.query<IRasterProps>()->get_Height(&height));
+        EXPECT_EQ(std::pair(width, height), topup ? std::pair(20, 30) : std::pair(30, 20));
+        const Ref<IPixelBlock> block = read(raster, 0, 0, width, height);
+        const auto pixels = planesOf(block.get())[0].as<uint8_t>();
+        EXPECT_EQ(pixels.at(3, 2), topup ? 27 + 3 * 8 : 3 + 2 * 8);
+    }
 }
 
 TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {

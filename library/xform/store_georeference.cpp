@@ -1,5 +1,8 @@
+#include "platform/com/activation.h"
 #include "platform/com/numbers.h"
+#include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/function_rasters/function_file.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_store/dataset_files.h"
 #include "xform/geometry_edits.h"
@@ -27,12 +30,57 @@ std::string worldFileText(const Affine& affine, const Box2& native, int32_t colu
     return text;
 }
 
+// The chain of a function raster, with this way to the map as its outermost function.
+Ref<IFunctionTemplate> placedChain(IFunctionRasterDataset& dataset, IGeodataXform* xform) {
+    FunctionChain chain;
+    check(dataset.get_Function(chain.function.out()));
+    check(dataset.get_FunctionArguments(chain.arguments.out()));
+    check(dataset.get_Properties(chain.properties.out()));
+    const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+    if (chain.arguments.query<IGeometricFunctionArguments>()) {  // it has one: the new way takes the place of the old
+        Ref<IStringArray> names;
+        check(chain.arguments->get_Names(names.out()));
+        for (const std::string& name : valuesOf(names.get())) {
+            Variant value;
+            check(chain.arguments->GetValue(Bstr(name), value.out()));
+            check(arguments->PutValue(Bstr(name), value.get()));
+        }
+    } else {
+        Ref<IFunctionTemplate> below;
+        check(dataset.get_Template(below.out()));
+        check(arguments->PutValue(Bstr("Raster"), Variant(Ref<IUnknown>(below)).get()));
+        chain.function = create<IUnknown>(classes::GeometricFunction);
+    }
+    const auto place = arguments.query<IGeometricFunctionArguments>();
+    check(place->putref_GeodataXform(xform));
+    check(place->put_CombineXform(VARIANT_FALSE));
+    return newTemplate({chain.function, arguments, chain.properties});
+}
+
+// A function raster that was read from a file is stored there before it changes.
+void storeInChain(const Ref<IFunctionRasterDataset>& chain, IGeodataXform* xform) {
+    const Ref<IFunctionTemplate> placed = placedChain(*chain, xform);
+    const auto dataset = chain.query<IRasterDataset2>();
+    Bstr path;
+    check(dataset->get_CompleteName(path.out()));
+    if (isFunctionFile(path.str())) {
+        writeFunctionFile(path.str(), placed.get());
+        check(dataset->OpenFromFile(path));
+    } else {
+        check(chain->Init(placed.get(), nullptr));
+    }
+}
+
 }  // namespace
 
 HRESULT storeGeoreference(IRaster* raster) {
     const EditedRaster edited(raster);
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
+    if (const auto computed = dataset.query<IFunctionRasterDataset>()) {
+        storeInChain(computed, TransformChain::of(raster).whole().get());
+        return S_OK;
+    }
     const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
     if (!edited.dataset || !schema) return S_FALSE;
     const TransformChain chain = TransformChain::of(raster);
