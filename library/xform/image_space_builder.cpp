@@ -167,7 +167,7 @@ public:
             check(raster->put_GeodataXform(xform.get()));
             check(props->put_Width(std::max(grid.columns, 1)));
             check(props->put_Height(std::max(grid.rows, 1)));
-            check(props->put_Extent(newEnvelope(grid.extent(), space_.get()).get()));
+            check(props->put_Extent(newEnvelope(grid.extent()).get()));  // the raster lies in that space by now
         });
     }
     HRESULT Reset() override {
