@@ -7,6 +7,7 @@
 #pragma once
 
 #include <vexa/commands.h>
+#include <vexa/site.h>
 #include <vexa/text_forms.h>
 
 namespace vexa {
@@ -21,6 +22,20 @@ enum StoreKind : int32_t {
     storeOfSite = 0x40,  // forgotten by Refresh
 };
 
+// An open connection to a cloud store, as hosts have them.
+struct CloudConnectionStore : Unused<8> {
+    virtual HRESULT get_Store(IUnknown** store) = 0;  // an ICloudStore
+};
+struct ICloudConnection : Unused<3, CloudConnectionStore> {
+    static constexpr Guid iid{"BB64937E-45A3-44A6-B7E7-019D4007CBCC"};
+    virtual HRESULT get_Name(BSTR* name) = 0;
+};
+struct ICloudStore : Unused<24> {
+    static constexpr Guid iid{"D5FFB135-BD89-4287-9156-11138AD32945"};
+    virtual HRESULT get_Provider(BSTR* provider) = 0;
+    virtual HRESULT get_Info(IJSONObject** info) = 0;
+};
+
 // Class RasterStoreHelper, one a thread; it answers IDataStoreInfos too. Those that choose a place to write work on threads
 // that serve a site, and answer S_FALSE on others.
 struct IRasterStoreHelper : IUnknown {
@@ -32,8 +47,8 @@ struct IRasterStoreHelper : IUnknown {
     virtual HRESULT GetTempFolder(BSTR* folder) = 0;  // one that can be written
     virtual HRESULT GetLocalTempFolder(BSTR* folder, BSTR* localFolder) = 0;
     virtual HRESULT GetFileShareRasterStore(BSTR* store) = 0;
-    virtual HRESULT RegisterCloudConnection(IUnknown* connection) = 0;
-    virtual HRESULT FindProvider(BSTR idOrPath, int32_t* index) = 0;  // -1 and S_FALSE when there is none
+    virtual HRESULT RegisterCloudConnection(IUnknown* connection) = 0;  // an ICloudConnection
+    virtual HRESULT FindProvider(BSTR idOrPath, int32_t* index) = 0;    // -1 and S_FALSE when there is none
     virtual HRESULT GetProvider(int32_t index, IJSONObject** provider) = 0;
     virtual HRESULT GetProviderId(int32_t index, BSTR* id) = 0;
     virtual HRESULT GetRegionNames(BSTR provider, BSTR* names) = 0;
@@ -51,8 +66,8 @@ struct IRasterStoreHelper : IUnknown {
     virtual HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) = 0;
     virtual HRESULT GetRegionName(BSTR provider, BSTR regionId, BSTR* name) = 0;
     virtual HRESULT GetServerConnection(IUnknown** connection) = 0;
-    virtual HRESULT SetServerConnection(IUnknown* connection) = 0;
-    virtual HRESULT IsRegistered(BSTR path) = 0;  // S_FALSE when not
+    virtual HRESULT SetServerConnection(IUnknown* connection) = 0;  // see site.h; its stores are known from then on
+    virtual HRESULT IsRegistered(BSTR path) = 0;                    // S_FALSE when not
     virtual HRESULT SetKeyedValue(BSTR key1, BSTR key2, BSTR value) = 0;
     virtual HRESULT GetKeyedValue(BSTR key1, BSTR key2, BSTR* value) = 0;
     virtual HRESULT GetClientPath(BSTR path, BSTR platform, BSTR* clientPath) = 0;

@@ -1,4 +1,5 @@
 // What the calling thread knows of stores, for hosts and for the library's own jobs.
+#include <vexa/dataset.h>
 #include <vexa/stores.h>
 
 #include "command/new_command.h"
@@ -13,6 +14,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
 #include "store/providers.h"
+#include "store/site_stores.h"
 #include "store/store_registry.h"
 #include "store/url_prefix.h"
 
@@ -45,7 +47,7 @@ public:
     HRESULT GetConnectionProperties(BSTR storePath, IPropertySet* properties) override {
         const std::string path = bstrToUtf8(storePath);
         if (path.empty() || !properties) return E_INVALIDARG;
-        if (!RunningInServerEnvironment()) return S_FALSE;
+        if (!servesSite()) return S_FALSE;
         return guarded([&] {
             const Store* store = stores().find(path);
             if (!store || !store->info.is_object()) fail(E_FAIL, path + " lies in no store.");
@@ -72,16 +74,13 @@ public:
         return guarded([&] { return stores().find(bstrToUtf8(path)) ? S_OK : S_FALSE; });
     }
 
-    // Only a site's own directories and machines tell of folders beside its stores, and nobody asks those yet.
     HRESULT GetDefaultTempFolder(BSTR* folder) override {
-        if (!folder) return E_POINTER;
-        *folder = nullptr;
-        return RunningInServerEnvironment() ? S_OK : S_FALSE;
+        return answer(folder, [&] { return servesSite() ? std::optional(site_.temporaryFolder) : std::nullopt; });
     }
     HRESULT GetTempFolder(BSTR* folder) override {
         if (!folder) return E_POINTER;
         *folder = nullptr;
-        if (!RunningInServerEnvironment()) return S_FALSE;
+        if (!servesSite()) return S_FALSE;
         return guarded([&] {
             const std::vector<Store>& all = stores().all();
             const auto ofKind = [&](int32_t kind) {
@@ -246,8 +245,20 @@ public:
             enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
         });
     }
-    HRESULT RegisterCloudConnection(IUnknown*) override {
-        return guarded([] { fail(E_NOTIMPL, "There are no connection objects; register what describes the store."); });
+    HRESULT RegisterCloudConnection(IUnknown* connection) override {
+        return guarded([&] {
+            const auto cloud = queryAs<ICloudConnection>(connection);
+            Ref<IUnknown> opened;
+            if (cloud) check(cloud->get_Store(opened.out()));
+            const auto store = opened.query<ICloudStore>();
+            if (!store) fail(E_INVALIDARG, "This is no connection to a cloud store.");
+            Bstr name, provider;
+            Ref<IJSONObject> info;
+            check(cloud->get_Name(name.out()));
+            check(store->get_Provider(provider.out()));
+            check(store->get_Info(info.out()));
+            return RegisterInfo(name, provider, storeCloud, info.get());
+        });
     }
 
     HRESULT Refresh(int32_t maximumAge) override {
@@ -255,23 +266,44 @@ public:
             const auto now = std::chrono::steady_clock::now();
             if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisation().empty()) return;
             refreshed_ = now;
-            stores_.forget(storeOfSite);
-            taken_.clear();
-            ready_ = false;
+            forgetSite();
         });
     }
     HRESULT GetServerConnection(IUnknown** connection) override {
         if (!connection) return E_POINTER;
         *connection = nullptr;
-        return guarded([] { fail(E_FAIL, "There is no connection to a site."); });
+        return guarded([&] {
+            if (!connection_) fail(E_FAIL, "There is no connection to a site.");
+            return give(connection, Ref<IUnknown>(connection_));
+        });
     }
-    HRESULT SetServerConnection(IUnknown*) override {
-        return guarded([] { fail(E_NOTIMPL, "Sites can't be asked for their stores yet."); });
+    HRESULT SetServerConnection(IUnknown* connection) override {
+        return guarded([&] {
+            auto site = queryAs<ISiteAdministration>(connection);
+            std::string url;
+            if (!site) {
+                Ref<IPropertySet> properties;
+                Ref<IUnknown> opened, found;
+                if (const auto name = queryAs<ISiteConnectionName>(connection))
+                    check(name->get_Properties(properties.out()));
+                if (const Variant value = property(properties.get(), "URL"); value.type() == VT_BSTR)
+                    url = value.text();
+                if (!url.empty() && equalNoCase(url, url_)) return;
+                if (const auto name = queryAs<IName>(connection)) check(name->Open(opened.out()));
+                if (const auto way = opened.query<ISiteConnection>()) check(way->get_Site(found.out()));
+                site = found.query<ISiteAdministration>();
+                if (!site) fail(E_FAIL, "This is no connection to a site.");
+            }
+            connection_ = std::move(site);
+            url_ = std::move(url);
+            forgetSite();
+        });
     }
     HRESULT GetServerPlatform(BSTR* platform) override {
-        if (!platform) return E_POINTER;
-        *platform = nullptr;
-        return S_FALSE;
+        return answer(platform, [&] {
+            stores();
+            return site_.platform.empty() ? std::nullopt : std::optional(site_.platform);
+        });
     }
 
     HRESULT SetKeyedValue(BSTR key1, BSTR key2, BSTR value) override {
@@ -342,6 +374,17 @@ private:
         });
     }
 
+    bool servesSite() {
+        stores();
+        return connection_ || RunningInServerEnvironment();
+    }
+    void forgetSite() {  // the next question asks it anew
+        stores_.forget(storeOfSite);
+        taken_.clear();
+        site_ = {};
+        ready_ = false;
+    }
+
     Providers& providers() {
         stores();
         return *providers_;
@@ -357,7 +400,17 @@ private:
                 if (traces(1)) writeTrace("RasterStoreHelper", std::string(list) + " can't be used: " + error.what());
             }
         }
+        if (connection_) askSite();
         return stores_;
+    }
+
+    void askSite() {
+        try {
+            site_ = storesOf(*connection_);
+            for (const SiteStore& store : site_.stores) enter(store.name, store.provider, store.kind, store.info);
+        } catch (const Failure& failure) {
+            if (traces(1)) writeTrace("RasterStoreHelper", "The site doesn't tell its stores: " + failure.text());
+        }
     }
 
     // Raster stores first: they name the cloud stores that rasters may be written to.
@@ -414,7 +467,7 @@ private:
     }
 
     std::string pick(int32_t kind, const char* otherwise) {
-        const Store* store = RunningInServerEnvironment() ? stores().pick(kind, organisation()) : nullptr;
+        const Store* store = servesSite() ? stores().pick(kind, organisation()) : nullptr;
         if (!store) fail(E_NO_RASTER_STORE, otherwise);
         return store->name;
     }
@@ -431,7 +484,7 @@ private:
             if (folder.empty()) return std::nullopt;
             return below(folder, std::string_view(name).substr(store->name.size()));
         }
-        const bool site = RunningInServerEnvironment();
+        const bool site = servesSite();
         const Store* store = site ? stores().pick(storeCloud | storeRasters, organisation()) : nullptr;
         if (store) {
             const std::string place = below(store->name, std::string_view(name).substr(name.starts_with("./") ? 1 : 0));
@@ -495,6 +548,9 @@ private:
         return options;
     }
 
+    Ref<ISiteAdministration> connection_;
+    std::string url_;  // of the connection
+    SiteStores site_;
     bool ready_ = false;
     std::optional<Providers> providers_;
     StoreRegistry stores_;

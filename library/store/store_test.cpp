@@ -2,6 +2,8 @@
 #include <vexa/stores.h>
 
 #include "command/new_command.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
 #include "platform/core/pack.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
@@ -14,6 +16,81 @@
 
 namespace vexa {
 namespace {
+
+// ---- a small site
+
+class SiteList final : public Object<SiteList, IEnumSite> {
+public:
+    explicit SiteList(std::vector<Ref<IUnknown>> items) : items_(std::move(items)) {}
+    HRESULT Next(IUnknown** item) override {
+        return next_ < items_.size() ? give(item, items_[next_++]) : (*item = nullptr, S_FALSE);
+    }
+    HRESULT Reset() override { return next_ = 0, S_OK; }
+
+private:
+    const std::vector<Ref<IUnknown>> items_;
+    size_t next_ = 0;
+};
+class SiteItem final : public Object<SiteItem, ISiteItem> {
+public:
+    SiteItem(std::string path, std::string info, std::string folder = {}, std::string provider = {})
+        : path_(std::move(path)), info_(std::move(info)), folder_(std::move(folder)), provider_(std::move(provider)) {}
+    HRESULT get_Path(BSTR* path) override { return give(path, path_); }
+    HRESULT get_ClientPath(BSTR* path) override { return give(path, folder_.empty() ? "" : "/client" + folder_); }
+    HRESULT get_Properties(IPropertySet** properties) override {
+        const auto set = newPropertySet();
+        setProperty(set.get(), "path", folder_);
+        return give(properties, set);
+    }
+    HRESULT get_Provider(BSTR* provider) override { return give(provider, provider_); }
+    HRESULT get_Info(IJSONObject** info) override {
+        return guarded([&] { return give(info, newJsonObject(parseJson(info_))); });
+    }
+
+private:
+    const std::string path_, info_, folder_, provider_;
+};
+class SiteMachine final : public Object<SiteMachine, ISiteMachine, ISitePlatform> {
+public:
+    HRESULT get_Name(BSTR* name) override { return give(name, std::string("Anna.example.org")); }
+    HRESULT get_Platform(BSTR* platform) override { return give(platform, std::string("linux")); }
+};
+class SiteFolder final : public Object<SiteFolder, ISiteFolder, ISiteFolderKind> {
+public:
+    explicit SiteFolder(int32_t kind) : kind_(kind) {}
+    HRESULT get_Path(BSTR* path) override { return give(path, "/kind" + std::to_string(kind_)); }
+    HRESULT get_Kind(int32_t* kind) override { return give(kind, kind_); }
+
+private:
+    const int32_t kind_;
+};
+class Site final : public Object<Site, ISiteAdministration, ISiteQuery> {
+public:
+    template<class... Items> static HRESULT list(IEnumSite** out, const Items&... items) {
+        return give(out, make<SiteList>(std::vector<Ref<IUnknown>>{items.template query<IUnknown>()...}));
+    }
+    HRESULT get_Machines(IEnumSite** out) override { return list(out, make<SiteMachine>()); }
+    HRESULT get_Folders(IEnumSite** out) override { return list(out, make<SiteFolder>(4), make<SiteFolder>(0)); }
+    HRESULT GetItems(BSTR, int32_t, IEnumSite** out) override {
+        return list(out, make<SiteItem>("/fileShares/data", "{}", "/data"),
+                    make<SiteItem>("/fileShares/x/_raster_temp", "{}", "/temp"));
+    }
+    HRESULT GetItemsWith(BSTR path, int32_t, IPropertySet*, IEnumSite** out) override {
+        ++asked;
+        const std::string wanted = bstrToUtf8(path);
+        if (wanted == "/enterpriseDatabases") return *out = nullptr, E_FAIL;
+        if (wanted == "/cloudStores")
+            return list(out, make<SiteItem>("/cloudStores/c", R"({"objectStore": "c"})", "", "Google"));
+        const auto store = [](const char* name, const char* type, const char* place) {
+            return make<SiteItem>("/rasterStores/" + std::string(name), R"({"connectionType": ")" + std::string(type) +
+                                                                            R"(", "connectionString": "{\"path\": \")" +
+                                                                            place + R"(\"}"})");
+        };
+        return list(out, store("f", "fileShare", "/rasters"), store("t", "fileShare", "/net/ANNA_tmp"),
+                    store("c", "cloudStore", "/cloudStores/c"), make<SiteItem>("/rasterStores/bad", "{}"));
+    }
+    int asked = 0;
+};
 
 class Stores : public TestFolder {
 protected:
@@ -144,6 +221,36 @@ TEST_F(Stores, OutputsStayWithTheirOrganisation) {
     const auto connection = newPropertySet();
     check(helper->GetConnectionProperties(Bstr("/enterpriseDatabases/d/t"), connection.get()));
     EXPECT_EQ(property(connection.get(), "USER").text() + property(connection.get(), "PASSWORD").text(), "up");
+}
+
+TEST_F(Stores, SiteTellsItsOwn) {
+    std::thread([&] {  // which knows no other stores
+        const auto helper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        const auto site = make<Site>();
+        check(helper->RegisterInfo(Bstr("/cloudStores/mine"), Bstr("Google"), storeCloud,
+                                   newJsonObject(parseJson(R"({"objectStore": "mine"})")).get()));
+        EXPECT_EQ(helper->SetServerConnection(newPropertySet().get()), E_FAIL);
+        EXPECT_EQ(helper->SetServerConnection(site.query<IUnknown>().get()), S_OK);
+        const auto text = [&](HRESULT (IRasterStoreHelper::*operation)(BSTR*)) {
+            Bstr out;
+            return succeeded((helper.get()->*operation)(out.out())) ? out.str() : "failure";
+        };
+        EXPECT_EQ(text(&IRasterStoreHelper::GetFileShareRasterStore), "/rasters");
+        EXPECT_EQ(text(&IRasterStoreHelper::GetCloudRasterStore), "https://storage.googleapis.com/c");
+        EXPECT_EQ(text(&IRasterStoreHelper::GetDefaultTempFolder), "/kind0");
+        EXPECT_EQ(text(&IRasterStoreHelper::GetServerPlatform), "linux");
+        Bstr vsi;
+        EXPECT_EQ(helper->ToVsiPath(Bstr("/cloudStores/c/a.tif"), vsi.out()), S_OK);
+        EXPECT_EQ(vsi.str(), "/vsigs/c/a.tif");
+        EXPECT_EQ(helper->IsRegistered(Bstr("/data/a.tif")), S_OK);
+        EXPECT_EQ(helper->IsRegistered(Bstr("/temp/a.tif")), S_OK);
+        EXPECT_EQ(helper->IsRegistered(Bstr("/net/ANNA_tmp/a")), S_FALSE);  // a machine's own
+        EXPECT_EQ(site->asked, 3);
+        check(helper->Refresh(0));
+        EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);
+        EXPECT_EQ(site->asked, 6);
+    })
+        .join();
 }
 
 TEST_F(Stores, ListOfTheProcess) {
