@@ -197,6 +197,7 @@ void Ground::lift(std::span<WKSPointZ> points) const {
 namespace {
 
 using ToHeight = std::function<void(std::span<WKSPointZ>)>;
+constexpr double certain = 0.01;  // metres
 
 // The heights between which a ray meets the ground, and the last guess.
 struct Search {
@@ -245,7 +246,7 @@ Box2 between(const WKSPointZ& a, const WKSPointZ& b) {
 template<class RayAt>
 std::optional<Search> diveBetween(const WKSPointZ& start, const WKSPointZ& end, const Ground& ground,
                                   const RayAt& rayAt) {
-    constexpr double certain = 0.01, straight = 16;  // metres; cells on which a ray doesn't bend
+    constexpr double straight = 16;  // cells on which a ray doesn't bend
     const GridGeometry& grid = ground.grid();
     const auto cellsBetween = [&](const WKSPointZ& a, const WKSPointZ& b) {
         return std::max(std::fabs(a.x - b.x) / grid.cellWidth, std::fabs(a.y - b.y) / grid.cellHeight);
@@ -268,9 +269,19 @@ std::optional<Search> diveBetween(const WKSPointZ& start, const WKSPointZ& end, 
     return std::nullopt;
 }
 
+// Where a rising ray dives in, between the last height above the ground and the first below it.
+template<class RayAt> Search settledBetween(Search search, const Ground& ground, const RayAt& rayAt) {
+    while (std::fabs(search.high - search.low) > 0.001) {
+        const double z = (search.low + search.high) / 2;
+        const WKSPointZ place = rayAt(z);
+        (ground.at({place.x, place.y}) > z ? search.low : search.high) = z;
+    }
+    return {search.low, search.low, search.low};
+}
+
 }  // namespace
 
-Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToHeight& toHeight) {
+Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToHeight& toHeight, double sensorHeight) {
     std::vector<Search> searches;
     for (const WKSPointZ& p : points)
         searches.push_back(isHeight(p.z)
@@ -283,6 +294,7 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
     for (WKSPointZ& p : starts) p.z = ground.highest();
     toHeight(starts);
     bool dives = false;
+    std::vector<size_t> sky;
     for (size_t i = 0; i < points.size(); ++i) {
         if (isHeight(points[i].z) || std::isnan(points[i].x)) continue;
         const auto rayAt = [&](double z) {
@@ -295,6 +307,14 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
                 if (const WKSPointZ next = rayAt(place.z + step / 2); std::isfinite(next.x)) place = next;
             return place;
         };
+        if (!std::isnan(starts[i].x) && sensorHeight < ground.highest()) {  // from a valley up to the hills, or the sky
+            const WKSPointZ first = rayAt(sensorHeight + certain);
+            if (const auto dive = diveBetween(first, starts[i], ground, rayAt))
+                searches[i] = settledBetween(*dive, ground, rayAt), dives = true;
+            else if (ground.reaches(between(first, starts[i]))) sky.push_back(i);
+            else beyond.add(between(first, starts[i]));
+            continue;
+        }
         WKSPointZ start = starts[i], end = found[i];
         const bool isHigh = std::isnan(end.x);  // it may be so flat that it never came as low as was looked for
         constexpr double levels = 24;
@@ -312,6 +332,7 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         }
     }
     if (dives && beyond.isEmpty()) found = settle(points, searches, ground, toHeight, beyond);
+    for (const size_t i : sky) found[i] = {NAN, NAN, NAN};
     std::copy(found.begin(), found.end(), points.begin());
     return beyond;
 }

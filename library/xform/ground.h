@@ -66,8 +66,8 @@ private:
 
 // Moves image points to where their rays meet the ground; those with a height to where the ray has that height, which is
 // what `toHeight` does for points that all have one. Answers where it had to look beyond the ground: then the points
-// have to be moved again, over more of it.
+// have to be moved again, over more of it. Rays from a sensor that isn't above all ground may rise: then its height counts.
 Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
-                    const std::function<void(std::span<WKSPointZ>)>& toHeight);
+                    const std::function<void(std::span<WKSPointZ>)>& toHeight, double sensorHeight = INFINITY);
 
 }  // namespace vexa

@@ -188,7 +188,9 @@ protected:
             auto ground = groundUnder(moved);
             for (int reads = 0; ground && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
-                Box2 area = followToGround(moved, *ground, toHeight);
+                double sensorHeight = INFINITY;
+                if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();
+                Box2 area = followToGround(moved, *ground, toHeight, sensorHeight);
                 if (area.isEmpty()) break;
                 area.add(ground->grid().extent());
                 ground = groundOf(area);

@@ -78,6 +78,25 @@ public:
     }
 };
 
+// Stands at 110 m and looks east along slopes: x of the image is how much its ray rises in a metre.
+class ValleyXform final : public SensorXformClass<ValleyXform, IIdentityXform> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A4"};
+    static constexpr auto className = "ValleyXform";
+    static constexpr Versions versions{1};
+    struct State : SensorState {
+        void fields(auto& a) { a("ConstantZ", constantZ); }
+    };
+    State state;
+    double sensorHeight() const { return 110; }
+    void move(vexaTransformDirection, std::span<WKSPointZ> points) const {
+        for (WKSPointZ& p : points) {
+            const double way = (p.z - sensorHeight()) / p.x;
+            p.x = way >= 0 ? way : NAN;
+        }
+    }
+};
+
 class BrokenXform final : public SensorXformClass<BrokenXform, IIdentityXform> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A3"};
@@ -155,6 +174,16 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     ASSERT_EQ(xform->putref_DEM(nullptr), S_OK);
     ASSERT_EQ(xform->put_RequireDEM(VARIANT_TRUE), S_OK);
     EXPECT_EQ(moved(TransformReverse, {100, 0, 10}).x, 100) << "it waits for its heights";
+}
+
+TEST(SensorXform, SeesTheHillInFrontAndTheSky) {
+    const Ref<ValleyXform> xform = make<ValleyXform>();
+    ASSERT_EQ(xform->putref_DEM(make<Hillside>().get()), S_OK);
+    WKSPointZ points[]{{0.35, 50, noHeight}, {1, 50, noHeight}, {-0.1, 50, noHeight}};
+    ASSERT_EQ(xform->Transform3D(TransformForward, 3, points), S_OK);
+    EXPECT_NEAR(points[0].x, 350, 1);
+    EXPECT_TRUE(std::isnan(points[1].x));
+    EXPECT_NEAR(points[2].x, 10 / 0.3, 0.01);
 }
 
 // Blocks of an image are read with whatever ground lies under them, and must fit each other.

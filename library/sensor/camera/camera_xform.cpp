@@ -119,6 +119,8 @@ public:
         }
     }
 
+    double sensorHeight() const { return camera().altitude; }
+
     HRESULT putref_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
     HRESULT get_FullExtent(IEnvelope** extent) override { return give(extent, state.extent); }
     HRESULT put_FullExtent(IEnvelope*) override { return E_NOTIMPL; }

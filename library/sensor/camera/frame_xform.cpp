@@ -194,6 +194,7 @@ public:
         if (direction == TransformForward) camera->toMap(points);
         else camera->toImage(points);
     }
+    double sensorHeight() const { return state.frame ? INFINITY : prepared()->camera.position[2]; }
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (isIdentity()) return S_OK;
