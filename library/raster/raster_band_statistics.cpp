@@ -3,7 +3,6 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
-#include "platform/raster_store/computed_raster.h"
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
 #include "statistics/scan_statistics.h"
@@ -113,11 +112,6 @@ HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
         const BandScan fresh = scan();
         if (!fresh.statistics) fail(E_FAIL, "The band has no valid pixels.");
-        if (isComputedRaster(file()->path())) {  // no file keeps them: they last as long as the band
-            const std::lock_guard lock(state_->scanMutex);
-            state_->scan = std::make_shared<const BandScan>(fresh);
-            return;
-        }
         file()->setStatistics(number(), *fresh.statistics);
         if (fresh.histogram) file()->setHistogram(number(), *fresh.histogram);
     });
