@@ -31,16 +31,14 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
         const RasterInfo& described = item.raster;
         image.pixels = {newItemSource(described), 1, static_cast<int32_t>(described.bands.size())};
-        const auto opacity = std::ranges::find_if(described.bands, &BandInfo::isAlpha);
-        if (opacity != described.bands.end())
-            image.opacity = static_cast<int32_t>(opacity - described.bands.begin()) + 1;
+        for (const BandInfo& band : described.bands) image.colorRoles.push_back(band.colorRole);
         image.hasColors = described.bands.size() == 1 && described.bands[0].hasColors;
         return image;
     }
     Ref<IRasterDataset> dataset;
     if (const auto item = row.query<IRasterCatalogItem>()) check(item->get_RasterDataset(dataset.out()));
     if (const Ref<IRaster> raster = rasterOf(dataset))
-        image.pixels = pixelsOf(raster.get()), image.opacity = opacityBandOf(raster.get());
+        image.pixels = pixelsOf(raster.get()), image.colorRoles = colorRolesOf(raster.get());
     return image;
 }
 
@@ -95,7 +93,7 @@ std::vector<CatalogImage> ImageCatalog::itemsOfSource() const {
         if (!raster) continue;
         image.id = id;
         image.pixels = pixelsOf(raster.get());
-        image.opacity = opacityBandOf(raster.get());
+        image.colorRoles = colorRolesOf(raster.get());
         check(items->GetFootprint(id, image.footprint.out()));
         all.push_back(std::move(image));
     }

@@ -15,9 +15,9 @@ namespace vexa {
 struct CatalogImage {
     int64_t id = 0;
     SourceBands pixels;
-    Ref<IGeometry> footprint;  // null: the catalog has none
-    int32_t opacity = 0;       // its band that tells how opaque the others are; 0: it has none
-    bool hasColors = true;     // false: its values surely don't stand for colours
+    Ref<IGeometry> footprint;         // null: the catalog has none
+    std::vector<int32_t> colorRoles;  // of its bands
+    bool hasColors = true;            // false: its values surely don't stand for colours
 };
 
 class ImageCatalog {

@@ -69,16 +69,18 @@ private:
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity) {
     return {std::make_shared<OpaquePixels>(image, opacity), 1, image.count};
 }
-int32_t opacityBandOf(IRaster* raster) {
+std::vector<int32_t> colorRolesOf(IRaster* raster) {
     const auto bands = queryAs<IRasterBandCollection>(raster);
     int32_t count = 0;
     if (bands) check(bands->get_Count(&count));
+    std::vector<int32_t> roles;
     for (int32_t i = 0; i < count; ++i) {
         Ref<IRasterBand> band;
         check(bands->Item(i, band.out()));
-        if (const auto own = implementation<RasterBand>(band.get()); own && own->info().isAlpha) return i + 1;
+        const auto own = implementation<RasterBand>(band.get());
+        roles.push_back(own ? own->info().colorRole : 0);
     }
-    return 0;
+    return roles;
 }
 
 SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref<IPixelFilter>& filter) {

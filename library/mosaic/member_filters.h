@@ -23,6 +23,6 @@ Ref<IPixelFilter> newMemberCorrection(const std::shared_ptr<ColorCorrection>& co
 
 // An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);
-int32_t opacityBandOf(IRaster* raster);  // 0: it has none
+std::vector<int32_t> colorRolesOf(IRaster* raster);  // of its bands, as BandInfo has them; none: nobody knows
 
 }  // namespace vexa

@@ -28,7 +28,7 @@ struct Member {
     std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
     int64_t id = 0;                           // in the catalog
     bool hasColors = true;                    // it may have some
-    int32_t opacity = 0;                      // the band that tells how opaque the others are
+    std::vector<int32_t> colorRoles;          // of its bands, as BandInfo has them
 };
 
 // Only the members are stored; a mosaic that is read again combines them as a new one does.
@@ -455,7 +455,7 @@ private:
                                 std::move(image.footprint),
                                 image.id,
                                 image.hasColors,
-                                image.opacity});
+                                std::move(image.colorRoles)});
     }
     template<class Work> HRESULT set(Work&& work) {
         changed();
@@ -505,7 +505,7 @@ private:
             if (const Ref<IRasterColormap> colormap = joined_ ? joined_ : colormapOfMembers())
                 colors = colorsOf(colormap.get());
         } catch (const Failure&) {}  // those of values below 0 can be seen, but no file keeps them
-        MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}};
+        MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.front().colorRoles};
         if (overlap_ != Overlap::blend) return rule;
         for (const Member& member : members_)
             rule.footprints.push_back(member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), reference_)
@@ -523,7 +523,7 @@ private:
             if (!member.raster) fail(E_FAIL, "The raster's copy is no raster.");
         }
         member.pixels = pixelsOf(member.raster.get());
-        member.opacity = opacityBandOf(member.raster.get());
+        member.colorRoles = colorRolesOf(member.raster.get());
         if (member.pixels.count < 1 || (!members_.empty() && member.pixels.count != bandCount()))
             fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
         if (colormapMode_ == 0 && colormapOf(member)) fail(E_INVALIDARG, "The raster has colours.");
@@ -634,8 +634,11 @@ private:
         if (correction_)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = throughFilter(images[i], type_, newMemberCorrection(correction_, member(i)));
-        for (size_t i = 0; i < images.size(); ++i)
-            if (members_[i].opacity > 0) images[i] = withoutTransparent(images[i], members_[i].opacity);
+        for (size_t i = 0; i < images.size(); ++i) {
+            const std::vector<int32_t>& roles = members_[i].colorRoles;
+            if (const auto opacity = std::ranges::find(roles, opacityRole); opacity != roles.end())
+                images[i] = withoutTransparent(images[i], static_cast<int32_t>(opacity - roles.begin()) + 1);
+        }
         // The others leave their place in the grid empty.
         if (const auto chosen = chosenMembers()) {
             std::vector<SourceBands> shown(images.size());
@@ -662,7 +665,7 @@ private:
     std::optional<std::vector<size_t>> shown_;  // to callers, of those that a catalog gave
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
-    static constexpr int32_t inPixels = 1, inMapUnits = 2;
+    static constexpr int32_t inPixels = 1, inMapUnits = 2, opacityRole = 6;
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;
     static constexpr int32_t joinedColors = 3;

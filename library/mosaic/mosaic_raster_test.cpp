@@ -123,6 +123,12 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     check(mosaic.query<IRaster2>()->GetPixelValue(0, 2, 2, color.out()));
     check(mosaic.query<IRaster2>()->GetPixelValue(1, 2, 2, opacity.out()));
     EXPECT_EQ(std::pair(color.as<int>(), opacity.as<int>()), std::pair(151, 255));
+
+    Ref<IRasterDataset> saved;
+    check(mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("both.tif"), place.get(), Bstr("TIFF"), nullptr,
+                                                        saved.out()));
+    DatasetHandle file(GDALDataset::Open(path("both.tif").c_str()));
+    EXPECT_EQ(file->GetRasterBand(2)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
 // Longitudes go round: neighbours across the date line lie side by side, whatever their references call the place.

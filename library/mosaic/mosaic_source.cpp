@@ -97,7 +97,8 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
       overlap_(rule.overlap),
       blendWidth_(rule.blendWidth),
       custom_(std::move(rule.custom)),
-      colors_(std::move(rule.colors)) {
+      colors_(std::move(rule.colors)),
+      colorRoles_(std::move(rule.colorRoles)) {
     const GridGeometry& grid = shape_->grid;
     rule.footprints.resize(images.size());
     for (size_t i = 0; i < images.size(); ++i) {

@@ -31,10 +31,11 @@ enum class Overlap {
 };
 struct MosaicRule {
     Overlap overlap = Overlap::first;
-    double blendWidth = 10;         // cells from an image's edge to where it counts alone
-    Ref<IMosaicOperator> custom;    // asked by one thread at a time
-    Colors colors;                  // for which the values of the only band stand
-    std::vector<Shape> footprints;  // of the images, as far as they have some; in the mosaic's reference
+    double blendWidth = 10;           // cells from an image's edge to where it counts alone
+    Ref<IMosaicOperator> custom;      // asked by one thread at a time
+    Colors colors;                    // for which the values of the only band stand
+    std::vector<Shape> footprints;    // of the images, as far as they have some; in the mosaic's reference
+    std::vector<int32_t> colorRoles;  // of the bands, as BandInfo has them
 };
 
 // The smallest pixel types that hold all values of the images. Raises E_INVALIDARG when there is none, or when they differ in
@@ -54,6 +55,10 @@ public:
     bool isCostly() const override { return images_.size() > 1; }  // several files are unpacked at the same time
     uint64_t revision() const override;
     Colors colors(int32_t) const override { return colors_; }
+    int32_t colorRole(int32_t band) const override {
+        const auto place = static_cast<size_t>(band) - 1;
+        return place < colorRoles_.size() ? colorRoles_[place] : 0;
+    }
 
 private:
     struct Image {
@@ -79,6 +84,7 @@ private:
     const double blendWidth_;
     const Ref<IMosaicOperator> custom_;
     const Colors colors_;
+    const std::vector<int32_t> colorRoles_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
     // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are

@@ -101,7 +101,10 @@ struct Survey {
             areMoved = areMoved || !item.xform.empty();
             if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item.raster;
             const double size = numberOf(row.values.at(lowest));
-            if (count == 0) first = finest = size;
+            if (count == 0) {
+                first = finest = size;
+                for (const BandInfo& band : item.raster.bands) colorRoles.push_back(band.colorRole);
+            }
             if (size > 0) finest = std::min(finest, size);
             ++count;
         }
@@ -110,17 +113,19 @@ struct Survey {
     double first = 0, finest = 0;     // cell sizes
     bool areMoved = false;            // a transform brings some into the map
     std::optional<RasterInfo> coded;  // the first whose values stand for colours
+    std::vector<int32_t> colorRoles;  // of the first one's bands
 };
 
 class ColoredWhole final : public PixelSource, public ColoredSource {
 public:
-    ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors)
-        : pixels_(std::move(pixels)), colors_(std::move(colors)) {}
+    ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors, std::vector<int32_t> roles)
+        : pixels_(std::move(pixels)), colors_(std::move(colors)), roles_(std::move(roles)) {}
     std::shared_ptr<const SourceShape> shape() const override { return pixels_->shape(); }
     uint64_t revision() const override { return pixels_->revision(); }
     bool isSerial() const override { return pixels_->isSerial(); }
     bool isCostly() const override { return pixels_->isCostly(); }
     Colors colors(int32_t) const override { return colors_; }
+    int32_t colorRole(int32_t band) const override { return roles_.at(static_cast<size_t>(band) - 1); }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -129,6 +134,7 @@ private:
     }
     const std::shared_ptr<const PixelSource> pixels_;
     const Colors colors_;
+    const std::vector<int32_t> roles_;
 };
 
 void appendImages(const Ref<IRaster>& mosaic, const Table& catalog, const Order& order, bool clips) {
@@ -160,7 +166,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
 
     const auto whole = create<IRaster>(classes::MosaicRaster);
     const auto mosaic = whole.query<IMosaicRaster>();
-    const Survey images(catalog, order);
+    Survey images(catalog, order);
     if (images.count == 0) fail(E_FAIL, "The mosaic dataset " + store.name() + " has no image to show.");
     if (clips || order.isByDistance() || images.areMoved) {
         appendImages(whole, catalog, order, clips);
@@ -179,7 +185,8 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
-    return images.coded ? std::make_shared<ColoredWhole>(pixels, colorsOf(*newItemSource(*images.coded), 1)) : pixels;
+    return std::make_shared<ColoredWhole>(pixels, images.coded ? colorsOf(*newItemSource(*images.coded), 1) : Colors(),
+                                          std::move(images.colorRoles));
 }
 
 }  // namespace vexa

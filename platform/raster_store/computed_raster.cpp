@@ -62,6 +62,8 @@ public:
           shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
           colors_(gdalColorsOf(isMask ? Colors() : colorsOf(*owner.source, band))),
           mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
+        if (const auto* colored = dynamic_cast<const ColoredSource*>(owner.source.get()); colored && !isMask)
+            role_ = static_cast<GDALColorInterp>(colored->colorRole(band));
         if (!isMask) poDS = &owner, nBand = band;
         nRasterXSize = owner.shape->grid.columns;
         nRasterYSize = owner.shape->grid.rows;
@@ -95,7 +97,9 @@ public:
         return shape_.noData.value_or(0);
     }
     GDALColorTable* GetColorTable() override { return mask_ && colors_.GetColorEntryCount() ? &colors_ : nullptr; }
-    GDALColorInterp GetColorInterpretation() override { return GetColorTable() ? GCI_PaletteIndex : GCI_Undefined; }
+    GDALColorInterp GetColorInterpretation() override {
+        return GetColorTable() ? GCI_PaletteIndex : role_ == GCI_PaletteIndex ? GCI_Undefined : role_;
+    }
     GDALRasterBand* GetMaskBand() override { return mask_ ? mask_.get() : GDALRasterBand::GetMaskBand(); }
     int GetMaskFlags() override { return mask_ ? 0 : GMF_ALL_VALID; }
     bool IsMaskBand() const override { return !mask_; }
@@ -105,6 +109,7 @@ private:
     const int band_;
     const SourceBand shape_;
     GDALColorTable colors_;
+    GDALColorInterp role_ = GCI_Undefined;
     const std::unique_ptr<ComputedBand> mask_;
 };
 

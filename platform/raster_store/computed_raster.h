@@ -16,10 +16,11 @@ class GDALDataset;
 
 namespace vexa {
 
-// Answered by sources whose values stand for colours.
+// Answered by sources whose values stand for colours, or whose bands are such.
 class ColoredSource {
 public:
-    virtual Colors colors(int32_t band) const = 0;  // none: its values are no such
+    virtual Colors colors(int32_t band) const = 0;          // none: its values are no such
+    virtual int32_t colorRole(int32_t) const { return 0; }  // of a band, as BandInfo has it
 
 protected:
     ~ColoredSource() = default;
