@@ -178,8 +178,9 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     }
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
     // The cells are those of the first image, as long as they show what the others have. Small differences come from the
-    // references, and would only blur.
-    if (images.finest < images.first * 0.9) check(whole.query<IMosaicRaster2>()->DeriveCellSize(1));
+    // references, and would only blur; and no raster has room for the finest cells over all of the earth.
+    if (images.finest < images.first * 0.9)
+        if (const HRESULT finer = whole.query<IMosaicRaster2>()->DeriveCellSize(1); finer != E_FAIL) check(finer);
     check(mosaic->put_MosaicOperatorType(
         static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;

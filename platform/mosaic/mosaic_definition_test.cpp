@@ -128,6 +128,14 @@ TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     ASSERT_EQ(raster.query<IRasterProps>()->get_Width(&width), S_OK);
     EXPECT_EQ(width, 40);
     EXPECT_EQ(valueAt(town, 39, 39), 30);
+
+    // Unless no raster had room for them.
+    const std::string tiny =
+        image("tiny.tif", 0, 40, {.transform = transformOf({500000, 5000000, 1e-7, 1e-7, 10, 10})});
+    ASSERT_EQ(MosaicStore::open(path("Town.qmd")).add({tiny}).ids.size(), 1u);
+    const auto again = create<IMosaicDataset>(classes::MosaicDataset);
+    ASSERT_EQ(again->Open(Bstr(path("Town.qmd"))), S_OK);
+    EXPECT_EQ(valueAt(again, 9, 9), 30);
 }
 
 // Images that don't lie upright in the map, and one whose values are codes for colours.
