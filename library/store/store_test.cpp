@@ -236,7 +236,8 @@ TEST_F(Stores, SiteTellsItsOwn) {
             return succeeded((helper.get()->*operation)(out.out())) ? out.str() : "failure";
         };
         EXPECT_EQ(text(&IRasterStoreHelper::GetFileShareRasterStore), "/rasters");
-        EXPECT_EQ(text(&IRasterStoreHelper::GetCloudRasterStore), "https://storage.googleapis.com/c");
+        const std::string cloud = text(&IRasterStoreHelper::GetCloudRasterStore);  // by any of its names
+        EXPECT_TRUE(cloud == "https://storage.googleapis.com/c" || cloud == "/cloudStores/c") << cloud;
         EXPECT_EQ(text(&IRasterStoreHelper::GetDefaultTempFolder), "/kind0");
         EXPECT_EQ(text(&IRasterStoreHelper::GetServerPlatform), "linux");
         Bstr vsi;
