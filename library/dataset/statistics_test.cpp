@@ -83,6 +83,25 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
     }
 }
 
+// Many threads read what the filter then counts, tile after tile.
+TEST_F(Statistics, AreThoseOfWhatIsSavedMeanwhile) {
+    const Ref<IRaster> raster = full(make("a.tif", 1, PT_S32));
+    const auto filter = create<IStatsHistogramFilter>(classes::StatsHistogramFilter);
+    const Ref<IArray> gathered = newTargets(1), saved = newTargets(1);
+    check(filter->putref_StatsHistograms(gathered.get()));
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    check(raster.query<IRasterProps>()->put_Width(3300));
+    check(raster.query<IRasterProps>()->put_Height(2200));
+    Ref<IRasterDataset> made;
+    check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("b.tif"), place.get(), Bstr("TIFF"), nullptr, made.out()));
+    check(create<IRasterCalcStatsHistogram3>(classes::RasterCalcStatsHistogram)
+              ->ComputeAllFromRaster(full(made).get(), saved.get()));
+    const BandStatistics counted = foundIn(gathered)[0], there = foundIn(saved)[0];
+    EXPECT_EQ(counted.sampleCount, 3300 * 2200 - 55 * 55);
+    EXPECT_EQ(counted.sampleCount, there.sampleCount);
+    EXPECT_NEAR(counted.mean, there.mean, 1e-9 * there.mean);
+}
+
 TEST_F(Statistics, OfManyBandsAreFoundOneByOne) {
     const Ref<IRaster> raster = full(make("many.tif", 51, PT_S32));
     const auto calculator = create<IRasterCalcStatsHistogram3>(classes::RasterCalcStatsHistogram);

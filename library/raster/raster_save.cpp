@@ -221,13 +221,10 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     const std::shared_ptr<const RasterView> pixels = view(target);
     RasterWriter writer(path, format, shape);
     status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");
-    readTiles(
-        *pixels, tileSize, tileSize,
-        [&](const CellWindow& tile, std::span<const Plane> planes) {
-            writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
-            status.FireSteps();
-        },
-        true);
+    pixels->readAll(tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
+        writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
+        status.FireSteps();
+    });
     return writer.finish();
 }
 

@@ -3,6 +3,7 @@
 #include "pixel/masked_source.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 
 #include <cmath>
 
@@ -32,10 +33,10 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
 }
 
-bool RasterView::isSerial() const {
-    return vexa::isSerial(filter_.get()) ||
-           std::any_of(parts_.begin(), parts_.end(), [](const auto& part) { return part->bands().source->isSerial(); });
+bool RasterView::areBandsSerial() const {
+    return std::any_of(parts_.begin(), parts_.end(), [](const auto& part) { return part->bands().source->isSerial(); });
 }
+bool RasterView::isSerial() const { return vexa::isSerial(filter_.get()) || areBandsSerial(); }
 
 bool RasterView::isCostly() const {
     return filter_ || std::any_of(parts_.begin(), parts_.end(), [](const auto& part) {
@@ -71,7 +72,8 @@ void RasterView::readInside(int32_t first, const CellArea& area, std::span<const
 
 void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {
     if (planes.empty()) return;
-    if (filter_) return readFiltered(first, column, row, planes);
+    if (filter_)
+        return filter(readUnfiltered({column, row, planes[0].width, planes[0].height}, planes[0].type), first, planes);
     readPlain(first,
               {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
                static_cast<double>(planes[0].height)},
@@ -80,12 +82,7 @@ void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<
 
 // A filter that looks around sees the same surroundings whatever the blocks in which the raster is read; and it may mix
 // the bands.
-void RasterView::readFiltered(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {
-    const auto count = static_cast<int32_t>(shape_->bands.size());
-    const int32_t width = planes[0].width + reach_.left + reach_.right,
-                  height = planes[0].height + reach_.top + reach_.bottom;
-    const Ref<IPixelBlock> wide = newPixelBlock({count, width, height, planes[0].type});
-    const std::vector<Plane> all = planesOf(wide.get());
+RasterView::Unfiltered RasterView::readUnfiltered(const CellWindow& part, rstPixelType type) const {
     const auto read = [this](int32_t column, int32_t row, IPixelBlock* block) {
         const BlockShape size = shapeOf(block);
         readPlain(1,
@@ -95,21 +92,52 @@ void RasterView::readFiltered(int32_t first, int64_t column, int64_t row, std::s
     };
     const BlockPlace place{shape_->grid,
                            shape_->reference,
-                           static_cast<int32_t>(column) - reach_.left,
-                           static_cast<int32_t>(row) - reach_.top,
+                           static_cast<int32_t>(part.column) - reach_.left,
+                           static_cast<int32_t>(part.row) - reach_.top,
                            reach_,
                            read,
                            shape_,
                            revision()};
+    const Ref<IPixelBlock> wide = newPixelBlock({static_cast<int32_t>(shape_->bands.size()),
+                                                 static_cast<int32_t>(part.columns) + reach_.left + reach_.right,
+                                                 static_cast<int32_t>(part.rows) + reach_.top + reach_.bottom, type});
     read(place.column, place.row, wide.get());
+    return {place, wide};
+}
+
+void RasterView::filter(const Unfiltered& part, int32_t first, std::span<const Plane> planes) const {
     {
         std::unique_lock lock(filtering_, std::defer_lock);
         if (vexa::isSerial(filter_.get())) lock.lock();
-        filterAt(filter_.get(), place, wide.get());
+        filterAt(filter_.get(), part.place, part.block.get());
     }
+    const std::vector<Plane> all = planesOf(part.block.get());
     for (size_t i = 0; i < planes.size(); ++i)
         copyPart(all.at(static_cast<size_t>(first - 1) + i), reach_.left, reach_.top, planes[i], 0, 0, planes[i].width,
                  planes[i].height);
+}
+
+void RasterView::readAll(int32_t tileSize, const TakeTile& take) const {
+    if (!vexa::isSerial(filter_.get()) || areBandsSerial()) return readTiles(*this, tileSize, tileSize, take, true);
+    const std::vector<CellWindow> tiles = tilesOf(shape_->grid, tileSize, tileSize);
+    const rstPixelType type = shape_->bands.at(0).type;
+    const size_t tileBytes = static_cast<size_t>(tileSize) * static_cast<size_t>(tileSize) * shape_->bands.size() *
+                             static_cast<size_t>(bytesPerPixel(type)),
+                 most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
+    inOrder(
+        tiles.size(), std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most),
+        [&](size_t i) { return readUnfiltered(tiles[i], type); },
+        [&](size_t i, const Unfiltered& part) {
+            std::vector<OwnedPlane> own;
+            std::vector<Plane> planes;
+            for (size_t band = 0; band < shape_->bands.size(); ++band)
+                planes.push_back(
+                    own.emplace_back(static_cast<int32_t>(tiles[i].columns), static_cast<int32_t>(tiles[i].rows), type)
+                        .plane());
+            filter(part, 1, planes);
+            take(tiles[i], planes);
+            return true;
+        });
 }
 
 }  // namespace vexa

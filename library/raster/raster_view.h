@@ -29,6 +29,11 @@ public:
     bool isCostly() const override;
     uint64_t revision() const override;
 
+    using TakeTile = std::function<void(const CellWindow& tile, std::span<const Plane> planes)>;
+    // All of it, as readTiles does. A filter that takes one block after the other keeps nobody else waiting: what it gets is
+    // read by many threads before.
+    void readAll(int32_t tileSize, const TakeTile& take) const;
+
     // Cell for cell, from any place on: beyond the raster there may be more of its bands.
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const;
 
@@ -40,7 +45,14 @@ private:
     }
     void readPlain(int32_t first, const CellArea& area, std::span<const Plane> planes,
                    Resampling resampling = Resampling::nearest) const;
-    void readFiltered(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const;
+    // What the filter gets for a part of the raster, its surroundings included.
+    struct Unfiltered {
+        BlockPlace place;
+        Ref<IPixelBlock> block;
+    };
+    Unfiltered readUnfiltered(const CellWindow& part, rstPixelType type) const;
+    void filter(const Unfiltered& part, int32_t first, std::span<const Plane> planes) const;
+    bool areBandsSerial() const;
 
     std::vector<std::unique_ptr<const ViewedBands>>
         parts_;  // bands that follow each other in a source are read together
