@@ -230,12 +230,13 @@ public:
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         return guarded([&] {
-            const std::string full = rasterNamed(fullName(bstrToUtf8(name)));
+            const std::string given = fullName(bstrToUtf8(name));
             // What the host put aside for its thread comes first: it is asked by the full name, as two
             // folders may hold one name.
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
-            if (cache->Lookup(Variant(full), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
+            if (cache->Lookup(Variant(given), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
+            const std::string full = rasterNamed(given);
             // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
             if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
                 const auto made = create<IRasterDataset>(kind);
