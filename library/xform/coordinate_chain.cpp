@@ -45,8 +45,19 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
     if (steps_.empty() || box.isEmpty()) return box;
     const Side &source = direction == TransformForward ? from_ : to_,
                &target = direction == TransformForward ? to_ : from_;
-    return source.system.sameAs(target.system) ? folded(box, target.system, target.left)
-                                               : projected(box, Projection(source.system, target.system), target.left);
+    if (source.system.sameAs(target.system)) return folded(box, target.system, target.left);
+    Box2 result = projected(box, Projection(source.system, target.system), target.left);
+    if (steps_.size() == 1) return result;
+    // A chosen way between the datums leads a bit beside the best one, which poles and bent edges were found by.
+    std::vector<Coord> edge;
+    for (int i = 0; i <= 16; ++i) {
+        const double x = box.xMin + box.width() * i / 16, y = box.yMin + box.height() * i / 16;
+        edge.insert(edge.end(), {{x, box.yMin}, {x, box.yMax}, {box.xMin, y}, {box.xMax, y}});
+    }
+    apply(direction, edge);
+    for (const Coord p : edge)
+        if (std::isfinite(p.x + p.y)) result.add(p);
+    return result;
 }
 
 }  // namespace vexa

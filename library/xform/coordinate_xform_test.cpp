@@ -81,6 +81,33 @@ TEST(CoordinateXform, InterpolatesWhenItMay) {
     EXPECT_LT(std::hypot(exact.x - near.x, exact.y - near.y), 1);
 }
 
+TEST(CoordinateXform, FollowsAChosenTransformationBetweenDatums) {
+    const auto xform = create<ICoordinateXform2>(classes::CoordinateXform);
+    const auto dhdn = newReference(SpatialReference::fromCode(31467)),
+               degrees = newReference(SpatialReference::fromCode(4326));
+    check(xform->putref_InputSpatialReference(dhdn.get()));
+    check(xform->putref_SpatialReference(degrees.get()));
+    const Coord corner{3400000, 5300000}, opposite{3400010, 5300010};
+    Coord best = corner, chosen = corner, other = opposite;
+    moveThrough(*xform, TransformForward, {&best, 1});
+
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    Ref<IDatumTransformation> coarse;
+    ASSERT_EQ(factory->CreateTransformation(1673, coarse.out()), S_OK);
+    const auto set = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+    check(set->Set(TransformForward, coarse.get()));
+    ASSERT_EQ(xform->putref_GeoTransformations(set.get()), S_OK);
+    moveThrough(*xform, TransformForward, {&chosen, 1});
+    moveThrough(*xform, TransformForward, {&other, 1});
+    const double apart = std::hypot(best.x - chosen.x, best.y - chosen.y);
+    EXPECT_GT(apart, 1e-6);
+    EXPECT_LT(apart, 1e-3);
+    const auto area = newEnvelope({corner.x, corner.y, opposite.x, opposite.y});
+    ASSERT_EQ(xform->TransformExtent(TransformForward, area.get()), S_OK);
+    EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(chosen));
+    EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(other));
+}
+
 TEST(CoordinateXform, ChecksItsReferencesAndIsStored) {
     const auto xform = between(reference(4326), reference(4326));
     VARIANT_BOOL identity = VARIANT_FALSE;
