@@ -21,21 +21,26 @@ void propagate(FmmRunState& run) {
 // The first run of a block whose sources differ.
 RunReport runInTurns(Tiles& tiles) {
     RunReport report{.changed = true};
-    std::vector<Arrival> best;  // of the rounds before
-    for (const std::vector<Turn>& round : turnsOf(tiles, takeArrivals(tiles))) {
-        const std::vector<Arrival> arrivals = takeArrivals(tiles);
-        best.insert(best.end(), arrivals.begin(), arrivals.end());
-        for (const Turn& turn : round) {
-            FmmRunState run(tiles, 0, 0);
-            for (const Arrival& source : turn)
-                if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
-            propagate(run);
-            report.valueWarning |= run.valueWarning;
-            report.end = run.end;
-            if (run.end == RunEnd::cancelled) return report;
+    std::vector<Arrival> sources = takeArrivals(tiles), best;  // the best of all rounds before
+    const auto endRound = [&] {
+        for (const Arrival& arrival : best) putArrival(tiles, arrival);
+    };
+    std::size_t round = 0;
+    for (const Turn& turn : turnsOf(tiles, sources)) {
+        if (turn.round != round) {
+            endRound();
+            best = takeArrivals(tiles);
+            round = turn.round;
         }
+        FmmRunState run(tiles, 0, 0);
+        for (const Arrival& source : turn.sources)
+            if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
+        propagate(run);
+        report.valueWarning |= run.valueWarning;
+        report.end = run.end;
+        if (run.end == RunEnd::cancelled) return report;
     }
-    for (const Arrival& arrival : best) putArrival(tiles, arrival);
+    endRound();
     report.changes = tiles.takeChanges();
     return report;
 }

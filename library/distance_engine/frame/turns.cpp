@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <tuple>
+#include <utility>
 
 namespace vexa::fmm {
 
@@ -52,20 +53,42 @@ bool putArrival(Tiles& tiles, const Arrival& arrival) {
     return true;
 }
 
-std::vector<std::vector<Turn>> turnsOf(const Tiles& tiles, std::vector<Arrival> sources) {
-    std::map<Manner, Turn> byManner;
-    for (const Arrival& source : sources)
-        byManner[mannerOf(*tiles.sources[source.source].characteristics)].push_back(source);
-    std::vector<std::vector<Turn>> rounds;
-    std::vector<Manner> last;  // of each round
-    for (auto& [manner, turn] : byManner) {
-        const auto found = std::ranges::find_if(last, [&](const Manner& before) { return outdoes(before, manner); });
-        const auto round = static_cast<std::size_t>(found - last.begin());
-        if (found == last.end()) rounds.emplace_back(), last.push_back(manner);
-        last[round] = manner;
-        rounds[round].push_back(std::move(turn));
+std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources) {
+    std::map<Manner, std::size_t> rounds;
+    std::vector<std::uint8_t> known;  // by the source's number
+    for (const Arrival& arrival : sources) {
+        if (arrival.source >= known.size()) known.resize(arrival.source + std::size_t{1});
+        if (!std::exchange(known[arrival.source], 1))
+            rounds[mannerOf(*tiles.sources[arrival.source].characteristics)] = 0;
     }
-    return rounds;
+    std::vector<Manner> last;  // of each round
+    for (auto& [manner, round] : rounds) {
+        const auto found = std::ranges::find_if(last, [&](const Manner& before) { return outdoes(before, manner); });
+        round = static_cast<std::size_t>(found - last.begin());
+        if (found == last.end()) last.push_back(manner);
+        else *found = manner;
+    }
+
+    std::map<std::pair<std::size_t, Manner>, std::uint32_t> order;
+    for (const auto& [manner, round] : rounds) order[{round, manner}] = 0;
+    std::vector<std::size_t> roundOf;
+    for (auto& [place, turn] : order) {
+        turn = static_cast<std::uint32_t>(roundOf.size());
+        roundOf.push_back(place.first);
+    }
+    std::vector<std::uint32_t> turnOf(known.size());
+    for (std::uint32_t source = 0; source < known.size(); ++source) {
+        const Manner manner = mannerOf(*tiles.sources[source].characteristics);
+        if (known[source]) turnOf[source] = order[{rounds[manner], manner}];
+    }
+    std::ranges::sort(sources, {}, [&](const Arrival& a) { return std::pair(turnOf[a.source], a.cell); });
+    std::vector<Turn> turns;
+    for (std::size_t from = 0, to = 0; from < sources.size(); from = to) {
+        const std::uint32_t turn = turnOf[sources[from].source];
+        while (to < sources.size() && turnOf[sources[to].source] == turn) ++to;
+        turns.push_back({roundOf[turn], sources.subspan(from, to - from)});
+    }
+    return turns;
 }
 
 }  // namespace vexa::fmm

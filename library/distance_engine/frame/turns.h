@@ -5,6 +5,7 @@
 
 #include "distance_engine/frame/cells.h"
 
+#include <span>
 #include <vector>
 
 namespace vexa::fmm {
@@ -25,9 +26,13 @@ std::vector<Arrival> takeArrivals(Tiles& tiles);
 // False when the cell has a value that is as good.
 bool putArrival(Tiles& tiles, const Arrival& arrival);
 
-// Sources that start together.
-using Turn = std::vector<Arrival>;
-// The turns that start on cells without any values. In each the sources of a turn outdo those of all later ones.
-std::vector<std::vector<Turn>> turnsOf(const Tiles& tiles, std::vector<Arrival> sources);
+// Sources that start together. Those of a turn outdo the ones of all later turns in its round; a round begins on cells
+// without any values.
+struct Turn {
+    std::size_t round;
+    std::span<const Arrival> sources;
+};
+// In the order in which they start. The sources are sorted for that, and have to stay.
+std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources);
 
 }  // namespace vexa::fmm
