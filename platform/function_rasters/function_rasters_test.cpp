@@ -282,6 +282,28 @@ TEST_F(FunctionRasters, RastersComeTogetherInTheReferenceOfTheFirst) {
     EXPECT_GT(count, 14000);
 }
 
+// In a file whose bands share one mask.
+TEST_F(FunctionRasters, EachBandKeepsItsHolesWhenItIsSaved) {
+    const auto both = newArray();
+    check(both->Add(write("heights.tif", heights, 1).get()));
+    check(both->Add(write("ground.tif", ground, 1).get()));
+    const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(bands->putref_Rasters(both.get()));
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(sum->PutValue(Bstr("Raster"), Variant(datasetOf(classes::BandCompositeFunction, bands))));
+    check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+    Ref<IDataset> copy;
+    check(datasetOf(classes::ArithmeticFunction, sum)
+              .query<ISaveAs>()
+              ->SaveAs(Bstr(path("sum.tif")), nullptr, Bstr("TIFF"), copy.out()));
+    EXPECT_EQ(differences(*RasterSource::open(path("sum.tif")), 150, 130, 1,
+                          [](int band, Coord place) {
+                              const Value value = (band == 1 ? heights : ground).in(1, place);
+                              return value ? Value(*value + 1) : value;
+                          }),
+              0);
+}
+
 // Kept with the dataset while it is open; it has no file for them.
 TEST_F(FunctionRasters, StatisticsStayWithTheirDataset) {
     const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);

@@ -302,6 +302,10 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         noData.push_back(band.isAlpha ? std::nullopt : band.noData);
         roles.push_back(band.colorRole);
     }
+    // Each band that is computed has holes of its own, but most formats have one mask for all. Of real numbers one is left
+    // to tell holes by.
+    if (info->driver == computedRasterDriver && bands > 1 && isReal(type) && !isInteger(type) && format.driver != "CRF")
+        for (auto& value : noData) value = value.value_or(std::numeric_limits<float>::lowest());
     RasterWriter writer(path, format,
                         {.columns = columns,
                          .rows = rows,
@@ -322,13 +326,12 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
-        for (int32_t band = 1; band <= bands; ++band) {
+        for (int32_t band = 1; band <= bands; ++band)
             planes.push_back(owned.emplace_back(width, height, writer.type()).plane());
-            source.read(band,
-                        {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
-                         static_cast<double>(width), static_cast<double>(height)},
-                        planes.back());
-        }
+        source.read(1,
+                    {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                     static_cast<double>(width), static_cast<double>(height)},
+                    planes);
         writer.write(x, y, planes);
         done += static_cast<double>(width) * height;
         if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
