@@ -32,7 +32,14 @@ void forEachFolder(Json& json, const auto& work) {
 bool isFunctionFile(std::string_view path) { return hasExtension(path, ".qfr") || hasExtension(path, ".qfrx"); }
 
 Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
-    Json json = parseJson(files::read(path));
+    Json json = [&] {
+        const std::string text = files::read(path);
+        try {
+            return parseJson(text);
+        } catch (const Failure& failure) {
+            fail(failure.code(), path + " describes no function raster: " + failure.text());
+        }
+    }();
     const std::string home = splitPath(path).folder;
     forEachFolder(json, [&](const std::string& folder) {
         return isWholeName(folder) || folder.starts_with('/') ? folder : absolutePath(joinPath(home, folder));

@@ -165,6 +165,10 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     ASSERT_EQ(dataset.query<ISaveAs>()->SaveAs(Bstr(path("copy.tif")), nullptr, Bstr("TIFF"), copy.out()), S_OK);
     EXPECT_EQ(differences(*RasterSource::open(path("copy.tif")), 200, 200, 1, expected), 0);
 
+    EXPECT_EQ(dataset.query<ISaveAs>()->SaveAs(Bstr(path("copy.qfr")), nullptr, Bstr("TIFF"), copy.out()),
+              E_INVALIDARG);
+    EXPECT_FALSE(std::filesystem::exists(path("copy.qfr")));
+
     // A name holds the whole chain, also as bytes.
     Ref<IName> name;
     Ref<IUnknown> again;

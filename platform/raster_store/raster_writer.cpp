@@ -1,5 +1,7 @@
 #include "platform/raster_store/raster_writer.h"
 
+#include <vexa/raster_dataset.h>
+
 #include "platform/core/file.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
@@ -7,6 +9,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/window_read.h"
@@ -439,6 +442,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
 
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {
+    if (datasetClass(path) != classes::RasterDataset)
+        fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
     const std::shared_ptr<const RasterInfo> info = source.info();
     const rstPixelType type = storedType(format, options.type.value_or(info->type()));
     // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
