@@ -220,6 +220,7 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     describeDraft(*s.dataset, shape, noData, roles);
     // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
     if (made.driver == "GTiff") s.dataset->FlushCache(false);
+    if (errors.any()) s.dataset.reset();  // what else goes wrong then follows from that
     errors.check("can't be written");
     if ((shape.hasHoles || shape.noData) && !noData && !s.laterNoData &&
         s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
