@@ -258,6 +258,17 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, other.get()), S_OK);
     EXPECT_TRUE(failed(proc->StoreGeoreference(other.get())));
     EXPECT_FALSE(std::filesystem::exists(path("j.tfw")));
+
+    // This format doesn't look at world files.
+    image("k.tif");
+    GDALDataset* const from = GDALDataset::Open(path("k.tif").c_str());
+    GDALClose(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy(path("k.img").c_str(), from, FALSE, nullptr,
+                                                                         nullptr, nullptr));
+    GDALClose(from);
+    const Ref<IRaster> imagine = full(open("k.img"));
+    ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, imagine.get()), S_OK);
+    ASSERT_EQ(proc->StoreGeoreference(imagine.get()), S_OK);
+    EXPECT_TRUE(near(extentOf(full(open("k.img"))), extentOf(imagine)));
 }
 
 TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {

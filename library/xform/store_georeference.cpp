@@ -5,6 +5,7 @@
 #include "platform/function_rasters/function_file.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/raster_source.h"
 #include "xform/geometry_edits.h"
 
 namespace vexa {
@@ -28,6 +29,44 @@ std::string worldFileText(const Affine& affine, const Box2& native, int32_t colu
          {affine.a * width, affine.d * width, -affine.b * height, -affine.e * height, first.x, first.y})
         text += numberText(line) + "\n";
     return text;
+}
+
+// False, and the world file as it was, when the raster's format doesn't look at such files.
+bool storeInWorldFile(const std::string& path, const std::string& worldFile, const EditedRaster& edited,
+                      IPolynomialXform& polynomial, int32_t columns, int32_t rows) {
+    Variant table;
+    check(polynomial.GetCoefficients(TransformForward, table.out()));
+    const auto c = columnsOf(table);
+    Ref<ISpatialReference> reference, told;
+    check(polynomial.get_SpatialReference(reference.out()));
+    const bool isKnown = systemOf(reference.get()).isKnown();
+    const Box2 there = edited.extentThrough(polynomial);
+
+    std::string before;
+    const bool wasThere = readFileIfThere(worldFile, before);
+    const auto takeBack = [&] {
+        wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
+        RasterSource::open(path)->refresh();
+    };
+    replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]}, edited.nativeExtent(),
+                                         columns, rows));
+    try {
+        if (isKnown) check(edited.dataset.query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(reference.get()));
+        RasterSource::open(path)->refresh();
+        Ref<IEnvelope> extent;
+        check(edited.dataset->get_Extent(extent.out()));
+        check(edited.dataset->get_SpatialReference(told.out()));
+        const double near = 0.01 * there.width() / columns;
+        const Box2 now = boxOf(extent.get());
+        if (now.grown(near, near).holds(there) && there.grown(near, near).holds(now) &&
+            systemOf(told.get()).isKnown() == isKnown)
+            return true;
+    } catch (...) {  // numbers without what they are measured in would be a wrong place
+        takeBack();
+        throw;
+    }
+    takeBack();
+    return false;
 }
 
 // The chain of a function raster, with this way to the map as its outermost function.
@@ -97,25 +136,10 @@ HRESULT storeGeoreference(IRaster* raster) {
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
     const std::string worldFile = worldFileOf(bstrToUtf8(path));
-    if (order == 1 && !worldFile.empty() && hasNoPlace(edited, columns, rows)) {
-        Variant table;
-        check(polynomial->GetCoefficients(TransformForward, table.out()));
-        const auto c = columnsOf(table);
-        Ref<ISpatialReference> reference;
-        check(polynomial->get_SpatialReference(reference.out()));
-        std::string before;
-        const bool wasThere = readFileIfThere(worldFile, before);
-        replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]},
-                                             edited.nativeExtent(), columns, rows));
-        try {
-            if (systemOf(reference.get()).isKnown()) check(schema->AlterSpatialReference(reference.get()));
-        } catch (...) {  // numbers without what they are measured in would be a wrong place
-            wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
-            throw;
-        }
-    } else {
-        check(schema->AlterGeodataXform(chain.whole().get()));
-    }
+    if (order == 1 && !worldFile.empty() && hasNoPlace(edited, columns, rows) &&
+        storeInWorldFile(path.str(), worldFile, edited, *polynomial, columns, rows))
+        return S_OK;
+    check(schema->AlterGeodataXform(chain.whole().get()));
     if (const auto reopening = dataset.query<IRasterDataset4>()) check(reopening->Reopen());
     return S_OK;
 }
