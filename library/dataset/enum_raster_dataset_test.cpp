@@ -8,6 +8,7 @@
 #include "platform/core/file.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/tables/table.h"
 
 namespace vexa {
 namespace {
@@ -52,6 +53,10 @@ TEST_F(DatasetEnumerators, FindWhatAFolderHolds) {
     EXPECT_EQ(pathsInFolder(path("")), (Texts{path("B.tif"), path("all.qmd"), path("b.tif"), path("b.tif.aux.xml"),
                                               path("notes.txt"), path("tiles/")}));
     EXPECT_EQ(textsOf(datasetsOfFolder(path("nowhere"), DatasetAny)), Texts{});
+
+    // Tables lie in packages that may hold rasters, too.
+    Database::open(path("b.gpkg"), Database::create).createTable("wells", {.fields = {{.name = "Depth"}}});
+    EXPECT_EQ(found(DatasetRaster, "b*"), (Texts{"b.tif"}));
 }
 
 TEST_F(DatasetEnumerators, HandOutNamesAndDatasets) {

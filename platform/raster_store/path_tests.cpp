@@ -94,7 +94,10 @@ bool IsRasterFile(const std::string& path) {
     if (!IsRasterPath(path)) return false;
     setUpGdal();
     const GdalErrors errors(path);
-    return GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr) != nullptr;
+    const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));
+    if (!driver || !equalNoCase(driver->GetDescription(), "GPKG")) return driver != nullptr;
+    return GDALDatasetUniquePtr(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER)) !=
+           nullptr;  // it may have tables alone
 }
 
 bool IsVexaGrid(const std::string& path) { return fileExists(path + "/hdr.adf"); }
