@@ -156,8 +156,8 @@ struct RasterWriter::State {
     std::string draft;  // for formats that are only written from a finished raster
     DatasetHandle dataset;
     Wanted wanted;
-    bool hasHoles = false;     // something invalid was written, or may be there by its value
-    bool laterNoData = false;  // when the file is finished: its format has one value for all bands
+    std::vector<bool> hasHoles;  // of each band: something invalid was written, or may be there by its value
+    bool laterNoData = false;    // when the file is finished: its format has one value for all bands
 };
 
 namespace {
@@ -197,7 +197,7 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
         s.wanted.noData[i] = usableNoData(shape.noDataOfBands[i], s.type);
     s.laterNoData = std::ranges::any_of(s.wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
     if (s.laterNoData) noData.reset();
-    s.hasHoles = noData.has_value();
+    s.hasHoles.assign(static_cast<size_t>(shape.bands), noData.has_value());
     if (!format.canCreate) s.draft = s.save.path() + ".draft.tif";
 
     const GdalErrors errors(path);
@@ -242,7 +242,7 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
-    for (const Plane& plane : planes) s.hasHoles = s.hasHoles || !plane.valid.allValid();
+    for (size_t i = 0; i < planes.size(); ++i) s.hasHoles[i] = s.hasHoles[i] || !planes[i].valid.allValid();
     const GdalErrors errors(s.save.target());
     writePlanes(*s.dataset, 1, column, row, planes, errors,
                 s.laterNoData ? std::span<const std::optional<double>>(s.wanted.noData)
@@ -266,7 +266,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         });
         removeFile(s.draft);
     }
-    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t) { return s.hasHoles; });
+    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
 }
