@@ -32,7 +32,8 @@ std::vector<int32_t> packedColors(IRasterColormap* colormap) {
 Ref<IRasterColormap> usedColors(IRasterBand* band, IRasterColormap* colormap) {
     std::vector<int32_t> colors = packedColors(colormap);
     size_t end = colors.size();
-    while (end > 1 && colors[end - 1] == colors[end - 2]) --end;
+    // One of them may be transparent: that of pixels without data.
+    while (end > 1 && ((colors[end - 1] ^ colors[end - 2]) & 0xFFFFFF) == 0) --end;
     if (end < colors.size()) {
         Ref<IRasterStatistics> statistics;
         double greatest = -1;
@@ -101,10 +102,17 @@ public:
             Palette palette{typeOf(band.get())};
             if (mode_ == MatchColormaps && theirs && (own || isEmpty(target)))
                 palette.colors = usedColors(band.get(), own.get());
-            const size_t known = packedColors(palette.colors.get()).size();
+            const std::vector<int32_t> known = packedColors(palette.colors.get());
             const Ref<IRaster> prepared = prepare(source, palette);
             // New colours behind those that are there change no pixel, so they can come first.
-            if (packedColors(palette.colors.get()).size() > known) check(edit->AlterColormap(palette.colors.get()));
+            if (std::vector<int32_t> colors = packedColors(palette.colors.get()); colors != known) {
+                // Black ones at the end were taken for filling, but some values may have them.
+                if (colors.size() < known.size())
+                    colors.insert(colors.end(), known.begin() + static_cast<ptrdiff_t>(colors.size()), known.end());
+                const auto all = create<IRasterColormap>(classes::RasterColormap);
+                check(all->put_Colors(Variant(colors)));
+                check(edit->AlterColormap(all.get()));
+            }
             check(edit->Mosaic(prepared.get(), tolerance_));
             if (mode_ == TakeColormap && count == 1 && (own || theirs)) {
                 if (const auto all = prepared.query<IMosaicRaster>()) check(all->get_Colormap(theirs.out()));

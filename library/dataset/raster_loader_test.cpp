@@ -34,6 +34,7 @@ protected:
                              .type = type,
                              .transform = std::array<double, 6>{left + right * cell, cell, 0, top, 0, -cell},
                              .reference = SpatialReference::fromCode(32633),
+                             .noData = noData,
                              .colors = colors});
         const OwnedPlane plane(width, height, type);
         plane.plane().valid.setAll();
@@ -75,6 +76,7 @@ protected:
     }
 
     Ref<IRasterLoader> loader;
+    std::optional<double> noData;  // of what is written
 };
 
 TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
@@ -106,6 +108,17 @@ TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
         check(target.query<IDataset>()->Delete());
         check(source.query<IDataset>()->Delete());
     }
+}
+
+// Which files fill up to the end, where pixels without data are transparent.
+TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
+    Colors all(256, black), theirs(8, black);
+    all[1] = white, noData = 255;
+    theirs[5] = green, theirs[7] = red;
+    const Ref<IRasterDataset> target = write("a.tif", 0, {{0, 1, 0, 1, 200}}, all);
+    check(loader->put_ColormapMode(MatchColormaps));
+    ASSERT_EQ(load(target, write("b.tif", 1, {{5, 7}}, theirs)), S_OK);
+    EXPECT_EQ(shown("a.tif"), "kgrwk");
 }
 
 TEST_F(LoaderTest, MatchesManyColourMapsAtOnce) {
