@@ -10,6 +10,7 @@
 #include "platform/core/persisted_check.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -300,6 +301,34 @@ TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
                              {"Width", 40},
                              {"Height", 30}}),
               S_FALSE);
+}
+
+TEST_F(RasterCommands, MosaicBlendsAlongTheSeamOfWhatIsThere) {
+    const std::string target = ramp("target.tif", 40, 1), source = ramp("source.tif", 20, 1, 500100);
+    const auto fill = [](const std::string& name, int32_t width, uint8_t value, int32_t valid) {
+        const auto file = RasterSource::open(name);
+        file->setNoData(1, 0);
+        const OwnedPlane row(width, 1, PT_U8);
+        std::fill_n(static_cast<uint8_t*>(row.plane().pixels), width, value);
+        row.plane().valid.fill(0, static_cast<size_t>(width), false);
+        row.plane().valid.fill(0, static_cast<size_t>(valid), true);
+        file->write(1, 0, 0, row.plane());
+        file->flush();
+    };
+    fill(target, 40, 100, 25);  // columns 0 to 24
+    fill(source, 20, 200, 20);  // columns 10 to 29
+    ASSERT_EQ(run("Mosaic", {{"Raster", source},
+                             {"OutputURI", target},
+                             {"Extent", envelope({500000, 5499990, 500400, 5500000})},
+                             {"Width", 40},
+                             {"Height", 1},
+                             {"MosaicOperator", 6}}),
+              S_OK);
+    const std::vector<uint8_t> after = pixelsIn(target);
+    for (int32_t x = 0; x < 40; ++x) {
+        const int32_t expected = x < 15 ? 100 : x < 25 ? 200 - (24 - x) * 10 : x < 30 ? 200 : 0;
+        EXPECT_NEAR(after[static_cast<size_t>(x)], expected, 1) << x;  // fractions are cut
+    }
 }
 
 TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {

@@ -2,6 +2,8 @@
 // processes: tiles may overlap.
 #include "command/commander.h"
 #include "command/tile_job.h"
+#include "mosaic/overlap.h"
+#include "mosaic/seams.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/block_planes.h"
@@ -14,7 +16,9 @@ namespace {
 
 enum class Merge : int32_t { first = 1, last, least, greatest, mean, blend, sum };  // the new tile comes first
 
-template<class T> void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& there, Merge rule) {
+// `weights`: of what is there, when it is blended. Without a seam in the tile the new pixels stay.
+template<class T>
+void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& there, Merge rule, const std::vector<double>& weights) {
     const auto each = static_cast<size_t>(fresh.elements);
     for (size_t i = 0; i < fresh.size(); ++i) {
         if (!there.valid.isValid(i)) continue;
@@ -27,6 +31,7 @@ template<class T> void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& 
             else if (rule == Merge::greatest) value = std::max(value, old);
             else if (rule == Merge::mean)
                 value = stored<T>((static_cast<double>(value) + static_cast<double>(old)) / 2);
+            else if (rule == Merge::blend && !weights.empty()) value = blended(value, old, weights[i]);
             else if (rule == Merge::sum) value = stored<T>(static_cast<double>(value) + static_cast<double>(old));
         }
         if (alone) fresh.valid.set(i);
@@ -36,7 +41,6 @@ template<class T> void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& 
 HRESULT mosaic(const Args& args, Variant& result) {
     const auto rule = static_cast<Merge>(args.number<int32_t>("MosaicOperator", 1));
     if (rule < Merge::first || rule > Merge::sum) fail(E_INVALIDARG, "There is no such \"MosaicOperator\".");
-    if (rule == Merge::blend) fail(E_NOTIMPL, "Blending needs the footprints of a mosaic.");
     args.required("OutputURI");
     const Ref<IRaster> raster = rasterOfTile(args);
     const auto output = outputOfTile(args);
@@ -62,9 +66,13 @@ HRESULT mosaic(const Args& args, Variant& result) {
         const SourceBands stored{output->file, 1, output->bands};
         const Ref<IPixelBlock> old = readBlock(stored, output->column, output->row, width, height, output->type);
         const std::vector<Plane> before = planesOf(old.get());
-        for (size_t i = 0; i < fresh.size(); ++i)
-            visitPlane(fresh[i],
-                       [&](auto view) { mergeInto(view, before[i].as<typename decltype(view)::Value>(), rule); });
+        for (size_t i = 0; i < fresh.size(); ++i) {
+            std::vector<double> weights;
+            if (rule == Merge::blend) weights = seamWeights(before[i], fresh[i], 0, 0, BlendZone());
+            visitPlane(fresh[i], [&](auto view) {
+                mergeInto(view, before[i].as<typename decltype(view)::Value>(), rule, weights);
+            });
+        }
     }
     if (args.number("AsPixelBlock", 0)) {
         result = Variant(block);
