@@ -100,6 +100,10 @@ public:
                 if (mode_ == RefuseColormaps && (own || theirs)) fail(hasColormap, errorMessage(hasColormap));
             }
             Palette palette{typeOf(band.get())};
+            palette.values = rangeOf(palette.type).greatest + 1;
+            Variant noData;
+            check(band.query<IRasterProps>()->get_NoDataValue(noData.out()));
+            if (noData.isNumber() && noData.as<double>() == palette.values - 1) --palette.values;
             if (mode_ == MatchColormaps && theirs && (own || isEmpty(target)))
                 palette.colors = usedColors(band.get(), own.get());
             const std::vector<int32_t> known = packedColors(palette.colors.get());
@@ -124,6 +128,7 @@ public:
 private:
     struct Palette {
         rstPixelType type;            // of the dataset
+        double values = 0;            // that can stand for colours: from 0 on
         Ref<IRasterColormap> colors;  // that other codes are matched to; null: none are
     };
 
@@ -172,8 +177,8 @@ private:
             check(more->get_Colormap(colors.out()));
         if (colors) {
             const auto filter = create<IColormapFilter>(classes::ColormapFilter);
-            const double values = rangeOf(palette.type).greatest + 1;
-            check(filter->Init(palette.colors.get(), colors.get(), static_cast<int32_t>(std::min(values, 65536.0))));
+            check(filter->Init(palette.colors.get(), colors.get(),
+                               static_cast<int32_t>(std::min(palette.values, 65536.0))));
             filters.push_back(filter.query<IPixelFilter>());
         }
         if (filters.size() == 1) return Ref(raster);

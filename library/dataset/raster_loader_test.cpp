@@ -119,6 +119,12 @@ TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
     check(loader->put_ColormapMode(MatchColormaps));
     ASSERT_EQ(load(target, write("b.tif", 1, {{5, 7}}, theirs)), S_OK);
     EXPECT_EQ(shown("a.tif"), "kgrwk");
+
+    // None of them becomes what pixels without data have: where there is no room left, the most similar one is taken.
+    for (size_t i = 2; i < 254; ++i) all[i] = {static_cast<uint8_t>(i), 0, 0};
+    const Ref<IRasterDataset> packed = write("c.tif", 0, {{0, 1, 0, 1}}, all);
+    ASSERT_EQ(load(packed, open("b.tif")), S_OK);
+    EXPECT_EQ(shown("c.tif").find('.'), std::string::npos);
 }
 
 TEST_F(LoaderTest, MatchesManyColourMapsAtOnce) {
