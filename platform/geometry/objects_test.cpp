@@ -172,6 +172,21 @@ TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
     EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
 }
 
+TEST(GeometryObjects, BagsKeepTheirLinesWhenProjected) {
+    const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32633));
+    const auto bag = create<IGeometryCollection>(classes::GeometryBag);
+    bag.query<IGeometry>()->putref_SpatialReference(utm.get());
+    bag->AddGeometry(newGeometry(polygonOf({500000, 5600000, 500010, 5600010}), utm.get()).get());
+    bag->AddGeometry(
+        newGeometry({.kind = ShapeKind::line, .points = {{500020, 5600020}, {500030, 5600030}}, .parts = {0}},
+                    utm.get())
+            .get());
+    ASSERT_EQ(bag.query<IGeometry>()->Project(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
+    int32_t count = 0;
+    EXPECT_EQ(bag->get_GeometryCount(&count), S_OK);
+    EXPECT_EQ(count, 2);
+}
+
 TEST(GeometryObjects, GoThroughPlainJson) {
     const auto converter = create<IGeometryJSONConverter>(classes::GeometryJSONConverter);
     const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32633));

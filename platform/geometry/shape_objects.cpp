@@ -295,6 +295,21 @@ public:
         state.items.clear();
         return S_OK;
     }
+    // One by one: put together, an area would swallow the lines beside it.
+    HRESULT Project(ISpatialReference* target) override {
+        if (!target) return E_POINTER;
+        return guarded([&] {
+            std::vector<Ref<IGeometry>> moved;
+            for (const auto& item : state.items) {
+                const Shape shape = shapeIn(item.get(), state.reference.get());
+                if (shape.isEmpty()) continue;
+                moved.push_back(newGeometry(shape, state.reference.get()));
+                check(moved.back()->Project(target));
+            }
+            state.items = std::move(moved);
+            state.reference = Ref(target);
+        });
+    }
 };
 REGISTER_CLASS(GeometryBag);
 
