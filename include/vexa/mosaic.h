@@ -96,6 +96,8 @@ struct IRasterValue : IUnknown {
     virtual HRESULT get_DatasetName(IName** name) = 0;  // of class MosaicItemName
     // An image for a new row, or another one for an old: the row has it when the value is put into its field.
     virtual HRESULT putref_RasterDataset(IRasterDataset* dataset) = 0;
+    // Likewise, but the row holds the pixels themselves, as they are now, and needs no file.
+    virtual HRESULT putref_Raster(IRaster* raster) = 0;
 };
 
 // ---- one image of a catalog

@@ -30,7 +30,7 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     const ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
     if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
         const RasterInfo& described = item.raster;
-        image.pixels = {newItemSource(described), 1, static_cast<int32_t>(described.bands.size())};
+        image.pixels = {newItemSource(described, item.file), 1, static_cast<int32_t>(described.bands.size())};
         for (const BandInfo& band : described.bands) image.colorRoles.push_back(band.colorRole);
         image.hasColors = described.bands.size() == 1 && described.bands[0].hasColors;
         return image;

@@ -27,7 +27,7 @@ Ref<IRaster> fullRasterOf(const Ref<IRasterDataset2>& dataset) {
 }
 
 Ref<IRaster> rasterOf(const ItemRecord& image) {
-    Ref<IRaster> raster = fullRasterOf(newItemPixels(image.raster));
+    Ref<IRaster> raster = fullRasterOf(newItemPixels(image.raster, image.file));
     if (const auto xform = UnpackObject(image.xform).query<IGeodataXform>())
         check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
     return raster;
@@ -99,7 +99,7 @@ struct Survey {
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
             areMoved = areMoved || !item.xform.empty();
-            if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item.raster;
+            if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item;
             const double size = numberOf(row.values.at(lowest));
             if (count == 0) {
                 first = finest = size;
@@ -112,7 +112,7 @@ struct Survey {
     size_t count = 0;
     double first = 0, finest = 0;     // cell sizes
     bool areMoved = false;            // a transform brings some into the map
-    std::optional<RasterInfo> coded;  // the first whose values stand for colours
+    std::optional<ItemRecord> coded;  // the first whose values stand for colours
     std::vector<int32_t> colorRoles;  // of the first one's bands
 };
 
@@ -186,8 +186,9 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
-    return std::make_shared<ColoredWhole>(pixels, images.coded ? colorsOf(*newItemSource(*images.coded), 1) : Colors(),
-                                          std::move(images.colorRoles));
+    return std::make_shared<ColoredWhole>(
+        pixels, images.coded ? colorsOf(*newItemSource(images.coded->raster, images.coded->file), 1) : Colors(),
+        std::move(images.colorRoles));
 }
 
 }  // namespace vexa

@@ -114,9 +114,9 @@ public:
             take(std::move(record), std::move(place));
         });
     }
-    // By which it opens again; that of the image where the catalog is in no file.
+    // By which it opens again; that of the image where no catalog in a file has it.
     HRESULT get_CompleteName(BSTR* path) override {
-        return give(path, place_.catalog.empty() ? record_.raster.path : place_.path());
+        return give(path, place_.path().empty() ? record_.raster.path : place_.path());
     }
 
 protected:
@@ -128,11 +128,13 @@ protected:
     IUnknown* whole() const override { return outer(); }
 
     void fill() override {
-        if (record_.raster.path.empty()) fail(E_PENDING, "The item isn't open yet.");
+        const bool isHeld = !record_.file.empty();
+        if (record_.raster.path.empty() && !isHeld) fail(E_PENDING, "The item isn't open yet.");
         // An image that is out of reach still is what the catalog knows of it; only its pixels can't be read.
-        const bool isThere =
-            IsRasterPath(record_.raster.path) || datasetClass(record_.raster.path) != classes::RasterDataset;
-        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_.raster)).query<IUnknown>();
+        const bool isThere = !isHeld && (IsRasterPath(record_.raster.path) ||
+                                         datasetClass(record_.raster.path) != classes::RasterDataset);
+        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_.raster, record_.file))
+                     .query<IUnknown>();
         FunctionChain chain;
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);

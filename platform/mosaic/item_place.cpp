@@ -33,7 +33,8 @@ ItemPlace ItemPlace::find(const std::string& catalog, const std::string& conditi
 }
 
 std::string ItemPlace::path() const {
-    return catalog.empty() ? "" : catalog + "/Raster.OBJECTID=" + std::to_string(id);
+    const bool isElsewhere = !table.empty() && !table.ends_with("_CAT");  // names may leave the catalog's own table out
+    return catalog.empty() || isElsewhere ? "" : catalog + "/Raster.OBJECTID=" + std::to_string(id);
 }
 
 Ref<IRow> ItemPlace::row() {

@@ -10,12 +10,16 @@
 #include "platform/core/path.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/mosaic/item_source.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/raster_writer.h"
 
 namespace vexa {
 namespace {
 
-constexpr int32_t currentVersion = 2;
+constexpr int32_t currentVersion = 3;
 constexpr size_t mostBins = 256;
 
 // One list for both ways: `a` is what a field list meets.
@@ -111,6 +115,7 @@ void passRecord(auto& a, ItemRecord& record) {
     if (a.reading) record.properties.insert(properties.begin(), properties.end());
     a("Xform", record.xform, {.since = 2});
     a("Function", record.function, {.since = 2});
+    a("File", record.file, {.since = 3});
 }
 
 }  // namespace
@@ -137,6 +142,23 @@ ItemRecord ItemRecord::of(const std::string& image) {
     for (const auto& [name, value] : keyProperties(*source))
         if ((value.type() & ~VT_ARRAY) != VT_UNKNOWN && (value.type() & ~VT_ARRAY) != VT_VARIANT)
             record.properties.emplace(name, value);
+    return record;
+}
+
+ItemRecord ItemRecord::holding(IRaster* raster) {
+    const SourceBands pixels = pixelsOf(raster);
+    if (pixels.first != 1 || pixels.count != static_cast<int32_t>(pixels.source->shape()->bands.size()))
+        fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
+    const MemoryFolder folder;
+    const std::string path = folder.path + "/pixels.tif";
+    const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"));
+    ItemRecord record = of(path);
+    record.raster.path.clear();
+    const std::string bytes = files::read(path);
+    record.file.assign(bytes.begin(), bytes.end());
+    // What a format can't hold goes into files beside it, which the row doesn't have.
+    if (openImage(record.file)->shape()->bands != saved->shape()->bands)
+        fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
 }
 

@@ -3,6 +3,8 @@
 // reach.
 #pragma once
 
+#include <vexa/raster.h>
+
 #include "platform/com/variant.h"
 #include "platform/raster_store/raster_info.h"
 
@@ -19,8 +21,10 @@ struct ItemRecord {
     // The raster function that puts the image into its place, packed. Empty until somebody has changed that; its raster is
     // the image unless it says another.
     Variant function;
+    std::vector<uint8_t> file;  // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
     static ItemRecord of(const std::string& image);  // opens it
+    static ItemRecord holding(IRaster* raster);      // a copy of its pixels
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged

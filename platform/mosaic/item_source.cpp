@@ -4,9 +4,13 @@
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/depth.h"
+#include "platform/core/scratch.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
+
+#include <cpl_vsi.h>
 
 #include <algorithm>
 #include <list>
@@ -34,8 +38,10 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
 
 class ItemSource final : public PixelSource, public ColoredSource {
 public:
-    explicit ItemSource(const RasterInfo& described)
-        : path_(described.path), shape_(std::make_shared<const SourceShape>(shapeOf(described))) {
+    ItemSource(const RasterInfo& described, std::vector<uint8_t> content)
+        : path_(described.path),
+          content_(std::move(content)),
+          shape_(std::make_shared<const SourceShape>(shapeOf(described))) {
         for (const BandInfo& band : described.bands) hasColors_.push_back(band.hasColors);
     }
 
@@ -61,7 +67,7 @@ private:
     std::shared_ptr<RasterSource> open() const {
         const std::lock_guard lock(mutex_);
         if (auto file = file_.lock()) return file;
-        std::shared_ptr<RasterSource> file = openImage(path_);
+        std::shared_ptr<RasterSource> file = content_.empty() ? openImage(path_) : openImage(content_);
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands)
             fail(E_FAIL, path_ + " has changed since it came into its catalog.");
@@ -70,6 +76,7 @@ private:
     }
 
     const std::string path_;
+    const std::vector<uint8_t> content_;
     const std::shared_ptr<const SourceShape> shape_;
     std::vector<bool> hasColors_;
     mutable std::mutex mutex_;
@@ -82,12 +89,27 @@ std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isFunctionFile(path) ? nameOf(pixelsOf(openDataset(path).get()).source) : path);
 }
 
-std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described) {
-    return std::make_shared<ItemSource>(described);
+MemoryFolder::MemoryFolder() : path("/vsimem/" + GetUniqueName("row_")) {}
+MemoryFolder::~MemoryFolder() { VSIRmdirRecursive(path.c_str()); }
+
+std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
+    struct Opened {
+        MemoryFolder folder;  // goes after the source
+        std::shared_ptr<RasterSource> source;
+    };
+    const auto opened = std::make_shared<Opened>();
+    const std::string path = opened->folder.path + "/pixels.tif";
+    files::write(path, {reinterpret_cast<const char*>(file.data()), file.size()});
+    opened->source = RasterSource::open(path);
+    return {opened, opened->source.get()};
 }
 
-Ref<IRasterDataset2> newItemPixels(const RasterInfo& described) {
-    const auto pixels = newItemSource(described);
+std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described, std::vector<uint8_t> file) {
+    return std::make_shared<ItemSource>(described, std::move(file));
+}
+
+Ref<IRasterDataset2> newItemPixels(const RasterInfo& described, std::vector<uint8_t> file) {
+    const auto pixels = newItemSource(described, std::move(file));
     const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
     check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(nameOf(pixels))));

@@ -7,13 +7,26 @@
 
 #include "platform/raster_store/raster_source.h"
 
+#include <span>
+
 namespace vexa {
 
 // A function raster is read as what it computes.
 std::shared_ptr<RasterSource> openImage(const std::string& path);
+std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file);  // in memory, as long as it is read
 
-// Reading raises E_FAIL when the file has become another raster since it was described.
-std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described);
-Ref<IRasterDataset2> newItemPixels(const RasterInfo& described);  // as a dataset, without a place in any workspace
+// For files that GDAL alone sees.
+struct MemoryFolder {
+    MemoryFolder();
+    ~MemoryFolder();
+    MemoryFolder(const MemoryFolder&) = delete;
+    const std::string path;
+};
+
+// Reading raises E_FAIL when the file has become another raster since it was described. `file`: its content, for an image
+// that lies in no file.
+std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described, std::vector<uint8_t> file = {});
+// As a dataset, without a place in any workspace.
+Ref<IRasterDataset2> newItemPixels(const RasterInfo& described, std::vector<uint8_t> file = {});
 
 }  // namespace vexa

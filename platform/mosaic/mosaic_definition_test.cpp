@@ -115,6 +115,73 @@ TEST_F(MosaicDefinitionTest, KeepsPropertiesAndTables) {
     EXPECT_EQ(members->Next(member.out()), S_FALSE);
 }
 
+TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
+    const double values[] = {0.1, -1e300, 1 / 3.0, 0, 5e-320, 7};
+    const OwnedPlane planes[] = {{3, 2, PT_F64}, {3, 2, PT_F64}, {3, 2, PT_F64}};
+    {
+        RasterWriter writer(path("surface.tif"), formatNamed("TIFF"),
+                            {.columns = 3,
+                             .rows = 2,
+                             .bands = 3,
+                             .type = PT_F64,
+                             .transform = transformOf({500000, 5000000, 40, 40, 3, 2}),
+                             .reference = utm33,
+                             .noData = -1});
+        std::vector<Plane> all;
+        for (const OwnedPlane& owned : planes) {
+            const Plane plane = all.emplace_back(owned.plane());
+            for (int i = 0; i < 6; ++i)
+                static_cast<double*>(plane.pixels)[i] = values[i] * static_cast<double>(all.size());
+            plane.valid.fill(0, 6, true);
+        }
+        all[1].valid.fill(3, 1, false);
+        writer.write(0, 0, all);
+        writer.finish();
+
+        const auto city = open();
+        ASSERT_EQ(city.query<IMosaicTables>()->CreateColorCorrectionTable(), S_OK);
+        Ref<ITable> table;
+        Ref<IRow> row;
+        Ref<IRaster> raster;
+        const auto surface = create<IRasterDataset2>(classes::RasterDataset);
+        ASSERT_EQ(surface->OpenFromFile(Bstr(path("surface.tif"))), S_OK);
+        ASSERT_EQ(surface->CreateFullRaster(raster.out()), S_OK);
+        const auto value = create<IRasterValue>(classes::RasterValue);
+        ASSERT_EQ(value->putref_Raster(raster.get()), S_OK);
+        ASSERT_EQ(city->get_ColorCorrectionTable(table.out()), S_OK);
+        ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
+        ASSERT_EQ(row->put_Value(1, Variant(value)), S_OK);
+        ASSERT_EQ(row->Store(), S_OK);
+    }
+    std::filesystem::remove(path("surface.tif"));
+    Ref<IRasterDataset> dataset;
+    {
+        Ref<ITable> table;
+        Ref<IRow> row;
+        ASSERT_EQ(open()->get_ColorCorrectionTable(table.out()), S_OK);
+        ASSERT_EQ(table->GetRow(1, row.out()), S_OK);
+        ASSERT_EQ(row.query<IRasterCatalogItem>()->get_RasterDataset(dataset.out()), S_OK);
+    }
+    EXPECT_EQ(extentOfDataset(dataset), (Box2{500000, 4999920, 500120, 5000000}));
+    Bstr name;
+    ASSERT_EQ(dataset->get_CompleteName(name.out()), S_OK);
+    EXPECT_EQ(name.str(), "") << "the catalog's row of this number is another image";
+    Ref<IRaster> raster;
+    ASSERT_EQ(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()), S_OK);
+    std::vector<Plane> all;
+    for (const OwnedPlane& owned : planes) {
+        all.push_back(owned.plane());
+        std::fill_n(static_cast<double*>(all.back().pixels), 6, -1);
+    }
+    pixelsOf(raster.get()).read({0, 0, 3, 2}, all);
+    for (size_t band = 0; band < 3; ++band)
+        for (size_t i = 0; i < 6; ++i) {
+            ASSERT_EQ(all[band].valid.isValid(i), band != 1 || i != 3) << band << i;
+            if (all[band].valid.isValid(i))
+                EXPECT_EQ(static_cast<double*>(all[band].pixels)[i], values[i] * static_cast<double>(band + 1));
+        }
+}
+
 // Whatever came in first, the whole has the cells of the finest image.
 TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     const std::string coarse =

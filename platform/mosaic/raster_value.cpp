@@ -26,6 +26,11 @@ public:
         });
     }
 
+    HRESULT putref_Raster(IRaster* raster) override {
+        if (!raster) return E_POINTER;
+        return guarded([&] { bytes_ = ItemRecord::holding(raster).pack(); });
+    }
+
     void read(const Ref<IRow>& row, int32_t, const Blob& bytes) override {
         row_ = row;
         bytes_ = bytes;
