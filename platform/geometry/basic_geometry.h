@@ -201,6 +201,7 @@ protected:
     Shape brought(IGeometry* other) { return shapeIn(other, reference()); }
     Box2 extent() {
         if constexpr (requires { self().state.box; }) return self().state.box;
+        else if constexpr (requires { self().state.extent(); }) return self().state.extent();
         else return extentOf(shape());
     }
     std::pair<double, double> heights() {

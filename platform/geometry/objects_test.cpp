@@ -181,6 +181,9 @@ TEST(GeometryObjects, BagsKeepTheirLinesWhenProjected) {
         newGeometry({.kind = ShapeKind::line, .points = {{500020, 5600020}, {500030, 5600030}}, .parts = {0}},
                     utm.get())
             .get());
+    Ref<IEnvelope> around;
+    ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
+    EXPECT_EQ(boxOf(around.get()), (Box2{500000, 5600000, 500030, 5600030}));
     ASSERT_EQ(bag.query<IGeometry>()->Project(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
     int32_t count = 0;
     EXPECT_EQ(bag->get_GeometryCount(&count), S_OK);

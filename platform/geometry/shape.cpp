@@ -71,7 +71,8 @@ Shape polygonOf(const Box2& box) {
 
 Box2 extentOf(const Shape& shape) {
     Box2 box;
-    for (const Coord p : shape.points) box.add(p);
+    for (const Coord p : shape.points)
+        if (std::isfinite(p.x) && std::isfinite(p.y)) box.add(p);
     return box;
 }
 

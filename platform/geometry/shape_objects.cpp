@@ -274,6 +274,12 @@ public:
             for (const auto& item : items) shapes.push_back(shapeIn(item.get(), reference.get()));
             return unionOf(shapes);
         }
+        // Of each by itself: put together, an area would swallow the lines beside it.
+        Box2 extent() const {
+            Box2 box;
+            for (const auto& item : items) box.add(extentOf(shapeIn(item.get(), reference.get())));
+            return box;
+        }
         void fromShape(const Shape& shape) {
             items.clear();
             if (!shape.isEmpty()) items.push_back(newGeometry(shape, reference.get()));
@@ -295,7 +301,6 @@ public:
         state.items.clear();
         return S_OK;
     }
-    // One by one: put together, an area would swallow the lines beside it.
     HRESULT Project(ISpatialReference* target) override {
         if (!target) return E_POINTER;
         return guarded([&] {
