@@ -112,8 +112,7 @@ HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
         const BandScan fresh = scan();
         if (!fresh.statistics) fail(E_FAIL, "The band has no valid pixels.");
-        file()->setStatistics(number(), *fresh.statistics);
-        if (fresh.histogram) file()->setHistogram(number(), *fresh.histogram);
+        file()->setStatistics(number(), *fresh.statistics, fresh.histogram);
     });
 }
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {

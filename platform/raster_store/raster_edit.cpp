@@ -112,9 +112,12 @@ void RasterSource::setMetadata(const std::string& name, const std::optional<std:
                 }});
 }
 
-void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
-    change({.make =
-                [&](GDALDataset& dataset) {
+namespace {
+
+// What they get has to live until the change is done.
+FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
+    return {.make =
+                [band, &s](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
                     target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
                     const auto tell = [&](const char* name, double value, double usual) {
@@ -135,30 +138,54 @@ void RasterSource::setStatistics(int32_t band, const StoredStatistics& s) {
                     return told;
                 },
             .isThere =
-                [&](GDALDataset& dataset) {
+                [band, &s](GDALDataset& dataset) {
                     double minimum = 0, maximum = 0, mean = 0, deviation = 0;
                     const CPLErr found =
                         bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
                     return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
                            closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
-                }});
+                }};
 }
 
-void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
-    // GDAL goes on to show the first one that a band got.
-    if (this->histogram(band) && dropAuxHistograms(path(), band)) refresh();
-    change({.make =
-                [&](GDALDataset& dataset) {
+FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
+    return {.make =
+                [band, &histogram](GDALDataset& dataset) {
                     std::vector<GUIntBig> counts(histogram.counts.begin(), histogram.counts.end());
                     return bandOf(dataset, band)
                         .SetDefaultHistogram(histogram.minimum, histogram.maximum, static_cast<int>(counts.size()),
                                              counts.data());
                 },
             .isThere =
-                [&](GDALDataset& dataset) {
+                [band, &histogram](GDALDataset& dataset) {
                     const auto found = histogramOf(bandOf(dataset, band));
                     return found && found->counts == histogram.counts;
-                }});
+                }};
+}
+
+// GDAL goes on to show the first one that a band got.
+void makeRoomForHistogram(RasterSource& file, int32_t band) {
+    if (file.histogram(band) && dropAuxHistograms(file.path(), band)) file.refresh();
+}
+
+}  // namespace
+
+void RasterSource::setStatistics(int32_t band, const StoredStatistics& statistics,
+                                 const std::optional<BandHistogram>& histogram) {
+    const FileChange first = statisticsChange(band, statistics);
+    if (!histogram) return change(first);
+    makeRoomForHistogram(*this, band);
+    const FileChange second = histogramChange(band, *histogram);
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    const CPLErr made = first.make(dataset);
+                    return made == CE_None ? second.make(dataset) : made;
+                },
+            .isThere = [&](GDALDataset& dataset) { return first.isThere(dataset) && second.isThere(dataset); }});
+}
+
+void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
+    makeRoomForHistogram(*this, band);
+    change(histogramChange(band, histogram));
 }
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {

@@ -56,7 +56,9 @@ public:
 
     // None takes the value away, here and below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
-    void setStatistics(int32_t band, const StoredStatistics& statistics);
+    // With a histogram both are saved at once; without one, that which is there stays.
+    void setStatistics(int32_t band, const StoredStatistics& statistics,
+                       const std::optional<BandHistogram>& histogram = {});
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setTable(int32_t band, const AttributeTable& table);
     void setColors(int32_t band, const Colors& colors);

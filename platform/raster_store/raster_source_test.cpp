@@ -221,6 +221,14 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));
     EXPECT_EQ(again->info()->bands[0].noData, 8);
     EXPECT_EQ(info->bands[0].noData, std::nullopt);  // what was told stays as it was told
+
+    // Statistics and a histogram that are set together are both kept, or neither is.
+    const StoredStatistics newer{2, 98, 41, 6};
+    source->setStatistics(1, newer, BandHistogram{-0.5, 1.5, {6, 7}});
+    EXPECT_EQ(source->info()->bands[0].statistics, newer);
+    EXPECT_EQ(source->histogram(1)->counts, (std::vector<uint64_t>{6, 7}));
+    EXPECT_THROW(source->setStatistics(1, {1, 2, 3, 4}, BandHistogram{}), Failure);
+    EXPECT_EQ(source->info()->bands[0].statistics, newer);
 }
 
 // Its pixels lie in another file, which it names by a relative path.

@@ -205,8 +205,8 @@ void Operation::finish() {
         if (statistics && all.isValid() && output.what.bands == 1) {
             all.hasFractions = !isInteger(output.what.type);
             all.finish();
-            made->setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation});
-            if (all.hasHistogram()) made->setHistogram(1, histogramOf(all));
+            made->setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
+                                all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
         }
         if (pyramids)
             made->buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
