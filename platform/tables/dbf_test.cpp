@@ -1,6 +1,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/tables/dbf.h"
+#include "platform/tables/shapefile.h"
 
 #include <gtest/gtest.h>
 
@@ -84,6 +85,30 @@ protected:
     }
     std::string folder, path;
 };
+
+TEST_F(DbfChanges, TwoWhoChangeOneRowOfAShapefileKeepBoth) {
+    const std::string shapes = folder + "/s.shp";
+    createShapefile(shapes,
+                    {.fields = {{"A", FieldType::integer}, {"B", FieldType::integer}}, .shape = ShapeKind::point});
+    Table first = openShapefile(shapes);
+    first.insert({.values = {int64_t{1}, int64_t{2}}, .shape = {.kind = ShapeKind::point, .points = {{3, 4}}}});
+    first.database().keep();
+
+    first = openShapefile(shapes);
+    Table second = openShapefile(shapes);
+    const auto change = [](Table& table, auto&& edit) {
+        Row row = *table.get(1);
+        edit(row);
+        table.update(row);
+        table.database().keep();
+    };
+    change(first, [](Row& row) { row.values[0] = int64_t{10}; });
+    change(first, [](Row& row) { row.shape.points[0] = {30, 40}; });
+    change(second, [](Row& row) { row.values[1] = int64_t{20}; });
+    const Row both = *openShapefile(shapes).get(1);
+    EXPECT_EQ(both.values, (std::vector<Value>{int64_t{10}, int64_t{20}}));
+    EXPECT_EQ(both.shape.points[0], (Coord{30, 40}));
+}
 
 TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     GDALAllRegister();

@@ -348,12 +348,15 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
     row->put_Value(2, Variant(20).get());
     ASSERT_EQ(row->Store(), S_OK);
 
+    // The files have closed the gap: what was row 3 is their second, and the last one is as it was.
     ASSERT_EQ(workspace->OpenTable(Bstr("AdjustedPositions"), table.out()), S_OK);
     ASSERT_TRUE(table.query<IFeatureClass>());
     int64_t count = 0;
     table->RowCount(nullptr, &count);
     EXPECT_EQ(count, 3);
     ASSERT_EQ(table->GetRow(3, row.out()), S_OK);
+    EXPECT_EQ(valueAt(row.get(), 2), Variant(3));
+    ASSERT_EQ(table->GetRow(2, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 2), Variant(20));
     EXPECT_EQ(valueAt(row.get(), 3), Variant(std::string("M\xC3\xBCll")));
     EXPECT_EQ(valueAt(row.get(), 4), Variant(45351.0).to(VT_DATE));

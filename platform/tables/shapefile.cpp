@@ -116,16 +116,33 @@ Shape shapeOf(const OGRGeometry* geometry) {
     return fromWkb(bytes);
 }
 
-void put(OGRFeature& feature, const Row& row) {
+// A row as the table and the file had it when they last met, and the record that it stands in: those that were added may
+// not follow the ones that were read. Others may have changed the record since.
+struct Met {
+    GIntBig record = 0;
+    std::vector<Value> values;
+    size_t shape = 0;
+};
+using Records = std::unordered_map<int64_t, Met>;  // by the row's id
+
+size_t markOf(const Shape& shape) {
+    const std::vector<uint8_t> bytes = shape.isEmpty() ? std::vector<uint8_t>() : toWkb(shape);
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// What wasn't changed in the table stays as the file has it.
+void put(OGRFeature& feature, const Row& row, const Met* met) {
     for (int i = 0; i < feature.GetFieldCount(); ++i) {
-        const Value& value = row.values[static_cast<size_t>(i)];
+        const auto at = static_cast<size_t>(i);
+        const Value& value = row.values[at];
+        if (met && at < met->values.size() && value == met->values[at]) continue;
         if (value == valueOf(feature, i)) continue;  // keeps its text as it is
         if (isNull(value)) feature.SetFieldNull(i);
         else if (const auto* whole = std::get_if<int64_t>(&value)) feature.SetField(i, GIntBig{*whole});
         else if (const auto* real = std::get_if<double>(&value)) feature.SetField(i, *real);
         else feature.SetField(i, textOf(value).c_str());
     }
-    if (row.shape == shapeOf(feature.GetGeometryRef())) return;
+    if ((met && markOf(row.shape) == met->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
     OGRGeometry* geometry = nullptr;
     if (!row.shape.isEmpty()) {
         const std::vector<uint8_t> bytes = toWkb(row.shape);
@@ -135,9 +152,6 @@ void put(OGRFeature& feature, const Row& row) {
     }
     feature.SetGeometryDirectly(geometry);
 }
-
-// By the row's id the record that it stands in: those that were added may not follow the ones that were read.
-using Records = std::unordered_map<int64_t, GIntBig>;
 
 void keepShapes(const std::string& path, Records& records, const Table& table, const std::set<int64_t>& rows) {
     if (!fileExists(path)) fail(E_FAIL, "The table " + path + " has been deleted.");  // it stays so
@@ -153,27 +167,33 @@ void keepShapes(const std::string& path, Records& records, const Table& table, c
         const auto definition = definitionOf(fields[i], name);
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
     }
+    std::set<GIntBig> gone;
     for (const int64_t id : rows) {
         const auto record = records.find(id);
         const std::optional<Row> row = table.get(id);
         const Complaints complaints;
         if (!row) {
             if (record == records.end()) continue;  // came and went
-            complaints.check(path, layer.DeleteFeature(record->second) == OGRERR_NONE);
+            complaints.check(path, layer.DeleteFeature(record->second.record) == OGRERR_NONE);
+            gone.insert(record->second.record);
             records.erase(record);
         } else if (record != records.end()) {
-            const OGRFeatureUniquePtr feature(layer.GetFeature(record->second));
+            const OGRFeatureUniquePtr feature(layer.GetFeature(record->second.record));
             complaints.check(path, feature != nullptr);
-            put(*feature, *row);
+            put(*feature, *row, &record->second);
             complaints.check(path, layer.SetFeature(feature.get()) == OGRERR_NONE);
+            record->second.values = row->values, record->second.shape = markOf(row->shape);
         } else {
             const OGRFeatureUniquePtr feature(OGRFeature::CreateFeature(layer.GetLayerDefn()));
-            put(*feature, *row);
+            put(*feature, *row, nullptr);
             complaints.check(path, layer.CreateFeature(feature.get()) == OGRERR_NONE);
-            records[id] = feature->GetFID();
+            records[id] = {feature->GetFID(), row->values, markOf(row->shape)};
         }
     }
     close(std::move(file), path);
+    if (gone.empty()) return;
+    for (auto& [id, met] : records)  // the files have closed the gaps
+        met.record -= std::distance(gone.begin(), gone.lower_bound(met.record));
 }
 
 }  // namespace
@@ -225,7 +245,7 @@ Table openShapefile(const std::string& path) {
             Row row{.id = feature->GetFID() + 1, .shape = shapeOf(feature->GetGeometryRef())};
             for (int i = 0; i < feature->GetFieldCount(); ++i) row.values.push_back(valueOf(*feature, i));
             table.insert(row);
-            (*records)[row.id] = feature->GetFID();
+            (*records)[row.id] = {feature->GetFID(), row.values, markOf(row.shape)};
         }
         complaints.check(path);
         all.commit();
