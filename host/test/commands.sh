@@ -134,7 +134,7 @@ expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
-expect "nothing left of a stopped copy" 2 '' ls huge.tif .huge.tif.saving
-expect "nothing left of failures" 2 '' ls x.tif x.img .x.img.saving
+expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
+expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

@@ -47,6 +47,7 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
 std::vector<CatalogImage> ImageCatalog::images() const {
     std::vector<CatalogImage> all = items ? itemsOfSource() : rowsOfTable();
     if (all.empty()) fail(E_FAIL, "The catalog has no image to show.");
+    if (all[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
     std::erase_if(all,
                   [count = all[0].pixels.count](const CatalogImage& image) { return image.pixels.count != count; });
     return all;

@@ -8,6 +8,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/date.h"
 #include "platform/core/json.h"
+#include "platform/core/path.h"
 
 #include <nlohmann/json.hpp>
 
@@ -28,19 +29,6 @@ SliceDimension numbered(size_t members) {
     std::vector<double> numbers(members);
     std::iota(numbers.begin(), numbers.end(), 1);
     return {"ID", std::move(numbers)};
-}
-
-std::vector<std::string> listed(std::string_view text) {
-    std::vector<std::string> names;
-    while (!text.empty()) {
-        const size_t end = std::min(text.find(','), text.size());
-        std::string_view name = text.substr(0, end);
-        while (name.starts_with(' ')) name.remove_prefix(1);
-        while (name.ends_with(' ')) name.remove_suffix(1);
-        if (!name.empty()) names.emplace_back(name);
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return names;
 }
 
 }  // namespace
@@ -118,7 +106,7 @@ Slices slicesAlong(IPropertySet* attributes, size_t members, std::string_view va
         slices.dimensions.push_back(numbered(members));
         return slices;
     }
-    for (const std::string& name : listed(dimensions)) {
+    for (const std::string& name : splitList(dimensions, ",")) {
         const auto attribute =
             std::ranges::find_if(all, [&](const MemberAttribute& one) { return equalNoCase(one.name, name); });
         if (attribute == all.end()) fail(E_INVALIDARG, "Invalid dimension: " + name);

@@ -342,6 +342,7 @@ public:
         if (!stream) return E_POINTER;
         return guarded([&] {
             checkFree();
+            state.names.clear();  // a failure may have left some
             for (const Member& member : members_) {
                 Ref<IRasterDataset> dataset;
                 Ref<IName> name;

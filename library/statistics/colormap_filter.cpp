@@ -61,7 +61,7 @@ std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
         bool done = false;
     };
     std::vector<Nearest> nearest(source.size());
-    int32_t next = target.empty() ? 0 : std::max(target.back().value, -1) + 1;
+    int32_t next = target.empty() ? 0 : std::clamp(target.back().value, -1, end - 1) + 1;
     for (int far = 20; far > 0;) {
         int waiting = 0;
         for (size_t i = 0; i < source.size(); ++i) {

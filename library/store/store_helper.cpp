@@ -75,7 +75,10 @@ public:
     }
 
     HRESULT GetDefaultTempFolder(BSTR* folder) override {
-        return answer(folder, [&] { return servesSite() ? std::optional(site_.temporaryFolder) : std::nullopt; });
+        return answer(folder, [&] {
+            const bool isThere = servesSite() && !site_.temporaryFolder.empty();
+            return isThere ? std::optional(site_.temporaryFolder) : std::nullopt;
+        });
     }
     HRESULT GetTempFolder(BSTR* folder) override {
         if (!folder) return E_POINTER;
@@ -357,7 +360,10 @@ public:
                                 info.empty() ? Json() : parseJson(info)});
             }
             stores();
-            for (const Store& store : read) stores_.add(store.name, store.kind, store.info);
+            for (const Store& store : read) {
+                stores_.add(store.name, store.kind, store.info);
+                if (startsWith(store.name, "/vsi")) giveAccess(store.name, store.info);  // another process had the keys
+            }
             taken_ = std::move(bytes);
             return S_OK;
         });
@@ -437,7 +443,15 @@ private:
         }
     }
 
-    // A store under all its names. Its options tell GDAL how to reach it, such as its keys.
+    // A store's options tell GDAL how to reach it, such as its keys.
+    static void giveAccess(const std::string& vsiPath, const Json& info) {
+        std::map<std::string, std::string> access;
+        for (const auto& [option, value] : objectIn(info, "options").items())
+            if (value.is_string()) access[option] = value.template get<std::string>();
+        files::setAccess(vsiPath, access);
+    }
+
+    // A store under all its names.
     void enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
         if (traces(100)) writeTrace("RasterStoreHelper", "Register " + name + ", provider: " + provider);
         if (provider.empty()) return stores_.add(name, kind, info);
@@ -448,10 +462,7 @@ private:
         if (!urls.url.empty()) stores_.add(urls.url, kind, info);
         if (!urls.vsi.empty()) {
             stores_.add(urls.vsi, kind & ~storeRasters, info);
-            std::map<std::string, std::string> access;
-            for (const auto& [option, value] : objectIn(info, "options").items())
-                if (value.is_string()) access[option] = value.template get<std::string>();
-            files::setAccess(urls.vsi, access);
+            giveAccess(urls.vsi, info);
         }
         const int32_t index = providers_->find(provider);
         providers_->addRegion(index, ownEndpoint(info, index));

@@ -79,6 +79,7 @@ public:
                 return S_FALSE;  // not known to lie on earth
             const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
             const Box2 box = boxIn(extent.get(), degrees.get());
+            if (box.isEmpty()) return S_FALSE;
             const std::pair<const char*, double> edges[] = {
                 {"westbc", box.xMin}, {"eastbc", box.xMax}, {"northbc", box.yMax}, {"southbc", box.yMin}};
             for (const auto& [edge, degree] : edges) {

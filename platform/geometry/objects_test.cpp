@@ -188,6 +188,8 @@ TEST(GeometryObjects, BagsKeepTheirLinesWhenProjected) {
     int32_t count = 0;
     EXPECT_EQ(bag->get_GeometryCount(&count), S_OK);
     EXPECT_EQ(count, 2);
+    ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
+    EXPECT_GT(boxOf(around.get()).xMin, 900000) << "six degrees east of the next zone's middle";
 }
 
 TEST(GeometryObjects, GoThroughPlainJson) {

@@ -173,7 +173,8 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     } else {  // which the mosaic reads by itself, without an object for each
         check(mosaic->putref_Catalog(newTable(catalog).get()));
         check(mosaic->put_WhereClause(Bstr(shownImages)));
-        check(mosaic->put_OrderByField(Bstr(order.field)));
+        const bool isOrdered = !order.clause(catalog.schema()).empty();  // the catalog may have lost the field
+        check(mosaic->put_OrderByField(Bstr(isOrdered ? order.field : "")));
         check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
     }
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));

@@ -345,7 +345,10 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
         if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
             saved->setStatistics(band, *statistics);
-    if (info->driver != computedRasterDriver) copyDescriptions(source, path);
+    if (info->driver != computedRasterDriver) {
+        copyDescriptions(source, path);
+        saved->refresh();  // it still tells the names and units from before
+    }
     return saved;
 }
 

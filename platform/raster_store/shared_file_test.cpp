@@ -260,7 +260,11 @@ TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
                       source->flush();  // by another one
                       return 6;
                   } catch (const Failure&) {}
-                  source->flush(source->losses());  // of who comes later
+                  try {
+                      source->flush(source->losses());  // of who comes later
+                  } catch (const Failure&) {
+                      return 7;
+                  }
                   source->flush(before);
                   return 0;
               }),

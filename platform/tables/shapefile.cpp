@@ -168,30 +168,30 @@ void keepShapes(const std::string& path, Records& records, const Table& table, c
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
     }
     std::set<GIntBig> gone;
+    Records changed;  // what fails hasn't met, and is written the next time
     for (const int64_t id : rows) {
-        const auto record = records.find(id);
+        const auto known = records.find(id);
+        const Met* const met = known == records.end() ? nullptr : &known->second;
         const std::optional<Row> row = table.get(id);
         const Complaints complaints;
         if (!row) {
-            if (record == records.end()) continue;  // came and went
-            complaints.check(path, layer.DeleteFeature(record->second.record) == OGRERR_NONE);
-            gone.insert(record->second.record);
-            records.erase(record);
-        } else if (record != records.end()) {
-            const OGRFeatureUniquePtr feature(layer.GetFeature(record->second.record));
-            complaints.check(path, feature != nullptr);
-            put(*feature, *row, &record->second);
-            complaints.check(path, layer.SetFeature(feature.get()) == OGRERR_NONE);
-            record->second.values = row->values, record->second.shape = markOf(row->shape);
-        } else {
-            const OGRFeatureUniquePtr feature(OGRFeature::CreateFeature(layer.GetLayerDefn()));
-            put(*feature, *row, nullptr);
-            complaints.check(path, layer.CreateFeature(feature.get()) == OGRERR_NONE);
-            records[id] = {feature->GetFID(), row->values, markOf(row->shape)};
+            if (!met) continue;  // came and went
+            complaints.check(path, layer.DeleteFeature(met->record) == OGRERR_NONE);
+            gone.insert(met->record);
+            continue;
         }
+        const OGRFeatureUniquePtr feature(met ? layer.GetFeature(met->record)
+                                              : OGRFeature::CreateFeature(layer.GetLayerDefn()));
+        complaints.check(path, feature != nullptr);
+        put(*feature, *row, met);
+        complaints.check(path,
+                         (met ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
+        changed[id] = {feature->GetFID(), row->values, markOf(row->shape)};
     }
     close(std::move(file), path);
+    for (auto& [id, met] : changed) records[id] = std::move(met);
     if (gone.empty()) return;
+    std::erase_if(records, [&](const auto& one) { return gone.contains(one.second.record); });
     for (auto& [id, met] : records)  // the files have closed the gaps
         met.record -= std::distance(gone.begin(), gone.lower_bound(met.record));
 }

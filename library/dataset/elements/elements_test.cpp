@@ -139,6 +139,17 @@ TEST(ServiceElements, NameTheViewOfAnImageService) {
         EXPECT_EQ(url.str(), one.wholeUrl);
         EXPECT_EQ(view.str(), one.viewFound);
     }
+
+    // A view that was found in one URL doesn't stay for the next.
+    const auto image = create<IDEImageServer2>(classes::DEImageServer);
+    Bstr url, view;
+    check(image.query<IDEServerObject>()->put_URL(Bstr("https://m/a?viewID=5")));
+    check(image->get_ViewID(view.out()));
+    check(image.query<IDEServerObject>()->put_URL(Bstr("https://m/b")));
+    check(image.query<IDEServerObject>()->get_URL(url.out()));
+    check(image->get_ViewID(view.out()));
+    EXPECT_EQ(url.str(), "https://m/b");
+    EXPECT_EQ(view.str(), "");
 }
 
 struct RasterElements : TestFolder {

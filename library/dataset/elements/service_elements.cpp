@@ -98,11 +98,9 @@ public:
     HRESULT get_ViewID(BSTR* id) {
         if (!id) return E_POINTER;
         return this->guarded([&] {
-            if (state.viewId.empty() && standsWithin(state.url, viewMark)) {
-                const std::string found = state.url.substr(findNoCase(state.url, viewMark) + viewMark.size());
-                state.viewId = unescaped(std::string_view(found).substr(0, found.find('&')));
-            }
-            return give(id, state.viewId);
+            if (!state.viewId.empty() || !standsWithin(state.url, viewMark)) return give(id, state.viewId);
+            const std::string found = state.url.substr(findNoCase(state.url, viewMark) + viewMark.size());
+            return give(id, unescaped(std::string_view(found).substr(0, found.find('&'))));
         });
     }
     HRESULT put_ViewID(BSTR id) { return this->set(state.viewId, id); }

@@ -9,7 +9,6 @@ namespace vexa {
 // What all rows of a search share.
 struct PixelHome {
     Ref<ITable> table;
-    std::shared_ptr<const TableSchema> schema;
     SourceBands pixels;
     GridGeometry grid;
     Ref<ISpatialReference> reference, output;  // of the raster; in which shapes are given, if another

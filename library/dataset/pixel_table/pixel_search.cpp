@@ -123,7 +123,7 @@ size_t PixelSearch::blocksAtOnce() const {
 }
 
 void PixelSearch::look(size_t index, CellBlock& block) const {
-    const CellWindow before = std::exchange(block.window, windowOf(index)), &window = block.window;
+    const CellWindow& window = block.window = windowOf(index);
     block.marks.clear();
     if (relation_ || !clause_.isEmpty()) block.marks.assign(static_cast<size_t>(window.columns * window.rows), 1);
     if (relation_) {
@@ -134,8 +134,9 @@ void PixelSearch::look(size_t index, CellBlock& block) const {
 
     block.first = firstBand_;
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-    if (before.columns != window.columns || before.rows != window.rows) block.planes.clear();
-    if (block.planes.empty()) {
+    // The block before may have needed none: then these are still those of an earlier one.
+    if (block.planes.empty() || block.planes[0].plane().width != columns || block.planes[0].plane().height != rows) {
+        block.planes.clear();
         const std::shared_ptr<const SourceShape> shape = pixels_.source->shape();
         for (int32_t band = firstBand_; band <= lastBand_; ++band)
             block.planes.emplace_back(columns, rows, shape->bands[static_cast<size_t>(pixels_.first + band - 2)].type);

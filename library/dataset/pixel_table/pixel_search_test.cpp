@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -202,6 +203,28 @@ TEST(PixelSearch, CountsBeyond32Bits) {
     } catch (const Failure& failure) {
         EXPECT_EQ(failure.code(), E_NOT_IN_32_BITS);
     }
+}
+
+// Its blocks have several sizes, and some of them hold nothing of the area.
+TEST(PixelSearch, ReadsEachBlockOfAnAreaInItsOwnSize) {
+    const SourceBands pixels{std::make_shared<VastSource>(), 1, 1};
+    const TableSchema one{.fields = {{.name = "Value", .type = FieldType::real}}, .idName = "PixelID"};
+    const Shape triangle{
+        .kind = ShapeKind::polygon, .points = {{0, 70000}, {1100, 70000}, {700, 69400}, {0, 70000}}, .parts = {0}};
+    const PixelSearch all(pixels, one, {.fields = "PixelID", .area = triangle});
+    const PixelSearch right(  // those whose value and number tell of the same row and column
+        pixels, one, {.fields = "PixelID", .where = "(Value - PixelID + 1) % 930000 = 0", .area = triangle});
+    EXPECT_EQ(right.blockCount(), 6u);
+    const auto found = [](const PixelSearch& search) {
+        size_t count = 0;
+        CellBlock block;
+        for (size_t i = 0; i < search.blockCount(); ++i) {
+            search.look(i, block);
+            count += static_cast<size_t>(std::ranges::count(block.marks, 1));
+        }
+        return count;
+    };
+    EXPECT_EQ(found(right), found(all));
 }
 
 }  // namespace

@@ -205,8 +205,8 @@ private:
 
     // The pixels as they are now: the raster's bands may have been written to.
     std::shared_ptr<PixelHome> home() {
-        return std::make_shared<PixelHome>(PixelHome{Ref<ITable>(this), schema_, pixelsOf(raster_.get()), layout_.grid,
-                                                     newReference(layout_.reference)});
+        return std::make_shared<PixelHome>(
+            PixelHome{Ref<ITable>(this), pixelsOf(raster_.get()), layout_.grid, newReference(layout_.reference)});
     }
     Ref<ICursor> find(const std::shared_ptr<PixelHome>& home, const Query& query) const {
         return newPixelCursor(home, PixelSearch(home->pixels, *schema_, query));

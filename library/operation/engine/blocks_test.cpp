@@ -26,8 +26,10 @@ TEST(Operations, blocks_hand_over_their_cells_and_keep_them_in_files) {
     for (int32_t side = 0; side < 9; ++side) {
         int32_t column = 0, row = 0;
         check(block->put_Direction(side));
-        if (side == 8) EXPECT_EQ(block->get_Position(&column, &row), E_FAIL);
-        else if (block->get_Position(&column, &row) == S_OK) EXPECT_EQ(std::pair(column, row), positions[side]);
+        EXPECT_EQ(block->get_Position(&column, &row), side == 8 ? E_FAIL : S_OK);
+        if (side < 8) {
+            EXPECT_EQ(std::pair(column, row), positions[side]);
+        }
     }
     checkPersisted(block);
 
@@ -43,6 +45,10 @@ TEST(Operations, blocks_hand_over_their_cells_and_keep_them_in_files) {
     EXPECT_EQ(static_cast<int16_t*>(cells.pixels)[5], 19);
     EXPECT_TRUE(cells.valid.isValid(5));
     EXPECT_FALSE(cells.valid.isValid(6));
+
+    // A box alone has no pixels, whatever was saved before.
+    check(block->Create(0, 0, 5, 4, 0, PT_S16));
+    EXPECT_EQ(block->CreateSubBlock(0, 0, 2, 2, 0, part.out()), E_PENDING);
 }
 
 TEST(Operations, large_blocks_hold_their_edges_alone) {

@@ -111,7 +111,11 @@ public:
         if (height) *height = box.height;
         return S_OK;
     }
-    HRESULT Clear() override { return self().state = {}, S_OK; }
+    HRESULT Clear() override {
+        self().state = {};
+        file_ = {};
+        return S_OK;
+    }
     HRESULT get_Position(int32_t* column, int32_t* row) override {
         // In halves of the box.
         static constexpr std::array<int32_t, sides> right{0, 1, 2, 1, 0, 2, 2, 0}, down{1, 0, 1, 2, 0, 0, 2, 2};
@@ -182,7 +186,7 @@ public:
     HRESULT Create(int32_t column, int32_t row, int32_t width, int32_t height, int32_t planes,
                    rstPixelType type) override {
         return guarded([&] {
-            state = {};
+            ExchangeBlock::Clear();
             const PlacedBox box{column, row, width, height};
             box.check();
             Ref<IPixelBlock> pixels;
@@ -281,7 +285,7 @@ public:
     HRESULT Create(int32_t column, int32_t row, int32_t width, int32_t height, int32_t planes, rstPixelType type,
                    int32_t marginWidth, int32_t marginHeight) override {
         return guarded([&] {
-            state = {};
+            ExchangeBlock::Clear();
             State made{{column, row, width, height}, marginWidth, marginHeight, 0, {}};
             made.check();
             if (planes >= 1 && static_cast<int32_t>(type) != -1)

@@ -109,7 +109,8 @@ private:
         camera.look = turn(look), camera.platform = turn(platform);
         camera.halfView = {halfView[0], halfView[1]};
         image = hasEdges ? Box2{edges[0], edges[2], edges[1], edges[3]} : Box2{0, -size[1], size[0], 0};
-        camera.setImage(image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre());
+        if (!camera.setImage(image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre()))
+            fail(E_FAIL, "The stored camera has no image.");
         camera.placeAt(position);
         const auto& m = view.toSpace;
         if (exact) camera.attitude.value = attitude, camera.turned = false;

@@ -291,12 +291,10 @@ public:
     }
     HRESULT put_ConstantZ(double z) override {
         return guarded([&] {
-            state.change([&](State& s) { s.constantZ = z; });
-            const State now = state;
-            if (now.correctGeoid) {
-                const double height = overSea(belowImage(now), z, TransformReverse);
-                state.change([&](State& s) { s.constantZ = height; });
-            }
+            State told = state;
+            told.constantZ = z;
+            const double height = told.correctGeoid ? overSea(belowImage(told), z, TransformReverse) : z;
+            state.change([&](State& s) { s.constantZ = height; });
         });
     }
     HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override {

@@ -235,6 +235,13 @@ TEST(CameraXform2, KnowsHowItLies) {
     EXPECT_NEAR(four[0], 5, 1e-9);
     EXPECT_NEAR(four[1], 0, 1e-9);
     EXPECT_NEAR(four[3], 5, 1e-9);
+    ASSERT_EQ(camera->Reset(), S_OK);
+    ASSERT_EQ(camera->SetPlatformAttitude(0, -90, 90), S_OK);  // down, with the east at the top of the image
+    ASSERT_EQ(camera->GetNorthEastVectors(0, 5, four), S_OK);
+    EXPECT_NEAR(four[0], 0, 1e-9);
+    EXPECT_NEAR(four[1], -5, 1e-9);
+    EXPECT_NEAR(four[2], 5, 1e-9);
+    EXPECT_NEAR(four[3], 0, 1e-9);
 
     for (const auto& refused : {camera->SetImageSize(0, 480), camera->SetImageSize(640, NAN),
                                 camera->SetFieldOfView(180, 10), camera->SetCameraLook(0, 361, 0),

@@ -140,6 +140,7 @@ TEST(EpipolarXform, fitsMatricesOverAreas) {
         Variant numbers;
         double rms = -5;
         ASSERT_EQ(compute(numbers.out(), &rms), S_OK);
+        EXPECT_GE(rms, 0);
         EXPECT_LT(rms, 2);
         FrameMatrix matrix;
         std::ranges::copy(elementsOf<double>(arrayOf(numbers.get())), matrix.values.begin());

@@ -42,7 +42,6 @@ public:
 
     const StereoImage& image(size_t i) const { return images_[i]; }
     double height() const { return height_; }  // in the middle of the ground
-    double step() const { return step_; }      // places this much higher and lower tell how the images change
 
     // Image points, with the heights of their ground, to where the other image shows them.
     std::vector<WKSPointZ> seenByOther(size_t from, std::vector<WKSPointZ> points) const;
@@ -69,7 +68,7 @@ public:
 
 private:
     std::array<StereoImage, 2> images_;
-    double height_, step_;
+    double height_, step_;  // places a step higher and lower tell how the images change
 };
 
 }  // namespace vexa
