@@ -196,7 +196,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         // Those of the other raster would colour the dataset's own pixels, too.
         if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
             check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
-        copyDescriptions(*file, made);
+        writeDescriptions(descriptionsOf(*file), made);
         if (fileExists(path_ + ".xml")) copyFile(path_ + ".xml", made + ".xml");
     });
 }

@@ -8,13 +8,6 @@
 namespace vexa {
 namespace {
 
-struct Description {
-    std::map<std::string, std::string> items;
-    std::string name, unit;
-    bool empty() const { return items.empty() && name.empty() && unit.empty(); }
-    bool operator==(const Description&) const = default;
-};
-
 // Band 0 stands for the raster, whose own name is that of its file.
 Description descriptionOf(GDALDataset& dataset, int band) {
     Description found;
@@ -41,11 +34,15 @@ bool holds(const Description& there, const Description& wanted) {
 
 }  // namespace
 
-void copyDescriptions(const RasterSource& from, const std::string& to) {
+std::vector<Description> descriptionsOf(const RasterSource& source) {
     std::vector<Description> all;
-    from.use([&](GDALDataset& dataset) {
+    source.use([&](GDALDataset& dataset) {
         for (int band = 0; band <= dataset.GetRasterCount(); ++band) all.push_back(descriptionOf(dataset, band));
     });
+    return all;
+}
+
+void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
     const auto isThere = [&](GDALDataset& dataset) {
         for (size_t band = 0; band < all.size(); ++band)
             if (!holds(descriptionOf(dataset, static_cast<int>(band)), all[band])) return false;
@@ -53,24 +50,25 @@ void copyDescriptions(const RasterSource& from, const std::string& to) {
     };
     if (std::ranges::all_of(all, &Description::empty)) return;
     try {
-        changeFile(to, {.make =
-                            [&](GDALDataset& dataset) {
-                                CPLErr result = CE_None;
-                                for (size_t i = 0; i < all.size(); ++i) {
-                                    const auto band = static_cast<int>(i);
-                                    GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset)
-                                                                        : *dataset.GetRasterBand(band);
-                                    for (const auto& [name, value] : all[i].items)
-                                        result = std::max(result, object.SetMetadataItem(name.c_str(), value.c_str()));
-                                    if (band == 0) continue;
-                                    object.SetDescription(all[i].name.c_str());
-                                    if (!all[i].unit.empty())
-                                        result = std::max(
-                                            result, dataset.GetRasterBand(band)->SetUnitType(all[i].unit.c_str()));
-                                }
-                                return result;
-                            },
-                        .isThere = isThere});
+        changeFile(path,
+                   {.make =
+                        [&](GDALDataset& dataset) {
+                            CPLErr result = CE_None;
+                            for (size_t i = 0; i < all.size(); ++i) {
+                                const auto band = static_cast<int>(i);
+                                GDALMajorObject& object =
+                                    band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
+                                for (const auto& [name, value] : all[i].items)
+                                    result = std::max(result, object.SetMetadataItem(name.c_str(), value.c_str()));
+                                if (band == 0) continue;
+                                object.SetDescription(all[i].name.c_str());
+                                if (!all[i].unit.empty())
+                                    result =
+                                        std::max(result, dataset.GetRasterBand(band)->SetUnitType(all[i].unit.c_str()));
+                            }
+                            return result;
+                        },
+                    .isThere = isThere});
     } catch (const Failure& failure) {  // the pixels are worth more
         if (failure.code() != E_NOTIMPL) throw;
         if (traces(1)) writeTrace("raster_store.descriptions", failure.text());

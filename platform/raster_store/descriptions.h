@@ -4,9 +4,18 @@
 
 #include "platform/raster_store/raster_source.h"
 
+#include <map>
+
 namespace vexa {
 
-void copyDescriptions(const RasterSource& from,
-                      const std::string& to);  // of as many bands; as far as its format can keep it
+struct Description {
+    std::map<std::string, std::string> items;
+    std::string name, unit;
+    bool empty() const { return items.empty() && name.empty() && unit.empty(); }
+};
+
+std::vector<Description> descriptionsOf(const RasterSource& source);  // the raster's own, then each band's
+// To a raster of as many bands, as far as its format can keep them.
+void writeDescriptions(const std::vector<Description>& all, const std::string& path);
 
 }  // namespace vexa

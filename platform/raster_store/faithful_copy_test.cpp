@@ -115,6 +115,20 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     }
 }
 
+// Units are read before the new file takes the place of the old one.
+TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
+    for (const rstPixelType type : {PT_U8, PT_S16}) {
+        const std::string name = make("a.tif", GDT_Int16, 2, {}, [](GDALDataset& dataset) {
+            EXPECT_EQ(dataset.GetRasterBand(2)->SetUnitType("m"), CE_None);
+        });
+        const auto source = RasterSource::open(name);
+        const auto saved =
+            saveRaster(*source, name, formatNamed("TIFF"), {.type = type, .colors = Colors(), .replace = true});
+        EXPECT_EQ(saved->info()->bands[1].unit, "m") << type;
+        removeRasterFiles(name);
+    }
+}
+
 // With a type change and without, each road of copying.
 TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
     for (const int bands : {3, 4, 5})

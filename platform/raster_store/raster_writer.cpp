@@ -341,12 +341,15 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
             fail(E_CANCELLED, "Cancelled.");
     });
+    // The new file may take the place of the one that they stand in.
+    const std::vector<Description> descriptions =
+        info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
     const std::shared_ptr<RasterSource> saved = writer.finish();
     for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
         if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
             saved->setStatistics(band, *statistics);
-    if (info->driver != computedRasterDriver) {
-        copyDescriptions(source, path);
+    if (!descriptions.empty()) {
+        writeDescriptions(descriptions, path);
         saved->refresh();  // it still tells the names and units from before
     }
     return saved;
