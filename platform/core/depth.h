@@ -8,7 +8,7 @@ namespace vexa {
 class Deeper {
 public:
     Deeper() {
-        if (depth() >= 64) fail(E_FAIL, "The objects stand in one another too deeply.");
+        if (depth() >= 256) fail(E_FAIL, "The objects stand in one another too deeply.");
         ++depth();
     }
     ~Deeper() { --depth(); }
