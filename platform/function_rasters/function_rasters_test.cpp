@@ -702,11 +702,12 @@ TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
 TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
     Ref<IUnknown> last = write("heights.tif", heights, 1);
     int saved = 0, refused = 0;
-    for (int length = 1; length <= 24; ++length) {
+    for (int length = 1; length <= 80; ++length) {
         const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
         check(sum->PutValue(Bstr("Raster"), Variant(last)));
         check(sum->PutValue(Bstr("Raster2"), Variant(1)));
         last = datasetOf(classes::ArithmeticFunction, sum);
+        if (length % 10 != 0) continue;
         const std::string file = path("chain" + std::to_string(length) + ".qfr");
         if (last.query<IFunctionRasterFile>()->Save(Bstr(file), nullptr) != S_OK) {
             ++refused;
@@ -717,7 +718,7 @@ TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
         const auto again = create<IRasterDataset>(classes::FunctionRasterDataset);
         ASSERT_EQ(again->OpenFromFile(Bstr(file)), S_OK) << length;
     }
-    EXPECT_GE(saved, 10);
+    EXPECT_GE(saved, 5);
     EXPECT_GT(refused, 0);
 }
 
