@@ -5,6 +5,7 @@
 #include "platform/com/variant.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
+#include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/raster_field.h"
 
@@ -29,10 +30,8 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     const auto kept = value.object<IKeptInRow>();
     const ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
     if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
-        const RasterInfo& described = item.raster;
-        image.pixels = {newItemSource(described, item.file), 1, static_cast<int32_t>(described.bands.size())};
-        for (const BandInfo& band : described.bands) image.colorRoles.push_back(band.colorRole);
-        image.hasColors = described.bands.size() == 1 && described.bands[0].hasColors;
+        image.pixels = {newItemSource(item), 1, static_cast<int32_t>(item.raster.bands.size())};
+        for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         return image;
     }
     Ref<IRasterDataset> dataset;
@@ -68,7 +67,7 @@ std::vector<CatalogImage> ImageCatalog::rowsOfTable() const {
     std::string order;
     if (!orderField.empty()) {  // rows that are alike there keep their order, whatever the database does
         check(table->get_OIDFieldName(id.out()));
-        order = "ORDER BY " + orderField + (isAscending ? ", " : " DESC, ") + id.str();
+        order = "ORDER BY " + quotedName(orderField) + (isAscending ? ", " : " DESC, ") + id.str();
     }
     Ref<ICursor> rows;
     check(table->Search(newQueryFilter(where, order, fields).get(), rows.out()));

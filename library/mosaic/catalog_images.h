@@ -17,7 +17,6 @@ struct CatalogImage {
     SourceBands pixels;
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
-    bool hasColors = true;            // false: its values surely don't stand for colours
 };
 
 class ImageCatalog {

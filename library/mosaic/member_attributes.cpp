@@ -13,6 +13,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace vexa {
@@ -23,6 +24,11 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
 }
 bool isTime(std::string_view name) {
     return isOneOf(name, {"StdTime", "Time", "Date", "AcquisitionDate", "acquisition_date"});
+}
+
+// A place along it is known for each member.
+bool isDimension(std::span<const double> values, size_t members) {
+    return values.size() == members && std::ranges::none_of(values, [](double value) { return std::isnan(value); });
 }
 
 SliceDimension numbered(size_t members) {
@@ -86,10 +92,31 @@ Ref<IPropertySet> memberAttributes(IPropertySet* given, size_t members) {
     return own;
 }
 
+Ref<IPropertySet> attributesMoved(IPropertySet* attributes, size_t members, size_t place, int by) {
+    if (!attributes) return nullptr;
+    const auto moved = [&](auto list, auto unknown) {
+        if (list.size() != members) return list;
+        const auto at = list.begin() + static_cast<ptrdiff_t>(place);
+        if (by > 0) list.insert(at, unknown);
+        else list.erase(at);
+        return list;
+    };
+    auto own = newPropertySet();
+    setProperty(own.get(), "Variable", property(attributes, "Variable"));
+    for (const auto& [name, value] : attributesIn(attributes)) {
+        const MemberAttribute attribute{name, value};
+        if (const auto numbers = attribute.numbers())
+            setProperty(own.get(), name, newDoubleArray(moved(*numbers, NAN)));
+        else if (const auto texts = attribute.texts()) setProperty(own.get(), name, newStringArray(moved(*texts, "")));
+        else setProperty(own.get(), name, value);
+    }
+    return own;
+}
+
 Slices slicesOf(IPropertySet* attributes, size_t members) {
     Slices slices{variableIn(attributes), {}};
     for (const MemberAttribute& attribute : attributesIn(attributes))
-        if (auto numbers = attribute.numbers(); numbers && numbers->size() == members)
+        if (auto numbers = attribute.numbers(); numbers && isDimension(*numbers, members))
             slices.dimensions.push_back({attribute.name, std::move(*numbers)});
     if (slices.dimensions.empty() && members > 0) slices.dimensions.push_back(numbered(members));
     return slices;
@@ -113,7 +140,7 @@ Slices slicesAlong(IPropertySet* attributes, size_t members, std::string_view va
         std::vector<double> values = attribute->numbers().value_or(std::vector<double>());
         for (const std::string& text : attribute->texts().value_or(std::vector<std::string>()))
             if (double number; readNumber(text, number)) values.push_back(number);
-        if (values.size() != members) fail(E_INVALIDARG, "Invalid dimension: " + name);
+        if (!isDimension(values, members)) fail(E_INVALIDARG, "Invalid dimension: " + name);
         slices.dimensions.push_back({isTime(name) ? "StdTime" : attribute->name, std::move(values)});
     }
     if (slices.dimensions.empty()) fail(E_INVALIDARG, "Invalid dimension: " + dimensions);

@@ -26,6 +26,8 @@ std::string variableIn(IPropertySet* set, std::string_view key = "Variable");  /
 // A set of one's own, in which texts that are times have become numbers. Members without any dimension get their numbers from
 // 1 on, named "ID". Raises E_INVALIDARG for times that can't be read, or not one for each member.
 Ref<IPropertySet> memberAttributes(IPropertySet* given, size_t members);
+// After a member came to a place (by 1) or went (-1). Of a new one nothing is known: a number that is none, an empty text.
+Ref<IPropertySet> attributesMoved(IPropertySet* attributes, size_t members, size_t place, int by);
 Slices slicesOf(IPropertySet* attributes, size_t members);
 // Along these dimensions alone, which may also be texts that are numbers. None: those that the set names under "Dimensions",
 // else the members' numbers.

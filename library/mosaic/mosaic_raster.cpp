@@ -27,7 +27,6 @@ struct Member {
     bool isHeld = false;                      // somebody else has it, and may change it
     std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
     int64_t id = 0;                           // in the catalog
-    bool hasColors = true;                    // it may have some
     std::vector<int32_t> colorRoles;          // of its bands, as BandInfo has them
 };
 
@@ -77,8 +76,9 @@ public:
             const auto count = static_cast<int32_t>(members_.size());
             if (index < -1 || index > count) fail(E_INVALIDARG, "There is no such place among the members.");
             Member member = newMember(raster);
-            members_.insert(members_.begin() + (index < 0 ? count : index), std::move(member));
-            changed();
+            const int32_t place = index < 0 ? count : index;
+            members_.insert(members_.begin() + place, std::move(member));
+            membersMoved(static_cast<size_t>(place), 1);
         });
     }
     HRESULT Append(IRaster* raster) override { return Insert(-1, raster); }
@@ -87,7 +87,7 @@ public:
             checkFree();
             if (!isMember(index)) fail(E_INVALIDARG, "There is no such member.");
             members_.erase(members_.begin() + index);
-            changed();
+            membersMoved(static_cast<size_t>(index), -1);
         });
     }
     HRESULT Find(IRaster* raster, int32_t* index) override {
@@ -123,6 +123,8 @@ public:
         if (isComplete()) referenceSet_ = extentSet_ = sizeSet_ = true;
         members_.clear();
         shown_.reset();
+        state.attributes = nullptr;
+        forgetSlices();
         return changed(), S_OK;
     }
     HRESULT Prepare(IEnvelope* area) override {
@@ -395,6 +397,8 @@ public:
         blendWidth_ = other->blendWidth_, blendUnit_ = other->blendUnit_;
         overlap_ = other->overlap_, operator_ = other->operator_, colormapMode_ = other->colormapMode_;
         state.attributes = other->state.attributes;
+        for (size_t count = other->members_.size(); count < members_.size(); ++count)
+            state.attributes = attributesMoved(state.attributes.get(), count, 0, 1);
         takeChoice(*other);
         rstResamplingTypes method = ResampleNearest;
         Ref<IPixelFilter> filter;
@@ -432,6 +436,13 @@ private:
         forgetBlocks();
         invalidate();
     }
+    // One came (1) or went (-1); what is said of the others stays with them.
+    void membersMoved(size_t place, int by) {
+        const auto before = members_.size() - static_cast<size_t>(by);
+        state.attributes = attributesMoved(state.attributes.get(), before, place, by);
+        forgetSlices();
+        changed();
+    }
     size_t shownCount() const { return shown_ ? shown_->size() : members_.size(); }
     // Members of a catalog come and go with it alone.
     void checkFree() const {
@@ -455,7 +466,6 @@ private:
                                 false,
                                 std::move(image.footprint),
                                 image.id,
-                                image.hasColors,
                                 std::move(image.colorRoles)});
     }
     template<class Work> HRESULT set(Work&& work) {
@@ -501,11 +511,11 @@ private:
         const double cells = std::trunc((blendUnit_ == inMapUnits ? blendWidth_ / cellWidth : blendWidth_) + 0.8);
         if (const auto blend = operator_.query<IBlendMosaicker>())
             check(blend->put_BlendWidth(static_cast<int32_t>(std::min(cells, 1e9))));
-        Colors colors;
-        try {
-            if (const Ref<IRasterColormap> colormap = joined_ ? joined_ : colormapOfMembers())
-                colors = colorsOf(colormap.get());
-        } catch (const Failure&) {}  // those of values below 0 can be seen, but no file keeps them
+        const Ref<IRasterColormap> colormap = joined_ ? joined_ : colormapOfMembers();
+        int32_t first = 0, last = 0;
+        if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->GetValueRange(&first, &last));
+        // Those of values below 0 can be seen, but no file keeps them.
+        Colors colors = colormap && first >= 0 ? colorsOf(colormap.get()) : Colors();
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.front().colorRoles};
         if (overlap_ != Overlap::blend) return rule;
         for (const Member& member : members_)
@@ -540,37 +550,70 @@ private:
     }
     Ref<IRasterColormap> colormapOf(const Member& member) const {
         Ref<IRasterColormap> colormap;
-        if (member.pixels.count != 1 || !member.hasColors) return colormap;
+        if (member.pixels.count != 1) return colormap;
+        // A catalog's own images tell it without being opened.
+        const auto* own = dynamic_cast<const ColoredSource*>(member.pixels.source.get());
+        if (own && !member.raster) return newColormap(own->colors(member.pixels.first));
         const Ref<IRaster> raster = member.raster ? member.raster : catalog_.raster(member.id);
         if (const auto more = raster.query<IRaster2>()) check(more->get_Colormap(colormap.out()));
         return colormap;
     }
 
-    // The mosaic's colours begin with those that it was given. Members without colours keep their values.
+    // take(member, its colormap), until it has enough. The colours of a member that can't be opened are left to the others;
+    // where nobody has any, the failure is told.
+    template<class Take> void forColormaps(Take&& take) const {
+        std::optional<Failure> missing;
+        const size_t count = members_.size();
+        for (size_t i = 0; i < count; ++i) {
+            const size_t member = colormapMode_ == 2 ? count - 1 - i : i;
+            try {
+                if (const auto own = colormapOf(members_[member]); own && take(member, own)) return;
+            } catch (const Failure& problem) {
+                missing = problem;
+            }
+        }
+        if (missing) throw Failure(*missing);
+    }
+
+    // The mosaic's colours begin with those that it was given. Members without colours keep their values; where the others
+    // have the same ones, all do.
     void joinColors(std::vector<SourceBands>& images) {
         joined_ = nullptr;
         if (colormapMode_ != joinedColors) return;
+        struct Palette {
+            Ref<IRasterColormap> colors;
+            std::vector<size_t> members;
+        };
+        std::vector<Palette> palettes;
+        forColormaps([&](size_t member, const Ref<IRasterColormap>& own) {
+            auto same = std::ranges::find_if(palettes, [&](const Palette& one) {
+                VARIANT_BOOL equal = VARIANT_FALSE;
+                if (const auto more = one.colors.query<IRasterColormapImpl>()) check(more->IsEqual(own.get(), &equal));
+                return equal != VARIANT_FALSE;
+            });
+            if (same == palettes.end()) same = palettes.insert(same, {own, {}});
+            same->members.push_back(member);
+            return false;
+        });
         Ref<IRasterColormap> given;
-        Ref<IClone> copy;
         check(BasicRaster::get_Colormap(given.out()));
-        if (given) check(given.query<IClone>()->Clone(copy.out()));
+        if (palettes.size() == 1 && !given) joined_ = palettes[0].colors;
+        if (palettes.empty() || joined_) return;
+        joined_ = given ? copyOf(given) : create<IRasterColormap>(classes::RasterColormap);
         const double values = isInteger(type_) ? rangeOf(type_).greatest + 1 : 0;
-        for (size_t i = 0; i < images.size(); ++i) {
-            const Ref<IRasterColormap> own = colormapOf(members_[i]);
-            if (!own) continue;
-            if (!joined_)
-                joined_ = copy ? copy.query<IRasterColormap>() : create<IRasterColormap>(classes::RasterColormap);
+        for (const Palette& palette : palettes) {
             const auto recode = create<IColormapFilter>(classes::ColormapFilter);
-            check(recode->Init(joined_.get(), own.get(), values <= 65536 ? static_cast<int32_t>(values) : 0));
-            images[i] = throughFilter(images[i], type_, recode.query<IPixelFilter>());
+            check(
+                recode->Init(joined_.get(), palette.colors.get(), values <= 65536 ? static_cast<int32_t>(values) : 0));
+            for (const size_t member : palette.members)
+                images[member] = throughFilter(images[member], type_, recode.query<IPixelFilter>());
         }
     }
 
     Ref<IRasterColormap> colormapOfMembers() const {
-        const size_t count = members_.size();
-        for (size_t i = 0; i < count; ++i)  // each may have to be opened for it
-            if (Ref<IRasterColormap> own = colormapOf(members_[colormapMode_ == 2 ? count - 1 - i : i])) return own;
-        return nullptr;
+        Ref<IRasterColormap> found;
+        forColormaps([&](size_t, const Ref<IRasterColormap>& own) { return found = own, true; });
+        return found;
     }
 
     HRESULT evaluate() override {

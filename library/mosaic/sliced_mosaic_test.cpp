@@ -216,6 +216,38 @@ TEST_F(SlicedMosaic, IsACatalogOfItsMembers) {
     EXPECT_EQ(catalog->BuildMultidimensionalInfo(nullptr, nullptr, info.out()), S_FALSE);
 }
 
+// What is said of a member stays with it when others come and go.
+TEST_F(SlicedMosaic, MembersKeepWhatIsSaidOfThem) {
+    const auto depths = [&] {
+        std::vector<double> all;
+        int32_t count = 0;
+        check(members->get_RasterCount(&count));
+        Ref<IVariantArray> column;
+        check(mosaic.query<IImageCatalog>()->GetColumnValues(Bstr("Depth"), 0, column.out()));
+        check(column->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Variant value;
+            check(column->get_Element(i, value.out()));
+            all.push_back(std::isnan(value.as<double>()) ? -1 : value.as<double>());
+        }
+        return all;
+    };
+    Ref<IMultidimensionalInfo> info;
+    check(mosaic.query<IImageCatalog>()->BuildMultidimensionalInfo(nullptr, Bstr("Depth"), info.out()));
+    check(members->Remove(0));
+    check(members->Remove(0));
+    EXPECT_EQ(depths(), (Row{10, 10, 0}));
+    const auto chosen = newDefinition({{"temp", "Depth", {0}, {0}}});
+    check(sliced->putref_MultidimensionalDefinition(chosen.get()));
+    EXPECT_EQ(row(mosaic), (Row{-1, 11}));
+
+    check(members->Insert(0, image("new.tif", 0, 0, 6, 4, 50).get()));
+    EXPECT_EQ(depths(), (Row{-1, 10, 10, 0}));
+    VARIANT_BOOL is = VARIANT_TRUE;
+    check(sliced->get_IsMultidimensional(&is));
+    EXPECT_FALSE(is) << "nobody knows where the new one lies";
+}
+
 TEST_F(SlicedMosaic, IsMadeOfText) {
     const auto initialize = [&](const std::string& text) {
         const auto object = create<IJSONObject>(classes::JSONObject);

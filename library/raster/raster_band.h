@@ -63,6 +63,7 @@ std::vector<std::string> journalsOf(const RasterSource& file);
 
 // A colormap as files keep it. Raises E_INVALIDARG for one that begins below 0.
 Colors colorsOf(IRasterColormap* colormap);
+Ref<IRasterColormap> newColormap(const Colors& colors);  // null without colours
 
 // What reading all pixels of a band found.
 struct BandScan {

@@ -15,15 +15,18 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
     if (!colormap) return E_POINTER;
     *colormap = nullptr;
     return guarded([&] {
-        std::vector<int32_t> packed;
-        if (info().hasColors)
-            for (const auto& [red, green, blue, alpha] : file()->colors(number()))
-                packed.push_back(packedColor(red, green, blue, alpha));
-        if (packed.empty()) return S_FALSE;
-        const auto made = create<IRasterColormap>(classes::RasterColormap);
-        check(made->put_Colors(Variant(packed)));
-        return give(colormap, made);
+        if (info().hasColors) give(colormap, newColormap(file()->colors(number())));
+        return *colormap ? S_OK : S_FALSE;
     });
+}
+
+Ref<IRasterColormap> newColormap(const Colors& colors) {
+    if (colors.empty()) return nullptr;
+    std::vector<int32_t> packed;
+    for (const auto& [red, green, blue, alpha] : colors) packed.push_back(packedColor(red, green, blue, alpha));
+    auto colormap = create<IRasterColormap>(classes::RasterColormap);
+    check(colormap->put_Colors(Variant(packed)));
+    return colormap;
 }
 
 Colors colorsOf(IRasterColormap* colormap) {

@@ -1,5 +1,6 @@
 #include "platform/mosaic/catalog_raster.h"
 
+#include <vexa/colormap.h>
 #include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/raster_dataset.h>
@@ -12,6 +13,7 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
@@ -27,7 +29,7 @@ Ref<IRaster> fullRasterOf(const Ref<IRasterDataset2>& dataset) {
 }
 
 Ref<IRaster> rasterOf(const ItemRecord& image) {
-    Ref<IRaster> raster = fullRasterOf(newItemPixels(image.raster, image.file));
+    Ref<IRaster> raster = fullRasterOf(newItemPixels(image));
     if (const auto xform = UnpackObject(image.xform).query<IGeodataXform>())
         check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
     return raster;
@@ -41,6 +43,19 @@ Ref<IRaster> clipped(const Ref<IRaster>& raster, const Ref<IGeometry>& area) {
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(dataset->Init(function.get(), arguments.get()));
     return fullRasterOf(dataset.query<IRasterDataset2>());
+}
+
+Colors colorsOf(const Ref<IRaster>& raster) {
+    Ref<IRasterColormap> colormap;
+    check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
+    Variant packed;
+    if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->get_ColorsByValue(packed.out()));
+    Colors colors;
+    for (const int32_t color : packed.list<int32_t>()) {
+        const auto part = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * place); };
+        colors.push_back({part(0), part(1), part(2), part(3)});
+    }
+    return colors;
 }
 
 struct Order {
@@ -73,7 +88,7 @@ struct Order {
 
     std::string clause(const TableSchema& schema) const {
         const std::string direction = isDescending ? " DESC" : "";
-        return schema.find(field) >= 0             ? field + direction + ", " + schema.idName
+        return schema.find(field) >= 0             ? quotedName(field) + direction + ", " + schema.idName
                : equalNoCase(field, schema.idName) ? schema.idName + direction
                                                    : "";
     }
@@ -99,7 +114,7 @@ struct Survey {
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
             areMoved = areMoved || !item.xform.empty();
-            if (!coded && item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) coded = item;
+            areCoded = areCoded || (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors);
             const double size = numberOf(row.values.at(lowest));
             if (count == 0) {
                 first = finest = size;
@@ -112,7 +127,7 @@ struct Survey {
     size_t count = 0;
     double first = 0, finest = 0;     // cell sizes
     bool areMoved = false;            // a transform brings some into the map
-    std::optional<ItemRecord> coded;  // the first whose values stand for colours
+    bool areCoded = false;            // the values of some stand for colours
     std::vector<int32_t> colorRoles;  // of the first one's bands
 };
 
@@ -177,6 +192,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         check(mosaic->put_OrderByField(Bstr(isOrdered ? order.field : "")));
         check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
     }
+    if (images.areCoded) check(mosaic->put_ColormapMode(3));  // each image keeps its own colours
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
     // The cells are those of the first image, as long as they show what the others have. Small differences come from the
     // references, and would only blur; and no raster has room for the finest cells over all of the earth.
@@ -187,9 +203,8 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
-    return std::make_shared<ColoredWhole>(
-        pixels, images.coded ? colorsOf(*newItemSource(images.coded->raster, images.coded->file), 1) : Colors(),
-        std::move(images.colorRoles));
+    return std::make_shared<ColoredWhole>(pixels, images.areCoded ? colorsOf(whole) : Colors(),
+                                          std::move(images.colorRoles));
 }
 
 }  // namespace vexa

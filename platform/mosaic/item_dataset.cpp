@@ -133,8 +133,7 @@ protected:
         // An image that is out of reach still is what the catalog knows of it; only its pixels can't be read.
         const bool isThere = !isHeld && (IsRasterPath(record_.raster.path) ||
                                          datasetClass(record_.raster.path) != classes::RasterDataset);
-        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_.raster, record_.file))
-                     .query<IUnknown>();
+        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_)).query<IUnknown>();
         FunctionChain chain;
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);

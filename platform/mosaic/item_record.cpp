@@ -19,7 +19,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t currentVersion = 3;
+constexpr int32_t currentVersion = 4;
 constexpr size_t mostBins = 256;
 
 // One list for both ways: `a` is what a field list meets.
@@ -93,6 +93,15 @@ void passHistogram(auto& a, BandHistogram& histogram) {
     }
 }
 
+void passColors(auto& a, Colors& colors) {
+    std::vector<uint8_t> bytes;
+    for (const auto& [red, green, blue, alpha] : colors) bytes.insert(bytes.end(), {red, green, blue, alpha});
+    a("Colors", bytes, {.since = 4});
+    if (!a.reading) return;
+    for (size_t i = 0; i + 3 < bytes.size(); i += 4)
+        colors.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3]});
+}
+
 void passRecord(auto& a, ItemRecord& record) {
     RasterInfo& raster = record.raster;
     for (std::string* text : {&raster.path, &raster.format, &raster.driver, &raster.compression}) a("Text", *text);
@@ -116,6 +125,7 @@ void passRecord(auto& a, ItemRecord& record) {
     a("Xform", record.xform, {.since = 2});
     a("Function", record.function, {.since = 2});
     a("File", record.file, {.since = 3});
+    passColors(a, record.colors);
 }
 
 }  // namespace
@@ -139,6 +149,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
         if (histogram && histogram->counts.size() > mostBins) histogram.reset();
         record.histograms.push_back(std::move(histogram));
     }
+    if (record.raster.bands.size() == 1) record.colors = source->colors(1);
     for (const auto& [name, value] : keyProperties(*source))
         if ((value.type() & ~VT_ARRAY) != VT_UNKNOWN && (value.type() & ~VT_ARRAY) != VT_VARIANT)
             record.properties.emplace(name, value);

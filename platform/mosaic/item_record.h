@@ -21,6 +21,7 @@ struct ItemRecord {
     // The raster function that puts the image into its place, packed. Empty until somebody has changed that; its raster is
     // the image unless it says another.
     Variant function;
+    Colors colors;              // for which the values of the only band stand
     std::vector<uint8_t> file;  // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
     static ItemRecord of(const std::string& image);  // opens it

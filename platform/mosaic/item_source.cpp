@@ -38,11 +38,12 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
 
 class ItemSource final : public PixelSource, public ColoredSource {
 public:
-    ItemSource(const RasterInfo& described, std::vector<uint8_t> content)
-        : path_(described.path),
-          content_(std::move(content)),
-          shape_(std::make_shared<const SourceShape>(shapeOf(described))) {
-        for (const BandInfo& band : described.bands) hasColors_.push_back(band.hasColors);
+    explicit ItemSource(const ItemRecord& item)
+        : path_(item.raster.path),
+          content_(item.file),
+          colors_(item.colors),
+          shape_(std::make_shared<const SourceShape>(shapeOf(item.raster))) {
+        for (const BandInfo& band : item.raster.bands) hasColors_.push_back(band.hasColors);
     }
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -52,7 +53,8 @@ public:
     }
     bool isCostly() const override { return isFunctionFile(path_); }
     Colors colors(int32_t band) const override {
-        return hasColors_.at(static_cast<size_t>(band) - 1) ? open()->colors(band) : Colors();
+        if (!hasColors_.at(static_cast<size_t>(band) - 1)) return {};
+        return colors_.empty() ? open()->colors(band) : colors_;
     }
 
 private:
@@ -77,6 +79,7 @@ private:
 
     const std::string path_;
     const std::vector<uint8_t> content_;
+    const Colors colors_;  // older rows don't tell them
     const std::shared_ptr<const SourceShape> shape_;
     std::vector<bool> hasColors_;
     mutable std::mutex mutex_;
@@ -104,12 +107,10 @@ std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
     return {opened, opened->source.get()};
 }
 
-std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described, std::vector<uint8_t> file) {
-    return std::make_shared<ItemSource>(described, std::move(file));
-}
+std::shared_ptr<const PixelSource> newItemSource(const ItemRecord& item) { return std::make_shared<ItemSource>(item); }
 
-Ref<IRasterDataset2> newItemPixels(const RasterInfo& described, std::vector<uint8_t> file) {
-    const auto pixels = newItemSource(described, std::move(file));
+Ref<IRasterDataset2> newItemPixels(const ItemRecord& item) {
+    const auto pixels = newItemSource(item);
     const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
     check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(nameOf(pixels))));

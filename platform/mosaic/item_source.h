@@ -5,6 +5,7 @@
 #include <vexa/raster_dataset.h>
 #include <vexa/ref.h>
 
+#include "platform/mosaic/item_record.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <span>
@@ -23,10 +24,9 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Reading raises E_FAIL when the file has become another raster since it was described. `file`: its content, for an image
-// that lies in no file.
-std::shared_ptr<const PixelSource> newItemSource(const RasterInfo& described, std::vector<uint8_t> file = {});
+// Reading raises E_FAIL when the file has become another raster since it was described.
+std::shared_ptr<const PixelSource> newItemSource(const ItemRecord& item);
 // As a dataset, without a place in any workspace.
-Ref<IRasterDataset2> newItemPixels(const RasterInfo& described, std::vector<uint8_t> file = {});
+Ref<IRasterDataset2> newItemPixels(const ItemRecord& item);
 
 }  // namespace vexa

@@ -18,7 +18,8 @@ protected:
 TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
     constexpr int images = 150;
     std::vector<std::shared_ptr<const PixelSource>> sources;
-    for (int i = 0; i < images; ++i) sources.push_back(newItemSource(*write(std::to_string(i) + ".tif", 8)));
+    for (int i = 0; i < images; ++i)
+        sources.push_back(newItemSource({.raster = *write(std::to_string(i) + ".tif", 8)}));
     const OwnedPlane read(8, 8, PT_U8);
     for (const auto& source : sources) source->read(1, {0, 0, 8, 8}, read.plane());
     int open = 0;

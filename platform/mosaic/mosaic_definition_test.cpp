@@ -1,4 +1,5 @@
 // How the images of a mosaic dataset are shown together, and what is kept beside them.
+#include <vexa/colormap.h>
 #include <vexa/function_raster.h>
 
 #include "platform/core/containers.h"
@@ -17,10 +18,12 @@ protected:
         MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
         city.add({image("a.tif", 500000, 7), image("b.tif", 500050, 9)});
         Table rows = city.catalog();
+        rows.addField({"On top", FieldType::integer});
         const auto time = static_cast<size_t>(rows.schema().find("ItemTS"));
         for (int64_t id : {1, 2}) {
             Row row = rows.get(id).value();
             row.values[time] = id * 10.0;
+            row.values.back() = -id;
             rows.update(row);
         }
     }
@@ -44,6 +47,7 @@ TEST_F(MosaicDefinitionTest, SaysWhichImageLiesOnTop) {
                  {"name", false, {}, MosaicFirst, 9},
                  {"OBJECTID", true, {}, MosaicLast, 9},
                  {"OBJECTID", false, {}, MosaicLast, 7},
+                 {"On top", true, {}, MosaicFirst, 9},
                  {"", true, {}, MosaicMean, 8},
                  {"ItemTS", true, Variant(18.5), MosaicFirst, 9},
                  {"ItemTS", false, Variant(18.5), MosaicFirst, 7}};
@@ -254,6 +258,32 @@ TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
     Ref<IRasterColormap> colors;
     ASSERT_EQ(shown->get_Colormap(colors.out()), S_OK);
     EXPECT_TRUE(colors);
+}
+
+// Codes mean other colours in each image: all show in their own, also beside one that is gone.
+TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
+    const ColorEntry red{200, 0, 0}, green{0, 200, 0}, blue{0, 0, 200};
+    const Colors palettes[] = {{red, green}, {green, red}, {green, blue}, {red, green}};
+    MosaicStore town = MosaicStore::create(path("Town.qmd"), utm33);
+    for (int i = 0; i < 4; ++i)
+        town.add({image(std::to_string(i) + ".tif", 500000 + i * 100, 1, {.colors = palettes[i]})});
+    for (const bool isFirstThere : {true, false}) {
+        if (!isFirstThere) std::filesystem::remove(path("0.tif"));
+        const auto city = create<IMosaicDataset>(classes::MosaicDataset);
+        ASSERT_EQ(city->Open(Bstr(path("Town.qmd"))), S_OK);
+        Ref<IRaster> raster;
+        Ref<IRasterColormap> colormap;
+        Variant colors;
+        check(city.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
+        check(colormap->get_Colors(colors.out()));
+        for (int i = isFirstThere ? 0 : 1; i < 4; ++i) {
+            const auto [red, green, blue, alpha] = palettes[i][1];
+            EXPECT_EQ(colors.list<int32_t>().at(static_cast<size_t>(valueAt(city, i * 10))) & 0xFFFFFF,
+                      red | green << 8 | blue << 16)
+                << i;
+        }
+    }
 }
 
 }  // namespace vexa
