@@ -16,6 +16,7 @@
 #include "platform/core/path.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
+#include "store/connection_file.h"
 #include "store/store_place.h"
 #include "store/store_registry.h"
 #include "store/transfer_result.h"
@@ -39,15 +40,6 @@ void makeOutput(const std::string& folder) {
     } catch (const Failure& failure) {
         fail(isWholeName(folder) ? failure.code() : E_INVALIDARG, failure.text());
     }
-}
-
-// A cloud store as a JSON text: its "path", "provider" and "info", as lists of stores have them. Once it is registered, GDAL
-// knows the keys to it, on all threads.
-void readConnection(const std::string& path) {
-    const Json store = parseJson(files::read(path));
-    check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
-              ->RegisterInfo(Bstr(textIn(store, "path")), Bstr(textIn(store, "provider")), storeCloud,
-                             newJsonObject(objectIn(store, "info")).get()));
 }
 
 class TransferFiles final : public Object<TransferFiles, ITransferFiles, IRasterCommandResults> {
@@ -152,7 +144,7 @@ private:
             connections = splitList(std::string_view(filter).substr(connectionFiles.size()), "|");
             filter.clear();
         }
-        for (const std::string& path : connections) readConnection(path);
+        readConnections(connections);
         const auto folders = create<IVariantArray>(classes::VariantArray);
         for (const std::string& name : outputs) {
             if (name.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");

@@ -7,8 +7,10 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_store/files.h"
+#include "store/connection_file.h"
 #include "store/copy_file.h"
 #include "store/folder_walk.h"
+#include "store/store_place.h"
 #include "store/transfer_result.h"
 
 #include <filesystem>
@@ -20,7 +22,7 @@ class Batch {
 public:
     explicit Batch(const Args& args) : overwrite_(args.required("Overwrite").flag("Overwrite")) {
         for (const Variant& output : elementsOf(args.required("OutputURIs").object<IVariantArray>("OutputURIs").get()))
-            outputs_.push_back(output.text());
+            outputs_.push_back(placeOf(output.text()));
     }
 
     void copy(const Args& item) {
@@ -30,8 +32,9 @@ public:
         if (!isWholeName(output) && !std::filesystem::is_directory(output))
             fail(E_INVALIDARG, "There is no folder " + output + ".");
 
-        const TransferItem whole{item.text("BasePath"), item.text("RelPath")};
+        TransferItem whole{item.text("BasePath"), item.text("RelPath")};
         told(whole, [&] {
+            whole.base = placeOf(whole.base);
             const std::string path = whole.name.empty() ? whole.base : joinInside(whole.base, whole.name);
             const std::optional<files::Facts> facts = files::facts(path);
             if (!facts || !facts->isFolder) return copyTo(output, whole);
@@ -73,7 +76,17 @@ private:
     RasterStatusHelper status_;
 };
 
+// Of the stores that the files lie in: this worker may never have heard of them.
+std::vector<std::string> connectionsOf(const Args& args) {
+    if (const auto texts = args.value("ConnectionFiles").object<IStringArray>()) return valuesOf(texts.get());
+    std::vector<std::string> paths;
+    for (const Variant& path : elementsOf(args.object<IVariantArray>("ConnectionFiles").get()))
+        paths.push_back(path.text());
+    return paths;
+}
+
 HRESULT transferFiles(const Args& args, Variant& result) {
+    readConnections(connectionsOf(args));
     Batch batch(args);
     for (const Variant& item : elementsOf(args.required("InputURIs").object<IVariantArray>("InputURIs").get())) {
         batch.copy(Args(item));

@@ -116,6 +116,34 @@ TEST_F(Transfers, ChoosesAndNames) {
     EXPECT_STREQ(VSIGetPathSpecificOption("/vsis3/here/a", "AWS_ACCESS_KEY_ID", ""), "secret");
 }
 
+// Whoever runs a command finds the stores by what travels with it.
+TEST_F(Transfers, CommandsBringTheirConnections) {
+    put("one", "1");
+    const auto argument = newPropertySet(), item = newPropertySet();
+    setProperty(item.get(), "BasePath", path(""));
+    setProperty(item.get(), "RelPath", "one");
+    const auto list = [](std::initializer_list<Variant> elements) {
+        const auto array = create<IVariantArray>(classes::VariantArray);
+        for (const Variant& element : elements) check(array->Add(element));
+        return Variant(array);
+    };
+    setProperty(argument.get(), "InputURIs", list({Variant(item)}));
+    setProperty(argument.get(), "OutputURIs", list({Variant("/fileShares/memory")}));
+    setProperty(argument.get(), "Overwrite", false);
+    const auto copy = [&] {
+        Variant result;
+        const HRESULT status = create<IRasterCommander>(classes::RasterCommander)
+                                   ->Execute(Bstr("TransferFiles"), Variant(argument), result.out());
+        return failed(status) ? toHex(status) : std::to_string(TransferResult::unpack(result).errors.size());
+    };
+    EXPECT_EQ(copy(), toHex(E_INVALIDARG));  // nobody knows that store
+
+    put("store.json", R"({"path": "/fileShares/memory", "info": {"path": ")" + memory + R"("}})");
+    setProperty(argument.get(), "ConnectionFiles", Variant(newStringArray(std::vector{path("store.json")})));
+    EXPECT_EQ(copy(), "0");
+    EXPECT_EQ(files::read(memory + "/one"), "1");
+}
+
 TEST_F(Transfers, TellsWhatWasNotCopied) {
     put("in/a", "new");
     put("in/b", "b");

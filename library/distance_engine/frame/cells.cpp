@@ -184,7 +184,9 @@ void Tiles::LoadBox(const Box& wanted) {
     };
     // Where others read, the host can't stop them by itself: its caller waits on this thread.
     const std::size_t threads = settings_.threads > 1 ? settings_.threads : 0;
-    inOrder(unread.size(), threads, load, [&](std::size_t, bool) { return threads == 0 || host_.progress(-1); });
+    inOrder(unread.size(), threads, load, [&](std::size_t, bool) {
+        if (threads > 0) host_.progress(-1);
+    });
 }
 
 void Tiles::loadTile(int column, int row) {

@@ -37,8 +37,6 @@ RunReport runInTurns(Tiles& tiles) {
             if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
         propagate(run);
         report.valueWarning |= run.valueWarning;
-        report.end = run.end;
-        if (run.end == RunEnd::cancelled) return report;
     }
     endRound();
     report.changes = tiles.takeChanges();
@@ -72,7 +70,7 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     // Sources alone are a change too, except where fast marching follows the ground.
     const bool flat = !settings.geodesic && !settings.inputs.surface && !settings.hasFactors();
     const bool changed = run.stored > 0 || imported > 0 || (request.first && (isNetwork(settings) || flat));
-    return {changed, run.end, run.valueWarning, tiles.takeChanges()};
+    return {changed, run.valueWarning, tiles.takeChanges()};
 }
 
 }  // namespace vexa::fmm

@@ -31,7 +31,6 @@ struct RunRequest {
 
 struct RunReport {
     bool changed = false;
-    RunEnd end = RunEnd::drained;
     bool valueWarning = false;  // see FmmRunState
     // Cells changed within reach of a neighbour: to the west, north, east, south, north-west, north-east, south-east
     // and south-west. The strips to hand over are twice as wide as the margin.

@@ -24,21 +24,28 @@ DistanceCase plain(int width, int height) {
 class ImpatientHost : public MemoryHost {
 public:
     using MemoryHost::MemoryHost;
-    bool progress(double done) override {
+    void progress(double done) override {
         shares.push_back(done);
-        return shares.size() < 3;
+        if (shares.size() == 3) throw std::runtime_error("stop");
     }
     std::vector<double> shares;
 };
 
 TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
-    const DistanceCase request = plain(200, 200);
+    DistanceCase request = plain(200, 200);
     DistanceResults results;
     ImpatientHost host(request, results);
     Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
     CreateEngineBlock(tiles);
-    EXPECT_EQ(RunDistance(tiles, {}).end, RunEnd::cancelled);
+    EXPECT_THROW(RunDistance(tiles, {}), std::runtime_error);
     EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
+
+    // Also while other threads read.
+    request.settings.threads = 2;
+    request.settings.tileWidth = request.settings.tileHeight = 50;
+    ImpatientHost another(request, results);
+    Tiles unread(request.settings, another, request.settings.raster, Tiles::Origin::inputs);
+    EXPECT_THROW(CreateEngineBlock(unread), std::runtime_error);
 }
 
 TEST(DistanceEngine, ReadsOnlyTilesThatTheFrontComesNear) {

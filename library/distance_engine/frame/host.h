@@ -56,9 +56,9 @@ public:
 
     virtual void writeOutput(Output output, const Box& box, const OutputPixels& pixels) = 0;
 
-    // Asked every few thousand cells; false cancels the run. `done` is the share of the cells that are final, or
-    // negative when nobody can know it.
-    virtual bool progress(double /*done*/) { return true; }
+    // Called every few thousand cells: whoever wants the run to stop throws. `done` is the share of the cells that are
+    // final, or negative when nobody can know it.
+    virtual void progress(double /*done*/) {}
 
     // Geodesic runs: from map coordinates to longitude and latitude in angular units, and back, in place.
     virtual void toGeographic(std::span<std::array<double, 2>>) {}

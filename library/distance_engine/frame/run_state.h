@@ -13,28 +13,22 @@
 
 namespace vexa::fmm {
 
-// Asks the host now and then whether to go on.
+// Tells the host now and then how far the run is.
 class StepProgress {
 public:
     // `total` is the number of steps to come, or 0 when nobody knows.
     StepProgress(Host& host, std::int64_t total) : host_(host), total_(total) {}
-    // Counts a step; false when the run is cancelled.
-    bool Step() { return ++count_ % interval != 0 || ask(); }
+    void Step() {
+        if (++count_ % interval == 0) tell();
+    }
 
 private:
     static constexpr std::int64_t interval = 4096;
-    bool ask() const {
-        return host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_))
-                                         : -1);
+    void tell() const {
+        host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_)) : -1);
     }
     Host& host_;
     std::int64_t total_, count_ = 0;
-};
-
-enum class RunEnd {
-    drained,              // nothing waits any more
-    destinationsReached,  // the last destination has its final value; cells behind it keep provisional ones
-    cancelled,
 };
 
 // How a value came to a cell, for the results that tell it. Planes that the run doesn't have are left alone.
@@ -52,7 +46,6 @@ public:
     Tiles& tiles;
     CellQueue queue;      // holds the seeds when a run begins
     CellIndex cell = -1;  // the one that was taken last
-    RunEnd end = RunEnd::drained;
     // Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
     // has been taken.
     CellPlane<std::uint8_t> changed;
@@ -70,18 +63,13 @@ public:
         return queue.empty() ? std::numeric_limits<double>::infinity() : queue.topValue();
     }
 
-    // Takes the cheapest cell: its value is final. False ends the run, and `end` says why.
+    // Takes the cheapest cell: its value is final. False ends the run: nothing waits any more, or the last destination
+    // has its final value, and cells behind it keep provisional ones.
     bool PopCheapest() {
         if (nextValue(); queue.empty()) return false;
         const CellIndex top = queue.topCell();
-        if (!progress_.Step()) {
-            end = RunEnd::cancelled;
-            return false;
-        }
-        if (destinationsLeft_ > 0 && tiles.destination[top] && --destinationsLeft_ == 0) {
-            end = RunEnd::destinationsReached;
-            return false;
-        }
+        progress_.Step();
+        if (destinationsLeft_ > 0 && tiles.destination[top] && --destinationsLeft_ == 0) return false;
         queue.pop();
         cell = top;
         return true;

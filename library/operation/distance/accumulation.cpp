@@ -37,9 +37,8 @@ private:
         void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
         }
-        bool progress(double) override {
+        void progress(double) override {
             if (++asked_ % 16 == 0) stopIfCancelled();
-            return true;
         }
         void toGeographic(std::span<std::array<double, 2>> points) override { project(points, TransformForward); }
         void toMap(std::span<std::array<double, 2>> points) override { project(points, TransformReverse); }

@@ -87,8 +87,10 @@ TEST(Operations, tasks_travel_with_their_operation) {
         setProperty(task.get(), "Pass", "Initialization");
         const auto command = newCommand("Bellman", 0, Variant(task), classes::BellmanCommand);
         if (packs) checkPersisted(command);
+        check(command.query<IRasterCommand3>()->putref_TrackCancel(create<ITrackCancel>(classes::TrackCancel).get()));
         Variant result;
         check(command.query<IRasterCommand3>()->Execute(result.out()));
+        EXPECT_TRUE(property(task.get(), "TrackCancel").empty());  // the task stays the caller's
         EXPECT_EQ(result.isArray(), packs);
         const auto told = UnpackObject(result).query<IPropertySet>();
         EXPECT_EQ(property(told.get(), "URI").text(), fill);

@@ -3,6 +3,7 @@
 #include <vexa/stores.h>
 
 #include "command/machine_command.h"
+#include "command/new_command.h"
 #include "command/site_worker.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
@@ -32,7 +33,8 @@ public:
         if (!result) return E_POINTER;
         return guarded([&] {
             const Ref<IBellmanOperation> operation = operationOf(state.argument);
-            const auto task = state.argument.object<IPropertySet>();
+            const Ref<IPropertySet> task =
+                copyOfValues(state.argument.object<IPropertySet>().get());  // it's the caller's
             if (cancel_) setProperty(task.get(), "TrackCancel", Variant(cancel_));
             Variant answer;
             const HRESULT code = check(operation->Operate(task.get(), state.id, answer.out()));
