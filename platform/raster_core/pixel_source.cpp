@@ -1,6 +1,7 @@
 #include "platform/raster_core/pixel_source.h"
 
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <atomic>
@@ -28,6 +29,10 @@ struct Inside {
 };
 
 }  // namespace
+
+bool SourceBand::operator==(const SourceBand& other) const {
+    return type == other.type && sameNoData(noData, other.noData);
+}
 
 void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
                        Resampling resampling) const {

@@ -33,7 +33,7 @@ struct CellArea {
 struct SourceBand {
     rstPixelType type = PT_U8;
     std::optional<double> noData;  // marks pixels without data; planes that are read know them by their mask
-    bool operator==(const SourceBand&) const = default;
+    bool operator==(const SourceBand& other) const;  // not-a-number marks the same pixels as itself
 };
 
 struct SourceShape {
