@@ -199,8 +199,8 @@ inline constexpr HRESULT E_NO_GROUND_HEIGHT = static_cast<HRESULT>(0x80042502u);
 // A camera for video: its platform tells place and attitude anew with each picture, and both are smoothed. Any number of threads
 // may move points while that goes on. Angles are in degrees, image points count from the image's upper left corner with y
 // upwards, and the platform's heading is a yaw. Rays end on the ground of the elevation raster that `Prepare` has read, else at the
-// constant height. Of ICameraXform it knows neither single angles nor distortions (E_NOTIMPL); the principal point counts
-// from the image's corner, too.
+// constant height; GetZ takes longitude and latitude, whatever the map's reference. Of ICameraXform it knows neither single
+// angles nor distortions (E_NOTIMPL); the principal point counts from the image's corner, too.
 struct ICameraXform2 : ICameraXform {
     using Base = ICameraXform;
     static constexpr Guid iid{"70CF12D9-9481-43C9-AB1D-A02E4119779B"};

@@ -176,7 +176,8 @@ struct IPushbroomXform : IGeodataXform {
 
 // One image of a stereo pair, in the plane that both share: a place lies in the same row of either, and its height is the
 // distance between the two. It leads from the ground to that plane, whose units are those of the map. Matrices are three rows
-// of four numbers that lead there from (x, y, z, 1), as a camera would; angles are in radians.
+// of four numbers that lead there from (x, y, z, 1), as a camera would; angles are in radians. What ISensorXform is told of
+// heights later doesn't move the plane: the sensor keeps those for which the pair was set up.
 struct IEpipolarXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"461761C2-2C6B-4D28-A458-B8B7A5720073"};

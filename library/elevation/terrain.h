@@ -66,11 +66,6 @@ public:
 
     // What an image shows of it, up to that distance. The terrain has to outlive the answer.
     ImageGround groundIn(const ImageRays& image, double maxDistance = unlimited) const;
-    // The outline of that: see ImageGround.
-    std::vector<Geocentric> ComputeFootprint(const ImageRays& image, const Box2& area, int32_t pointCount,
-                                             double maxDistance = unlimited) const {
-        return groundIn(image, maxDistance).outline(area, pointCount);
-    }
 
     std::pair<float, float> GetElevationRange() const { return range_; }  // as the DEM counts heights
     Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates

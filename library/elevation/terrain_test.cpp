@@ -182,9 +182,9 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
 
     // Straight down, a pixel to a metre.
     const ImageRays straight{camera, scaled(east, 1), scaled(north, 1), scaled(down, 2000)};
-    const auto corners = ground.ComputeFootprint(straight, image, 4);
+    const auto corners = ground.groundIn(straight).outline(image, 4);
     ASSERT_EQ(corners.size(), 4u);
-    const auto outline = ground.ComputeFootprint(straight, image, 100);
+    const auto outline = ground.groundIn(straight).outline(image, 100);
     EXPECT_NEAR(static_cast<double>(outline.size()), 100, 4);
     double length = 0;
     for (size_t i = 0; i < outline.size(); ++i) {
@@ -199,7 +199,7 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     // Towards the horizon: the outline follows the end of the ground.
     const ImageRays slanting{camera, scaled(east, 1), scaled(sum(scaled(north, 1), scaled(up, 1)), 1),
                              scaled(sum(scaled(north, 1), scaled(down, 1.2)), 900)};
-    const auto seen = ground.ComputeFootprint(slanting, image, 60);
+    const auto seen = ground.groundIn(slanting).outline(image, 60);
     ASSERT_GT(seen.size(), 40u);
     size_t atTheEnd = 0;
     for (const Geocentric& point : seen) {
@@ -210,7 +210,7 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     EXPECT_GT(atTheEnd, 10u);
 
     const ImageRays upwards{camera, scaled(east, 1), scaled(north, 1), scaled(up, 2000)};
-    EXPECT_TRUE(ground.ComputeFootprint(upwards, image, 60).empty());
+    EXPECT_TRUE(ground.groundIn(upwards).outline(image, 60).empty());
 }
 
 }  // namespace

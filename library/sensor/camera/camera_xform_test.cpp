@@ -7,6 +7,7 @@
 #include "platform/core/persisted_check.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"
+#include "sensor/camera/platform_camera.h"
 
 #include <gtest/gtest.h>
 
@@ -148,6 +149,10 @@ TEST(CameraXform, takesOnlyWhatIsPossible) {
     EXPECT_EQ(camera->Transform(TransformForward, 1, &any), S_OK);
     EXPECT_EQ(camera->Reset(), S_OK);
     EXPECT_EQ(camera->Transform(TransformForward, 1, &any), E_FAIL);
+
+    PlatformCamera damaged;  // as a document may have it
+    damaged.columns = 1e300;
+    EXPECT_THROW(topRowsWithGround(damaged, [](std::span<WKSPointZ>) {}), Failure);
 }
 
 TEST(CameraXform, isStoredWithAllThatFollows) {

@@ -1,5 +1,6 @@
 #include "sensor/camera/platform_camera.h"
 
+#include "platform/com/error.h"
 #include "platform/geometry/earth_ray.h"
 #include "platform/geometry/vector3.h"
 #include "sensor/camera/attitude.h"
@@ -183,6 +184,8 @@ SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
 }
 
 std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround) {
+    constexpr double widest = 1e6;  // documents may say anything
+    if (camera.columns > widest) fail(E_FAIL, "No camera has an image of so many columns.");
     std::vector<WKSPointZ> top;
     for (double column = 0; column < camera.columns; ++column) top.push_back({column, 0, noHeight});
     std::vector<WKSPointZ> ground = top;

@@ -23,6 +23,10 @@ ViewMatrices matricesOf(const VideoView& view) {
     return all;
 }
 
+void takeImage(VideoCamera& camera, const Box2& image, Coord principal) {
+    if (!camera.setImage(image, principal)) fail(E_FAIL, "The stored camera has no image.");
+}
+
 CameraMatrices matricesOf(const VideoCamera& camera) {
     const double sx = 2 / camera.image.width(), sy = -2 / camera.image.height();
     return {{sx, 0, -camera.principal.x * sx, 0, sy, -camera.principal.y * sy, 0, 0, 1},
@@ -35,7 +39,7 @@ CameraMatrices matricesOf(const VideoCamera& camera) {
 VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position) {
     VideoCamera camera;
     const Rotation& m = matrices.image;
-    camera.setImage({0, 2 / m[4], 2 / m[0], 0}, {-m[2] / m[0], -m[5] / m[4]});
+    takeImage(camera, {0, 2 / m[4], 2 / m[0], 0}, {-m[2] / m[0], -m[5] / m[4]});
     camera.halfView = {matrices.lens[3], matrices.lens[7]};
     camera.look = quaternionOf(matrices.look), camera.platform = quaternionOf(matrices.platform);
     camera.placeAt(position);
@@ -82,7 +86,7 @@ VideoBlock blockOf(const VideoState& state) {
 void take(VideoState& state, const VideoBlock& block) {
     VideoCamera& camera = state.camera = {};
     const Box2 image{block.image[0], block.image[2], block.image[1], block.image[3]};
-    camera.setImage(image, {-block.offset[0] * image.width() / 2, block.offset[1] * image.height() / 2});
+    takeImage(camera, image, {-block.offset[0] * image.width() / 2, block.offset[1] * image.height() / 2});
     camera.halfView = {block.halfView[0], block.halfView[1]};
     const auto quaternion = [](const float(&from)[4]) {
         Quaternion q;

@@ -17,6 +17,7 @@ struct CameraMatrices {
     void fields(auto& a) { a("", image), a("", lens), a("", look), a("", platform), a("", earth); }
 };
 CameraMatrices matricesOf(const VideoCamera& camera);
+void takeImage(VideoCamera& camera, const Box2& image, Coord principal);  // raises E_FAIL for one that can't be
 VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position);
 
 // Both ways between image points and directions in space. Column by column, as texts and the second layout have them.
@@ -109,8 +110,7 @@ private:
         camera.look = turn(look), camera.platform = turn(platform);
         camera.halfView = {halfView[0], halfView[1]};
         image = hasEdges ? Box2{edges[0], edges[2], edges[1], edges[3]} : Box2{0, -size[1], size[0], 0};
-        if (!camera.setImage(image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre()))
-            fail(E_FAIL, "The stored camera has no image.");
+        takeImage(camera, image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre());
         camera.placeAt(position);
         const auto& m = view.toSpace;
         if (exact) camera.attitude.value = attitude, camera.turned = false;

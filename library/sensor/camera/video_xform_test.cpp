@@ -6,6 +6,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/vector3.h"
+#include "sensor/camera/video_state.h"
 #include "xform/rpc_model.h"
 
 #include <gtest/gtest.h>
@@ -341,6 +342,12 @@ TEST(CameraXform2, IsStoredInDocumentsOfAllTimes) {
         ASSERT_EQ(loaded->SetPlatformPositionEcef(1, 2, 3), S_OK);
         EXPECT_EQ(camera.query<IClone>()->IsEqual(loaded.query<IClone>().get(), &equal), S_FALSE);
     }
+    VideoState state;
+    VideoBlock block = blockOf(state);
+    CameraMatrices matrices = matricesOf(state.camera);
+    block.image[1] = block.image[0], matrices.image[0] = INFINITY;  // no width
+    EXPECT_THROW(take(state, block), Failure);
+    EXPECT_THROW(cameraOf(matrices, {}), Failure);
     EXPECT_EQ(camera.query<IClone>()->Assign(camera.query<IClone>().get()), S_FALSE);
     EXPECT_EQ(camera.query<IClone>()->Assign(create<IClone>(classes::CameraXform).get()), E_OUT_OF_RANGE);
 }

@@ -100,6 +100,11 @@ TEST(EpipolarXform, bringsTheRowsOfSatelliteImagesTogether) {
     expectRowsMatch(pairOf(back, ahead), 8000, 500, 0.02);
     const auto map = newReference(SpatialReference::fromCode(32633, SpatialReference::ellipsoidalHeights));
     expectRowsMatch(pairOf(ahead, back, map.get()), 8000, 500, 0.02);
+    const auto heights = pair.second.query<ISensorXform2>();
+    double low = 0;
+    ASSERT_EQ(heights->put_MinimumZ(123), S_OK);
+    ASSERT_EQ(heights->get_MinimumZ(&low), S_OK);
+    EXPECT_EQ(low, 123);
     checkPersisted(pair.second);
 }
 

@@ -121,9 +121,17 @@ public:
         const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
         return sensor ? sensor->get_MinimumZ(z) : SensorXform::get_MinimumZ(z);
     }
+    HRESULT put_MinimumZ(double z) override {
+        const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
+        return sensor ? sensor->put_MinimumZ(z) : SensorXform::put_MinimumZ(z);
+    }
     HRESULT get_MaximumZ(double* z) override {
         const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
         return sensor ? sensor->get_MaximumZ(z) : SensorXform::get_MaximumZ(z);
+    }
+    HRESULT put_MaximumZ(double z) override {
+        const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
+        return sensor ? sensor->put_MaximumZ(z) : SensorXform::put_MaximumZ(z);
     }
     HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) override {
         const auto sensor = innerXform<ISensorXform2>(state.model.sensor.get());
