@@ -290,8 +290,23 @@ public:
         return image_ ? image_.query<IPersistStream>()->Save(stream, clearDirty)
                       : RasterDatasetNameObject::Save(stream, clearDirty);
     }
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        return image_ ? image_.query<IXMLSerialize>()->Serialize(data) : RasterDatasetNameObject::Serialize(data);
+    }
+    HRESULT get_TypeName(BSTR* name) override {
+        return image_ ? image_.query<IJSONRasterSerialize>()->get_TypeName(name)
+                      : RasterDatasetNameObject::get_TypeName(name);
+    }
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
+        return image_ ? image_.query<IJSONRasterSerialize>()->SerializeJSONObject(options, object)
+                      : RasterDatasetNameObject::SerializeJSONObject(options, object);
+    }
     HRESULT Open(IUnknown** object) override {
         return image_ ? image_->Open(object) : RasterDatasetNameObject::Open(object);
+    }
+    void stateChanged() {
+        image_ = nullptr;
+        RasterDatasetNameObject::stateChanged();
     }
 
 private:

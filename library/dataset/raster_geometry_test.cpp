@@ -65,23 +65,27 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
         std::function<HRESULT(IRaster*)> work;
         Box2 extent;
         int32_t levels;
+        std::pair<int, int> shown;  // the cell of the file at column 3, row 5
     };
     const Edit edits[]{
         {"shift",
          [&](IRaster* r) { return proc->Shift(10, -5, r); },
          {whole.xMin + 10, whole.yMin - 5, whole.xMax + 10, whole.yMax - 5},
-         2},
-        {"flip", [&](IRaster* r) { return proc->Flip(r); }, whole, 2},
-        {"flip twice", [&](IRaster* r) { return proc->Flip(r), proc->Flip(r); }, whole, 2},
-        {"mirror", [&](IRaster* r) { return proc->Mirror(r); }, whole, 2},
+         2,
+         {3, 5}},
+        {"flip", [&](IRaster* r) { return proc->Flip(r); }, whole, 2, {3, rows - 6}},
+        {"flip twice", [&](IRaster* r) { return proc->Flip(r), proc->Flip(r); }, whole, 2, {3, 5}},
+        {"mirror", [&](IRaster* r) { return proc->Mirror(r); }, whole, 2, {columns - 4, 5}},
         {"rotate",
          [&](IRaster* r) { return proc->Rotate(nullptr, 450, r); },
          {middle.x - h / 2, middle.y - w / 2, middle.x + h / 2, middle.y + w / 2},
-         2},
+         2,
+         {54, 3}},
         {"rescale",
          [&](IRaster* r) { return proc->Rescale(2, 3, r); },
          {whole.xMin, whole.yMin, whole.xMin + 2 * w, whole.yMin + 3 * h},
-         3},
+         3,
+         {3, 5}},
         // Two points one above the other: a turn by 90 degrees.
         {"two points",
          [&](IRaster* r) {
@@ -89,21 +93,24 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
                                                 listed({{left, top}, {left + 100, top}}).get(), r);
          },
          {left, top, left + h, top + w},
-         2},
+         2,
+         {54, 3}},
         {"warp",
          [&](IRaster* r) {
              return proc->Warp(listed({{left, top}, {left + 100, top}, {left, top - 100}}).get(),
                                listed({{left + 7, top}, {left + 107, top}, {left + 7, top - 100}}).get(), 1, r);
          },
          {whole.xMin + 7, whole.yMin, whole.xMax + 7, whole.yMax},
-         2},
+         2,
+         {3, 5}},
         {"spline",
          [&](IRaster* r) {
              return proc->Warp(listed({{left, top}, {left + 100, top}, {left, top - 100}}).get(),
                                listed({{left + 7, top}, {left + 107, top}, {left + 7, top - 100}}).get(), 0, r);
          },
          {whole.xMin + 7, whole.yMin, whole.xMax + 7, whole.yMax},
-         2},
+         2,
+         {3, 5}},
     };
     for (const Edit& edit : edits) {
         const Ref<IRaster> raster = full(dataset);
@@ -111,6 +118,9 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
         EXPECT_TRUE(near(extentOf(raster), edit.extent))
             << edit.name << " " << extentOf(raster).xMin << " " << extentOf(raster).yMin << " " << extentOf(raster).xMax
             << " " << extentOf(raster).yMax;
+        const Ref<IPixelBlock> block = read(raster, 3, 5, 1, 1);
+        EXPECT_EQ(planesOf(block.get())[0].as<double>().at(0, 0), valueAt(edit.shown.first, edit.shown.second))
+            << edit.name;
         int32_t levels = 0;
         EXPECT_EQ(proc->GetLevelCount(raster.get(), &levels), S_OK);
         EXPECT_EQ(levels, edit.levels) << edit.name;

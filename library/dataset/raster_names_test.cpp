@@ -224,7 +224,9 @@ TEST_F(RasterNames, OfOldDocumentsMayMeanAnImageOfACatalog) {
                       int32_t{1}, int32_t{1}, number, "Raster", int32_t{0});
     };
     EXPECT_EQ(pathOf(opened(old(2))), path("City.qmd/Raster.OBJECTID=1"));
-    EXPECT_EQ(pathOf(opened(fromRecord(recordOf(old(2).get())))), path("City.qmd/Raster.OBJECTID=1"));
+    for (const Ref<IUnknown>& again :
+         {fromRecord(recordOf(old(2).get())), fromXml(toXml(old(2).get())), fromJson(toJson(old(2).get()))})
+        EXPECT_EQ(pathOf(opened(again)), path("City.qmd/Raster.OBJECTID=1"));
     EXPECT_THROW(old(7), Failure);
 }
 

@@ -128,6 +128,9 @@ TEST(ServiceElements, NameTheViewOfAnImageService) {
                             {"https://m/a?f=json&viewid=5&x=1", "", "https://m/a?f=json&viewid=5&x=1", "5"},
                             {"https://m/a?viewID=", "", "https://m/a?viewID=", ""},
                             {"?a", "1", "?a?viewID=1", "1"},
+                            {"https://m/a?previewID=5", "12", "https://m/a?previewID=5&viewID=12", "12"},
+                            {"https://m/a?previewID=5", "", "https://m/a?previewID=5", ""},
+                            {"https://m/a?previewID=5&viewID=6", "", "https://m/a?previewID=5&viewID=6", "6"},
                             {"https://m/a", "a&b=c d", "https://m/a?viewID=a%26b%3Dc%20d", "a&b=c d"},
                             {"https://m/a?viewID=a%26b", "", "https://m/a?viewID=a%26b", "a&b"}}) {
         const auto image = create<IDEImageServer2>(classes::DEImageServer);

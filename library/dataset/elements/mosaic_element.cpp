@@ -207,14 +207,18 @@ protected:
     }
 
 private:
-    // Opens the dataset when something is missing. One that can't be opened leaves all as it is.
+    // Opens the dataset when something is missing, and takes that alone. One that can't be opened leaves all as it is.
     void lookUp(bool isMissing) {
         if (!isMissing || state.catalogPath.empty()) return;
         (void)guarded([&] {
             const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
-            const bool wasChanged = changed;
-            if (succeeded(dataset->Open(Bstr(state.catalogPath)))) describeCells(dataset.get(), this);
-            changed = wasChanged;
+            if (failed(dataset->Open(Bstr(state.catalogPath)))) return;
+            const Ref<DEMosaicDataset> seen = make<DEMosaicDataset>();
+            describeCells(dataset.get(), seen.get());
+            if (state.meanCellHeight == 0) state.meanCellHeight = seen->state.meanCellHeight;
+            if (state.meanCellWidth == 0) state.meanCellWidth = seen->state.meanCellWidth;
+            if (state.isInteger == notKnown) state.isInteger = seen->state.isInteger;
+            if (state.dataType == 0) state.dataType = seen->state.dataType;
         });
     }
     State compared() {

@@ -104,6 +104,12 @@ TEST_F(MosaicElement, LooksUpItsCellsWhenSomebodyAsks) {
     check(city.query<IClone>()->IsEqual(element(false).query<IClone>().get(), &isEqual));
     EXPECT_TRUE(isEqual) << "though only one of them has looked";
 
+    const auto told = element(false).query<IDEMosaicDataset3>();
+    check(told->put_MeanCellWidth(30));
+    check(told->get_IsInteger(&isInteger));
+    check(told->get_MeanCellWidth(&width));
+    EXPECT_EQ(width, 30) << "what was said stays";
+
     const auto nowhere = create<IDEMosaicDataset3>(classes::DEMosaicDataset);
     check(nowhere->get_IsInteger(&isInteger));
     EXPECT_EQ(isInteger, -9999);

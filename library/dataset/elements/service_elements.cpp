@@ -4,18 +4,21 @@
 #include "platform/elements/data_type.h"
 
 #include <cctype>
+#include <optional>
 
 namespace vexa {
 namespace {
 
-// Where a text has another in any letter case; npos when it hasn't.
-size_t findNoCase(const std::string& text, std::string_view part) { return lowerCase(text).find(lowerCase(part)); }
-bool standsWithin(const std::string& text, std::string_view part) {  // after the first character
-    const size_t place = findNoCase(text, part);
-    return place != std::string::npos && place > 0;
+// The view that a URL names itself, in any letter case; none when it names none.
+std::optional<std::string_view> viewIn(std::string_view url) {
+    const std::string lower = lowerCase(url);
+    for (const std::string_view mark : {"?viewid=", "&viewid="})
+        if (const size_t place = lower.find(mark); place != std::string::npos) {
+            const std::string_view rest = url.substr(place + mark.size());
+            return rest.substr(0, rest.find('&'));
+        }
+    return std::nullopt;
 }
-
-constexpr std::string_view viewMark = "viewID=";
 
 std::string escaped(std::string_view text) {
     std::string safe;
@@ -74,11 +77,10 @@ public:
     HRESULT put_ServerObjectType(BSTR type) override { return this->set(state.serverObjectType, type); }
     HRESULT get_URL(BSTR* url) override {
         const std::string& plain = state.url;
-        if (state.viewId.empty() || (standsWithin(plain, "?") && standsWithin(plain, viewMark)))
-            return give(url, plain);
         return this->guarded([&] {
-            return give(url,
-                        plain + (standsWithin(plain, "?") ? "&" : "?") + std::string(viewMark) + escaped(state.viewId));
+            if (state.viewId.empty() || viewIn(plain)) return give(url, plain);
+            return give(
+                url, plain + (plain.find('?', 1) == std::string::npos ? '?' : '&') + "viewID=" + escaped(state.viewId));
         });
     }
     HRESULT put_URL(BSTR url) override { return this->set(state.url, url); }
@@ -98,9 +100,8 @@ public:
     HRESULT get_ViewID(BSTR* id) {
         if (!id) return E_POINTER;
         return this->guarded([&] {
-            if (!state.viewId.empty() || !standsWithin(state.url, viewMark)) return give(id, state.viewId);
-            const std::string found = state.url.substr(findNoCase(state.url, viewMark) + viewMark.size());
-            return give(id, unescaped(std::string_view(found).substr(0, found.find('&'))));
+            const auto own = state.viewId.empty() ? viewIn(state.url) : std::nullopt;
+            return give(id, own ? unescaped(*own) : state.viewId);
         });
     }
     HRESULT put_ViewID(BSTR id) { return this->set(state.viewId, id); }
@@ -139,7 +140,7 @@ public:
 REGISTER_CLASS(DEImageServer);
 
 // Addresses of the web are taken by the types of other libraries.
-bool isWebAddress(const std::string& text) { return findNoCase(text, "http://") != std::string::npos; }
+bool isWebAddress(const std::string& text) { return lowerCase(text).find("http://") != std::string::npos; }
 
 class DEWMTSType final : public DataElementType<DEWMTSType, IDEServerObjectType, IDEWMTSType> {
 public:
@@ -178,8 +179,9 @@ public:
     static constexpr auto className = "DEImageServerType", valueName = "DEImageServer";
     static constexpr uint32_t displayName = 648;
     static bool refuses(const std::string& text) {
-        return (isWebAddress(text) || findNoCase(text, "https://") != std::string::npos) &&
-               standsWithin(text, "/ImageServer");
+        const std::string lower = lowerCase(text);
+        return (isWebAddress(text) || lower.find("https://") != std::string::npos) &&
+               lower.find("/imageserver") != std::string::npos;
     }
 };
 REGISTER_CLASS(DEImageServerType);
