@@ -80,6 +80,30 @@ TEST(Operations, filling_raises_each_cell_to_where_its_water_spills) {
     }
 }
 
+TEST(Operations, what_is_no_number_is_no_data) {
+    const Raster surface = landscape(60, 50, 0.125);
+    Raster unmarked = surface;
+    for (double& cell : unmarked.cells)
+        if (cell == none) cell = std::numeric_limits<double>::quiet_NaN();
+    EXPECT_EQ(runOperation(classes::FillOperation, {{"Surface", object(unmarked, PT_F32)}}, {"Fill"})["Fill"],
+              filled(surface));
+}
+
+TEST(Operations, rows_of_a_file_are_read_once) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("rows_");
+    for (const auto& [tiled, width] : {std::pair("TILED=YES", 1024), {"TILED=NO", 5000}}) {
+        const std::string path = folder + "/" + tiled + ".tif";
+        RasterWriter(path, formatNamed("TIFF"), {.columns = 5000, .rows = 3000, .options = {tiled}}).finish();
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Surface", path);
+        setProperty(arguments.get(), "Fill", folder + "/fill.tif");
+        const auto operation = create<IBellmanOperation>(classes::FillOperation);
+        check(operation->Bind(arguments.get()));
+        EXPECT_EQ(operation.query<IOperationWork>()->work().grid().blockWidth, width);
+    }
+}
+
 int directionOf(double code) {
     for (int k = 0; k < 8; ++k)
         if (code == 1 << k) return k;

@@ -34,6 +34,11 @@ SourceBands opened(const Variant& value) {
     return pixelsOf(object.get());
 }
 
+bool isInRows(const OperationInput& input) {
+    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
+    return file && file->info()->bands.at(0).blockWidth >= file->info()->columns;
+}
+
 // Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
 
@@ -148,7 +153,11 @@ BlockGrid Operation::grid(const Box2* extent) const {
         area = fmm::intersection(
             area, {column, row, after(window.column + window.columns) - column, after(window.row + window.rows) - row});
     }
-    return {area, std::max(1, blockSize), std::max(1, blockSize)};
+    const int64_t size = std::max(1, blockSize);
+    // Many files hold whole rows: blocks beside each other would each read, and unpack, all of them.
+    const bool inRows = std::ranges::any_of(inputs_, [](const auto& input) { return isInRows(input.second); });
+    const int64_t width = inRows ? std::clamp<int64_t>(area.width, size, 16 * size) : size;
+    return {area, static_cast<int32_t>(width), static_cast<int32_t>(std::max<int64_t>(1, size * size / width))};
 }
 
 void Operation::prepare(const BlockGrid& grid) {
@@ -215,6 +224,19 @@ void Operation::finish() {
     }
 }
 
+namespace {
+
+// Files often hold such cells without a word about it. They can't be compared: no operation has a use for them.
+void leaveOutNaN(const Plane& plane) {
+    if (isInteger(plane.type)) return;
+    visitPlane(plane, [](const auto& view) {
+        for (size_t i = 0; i < view.size(); ++i)
+            if (view.pixels[i] != view.pixels[i]) view.valid.put(i, false);
+    });
+}
+
+}  // namespace
+
 void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
     const GridGeometry &ours = shape_.grid, &theirs = input.shape->grid;
     CellArea area{static_cast<double>(box.column), static_cast<double>(box.row), static_cast<double>(box.width),
@@ -226,6 +248,7 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
                 onEdge(box.height * ours.cellHeight / theirs.cellHeight)};
     }
     input.source->read(input.band, area, target);
+    leaveOutNaN(target);
     const Box inside = fmm::intersection(box, blocks_.area);
     if (inside == box) return;
     for (int32_t row = box.row; row < box.endRow(); ++row) {
