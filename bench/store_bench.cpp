@@ -2,6 +2,7 @@
 #include "bench/stopwatch.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 
 #include <gdal_priv.h>
 

@@ -6,7 +6,7 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 

@@ -8,6 +8,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/tables/objects.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"

@@ -14,7 +14,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/key_properties.h"
-#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 
 namespace vexa {
 namespace {

@@ -5,6 +5,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
 using namespace vexa;

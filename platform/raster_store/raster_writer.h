@@ -1,5 +1,5 @@
-// New rasters: written block by block, or copied whole from an open one. Nothing of them is seen before they are
-// finished, and an existing raster of the same name stays until then, also when it is the very source of the new one.
+// New rasters, written block by block. Nothing of them is seen before they are finished, and an existing raster of the same
+// name stays until then, also when what is written comes from it.
 #pragma once
 
 #include "platform/raster_store/formats.h"
@@ -40,19 +40,5 @@ private:
     struct State;
     std::unique_ptr<State> state_;
 };
-
-using Progress = std::function<bool(double done)>;  // from 0 to 1; false stops (E_CANCELLED)
-
-struct CopyOptions {
-    std::optional<rstPixelType> type;  // that of the source
-    std::optional<CellWindow> part;    // inside of the source; all of it
-    std::optional<Colors> colors;      // those of the source
-    std::vector<std::string> options;
-    bool replace = false;
-    Progress progress;
-};
-// Pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold them.
-std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
-                                         const RasterFormat& format, const CopyOptions& options = {});
 
 }  // namespace vexa

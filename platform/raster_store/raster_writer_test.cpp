@@ -1,4 +1,5 @@
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"

@@ -1,0 +1,232 @@
+#include "platform/raster_store/save_raster.h"
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/descriptions.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/written_file.h"
+
+#include <gdal_utils.h>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+CellWindow partOf(const RasterInfo& info, const CopyOptions& options) {
+    const CellWindow all{0, 0, info.columns, info.rows}, part = options.part.value_or(all);
+    if (part.isEmpty() || part.common(all) != part) fail(E_INVALIDARG, info.path + " has no such part.");
+    return part;
+}
+
+std::optional<std::array<double, 6>> partTransform(const RasterInfo& info, const CellWindow& part) {
+    std::optional<std::array<double, 6>> transform = info.transform;
+    for (const int at : {0, 3})
+        if (transform)
+            (*transform)[at] += static_cast<double>(part.column) * (*transform)[at + 1] +
+                                static_cast<double>(part.row) * (*transform)[at + 2];
+    return transform;
+}
+
+bool sameInAll(const RasterInfo& info) {
+    return std::ranges::all_of(info.bands, [&](const BandInfo& band) {
+        return band.isAlpha || sameNoData(band.noData, info.bands[0].noData);
+    });
+}
+
+// Block by block through our own planes, which keep what each band says of its pixels.
+std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options,
+                                         bool withColors = true) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const auto bands = static_cast<int32_t>(info->bands.size());
+    const CellWindow part = partOf(*info, options);
+    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
+    const bool hasMask = std::ranges::any_of(
+        info->bands, [](const BandInfo& band) { return band.validity == BandInfo::Validity::byMask; });
+    const rstPixelType type = options.type.value_or(info->type());
+    const bool canHaveColors = withColors && type <= PT_U16 && type != PT_S8;
+    std::vector<std::optional<double>> noData;  // one band's value may be data in another
+    std::vector<int32_t> roles;
+    for (const BandInfo& band : info->bands) {
+        noData.push_back(band.isAlpha ? std::nullopt : band.noData);
+        roles.push_back(band.colorRole);
+    }
+    // Each band that is computed has holes of its own, but most formats have one mask for all. Of real numbers one is left
+    // to tell holes by.
+    if (info->driver == computedRasterDriver && bands > 1 && isReal(type) && !isInteger(type) && format.driver != "CRF")
+        for (auto& value : noData) value = value.value_or(std::numeric_limits<float>::lowest());
+    RasterWriter writer(path, format,
+                        {.columns = columns,
+                         .rows = rows,
+                         .bands = bands,
+                         .type = type,
+                         .transform = partTransform(*info, part),
+                         .reference = info->reference,
+                         .noData = noData[0],
+                         .hasHoles = hasMask,
+                         .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
+                         .colorRoles = roles,
+                         .colors = !canHaveColors   ? Colors()
+                                   : options.colors ? *options.colors
+                                                    : source.colors(1),
+                         .options = options.options},
+                        options.replace);
+    double done = 0;
+    forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t band = 1; band <= bands; ++band)
+            planes.push_back(owned.emplace_back(width, height, writer.type()).plane());
+        source.read(1,
+                    {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                     static_cast<double>(width), static_cast<double>(height)},
+                    planes);
+        writer.write(x, y, planes);
+        done += static_cast<double>(width) * height;
+        if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
+            fail(E_CANCELLED, "Cancelled.");
+    });
+    // The new file may take the place of the one that they stand in.
+    const std::vector<Description> descriptions =
+        info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
+    const std::shared_ptr<RasterSource> saved = writer.finish();
+    for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
+        if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
+            saved->setStatistics(band, *statistics);
+    if (!descriptions.empty()) {
+        writeDescriptions(descriptions, path);
+        saved->refresh();  // it still tells the names and units from before
+    }
+    return saved;
+}
+
+int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
+
+// GDAL takes what some formats give for the lost end of a cut file; our own reading raises an error there.
+void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
+    source.read(
+        static_cast<int32_t>(info.bands.size()),
+        {static_cast<double>(part.column + part.columns - 1), static_cast<double>(part.row + part.rows - 1), 1, 1},
+        OwnedPlane(1, 1, info.bands.back().type).plane());
+}
+
+CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
+                                 rstPixelType type, const CopyOptions& options) {
+    CPLStringList arguments;
+    const auto add = [&](std::initializer_list<std::string> words) {
+        for (const std::string& word : words) arguments.AddString(word.c_str());
+    };
+    add({"-of", format.driver});
+    const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
+    if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
+    if (type != info.type()) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
+    if (options.part) {
+        add({"-srcwin"});
+        for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
+    }
+    const CPLStringList creation = creationOptions(format, type, options.options);
+    for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
+    return arguments;
+}
+
+// Whether the copy must tell of holes in a band.
+bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
+    const BandInfo::Validity validity = info.bands[band].validity;
+    // A mask may mark nothing; opacity is copied as a band.
+    if (validity != BandInfo::Validity::byMask || info.bands.back().isAlpha)
+        return validity == BandInfo::Validity::byNoData;
+    bool holes = false;
+    forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
+                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                    if (holes) return;
+                    const OwnedPlane read(width, height, info.bands[band].type);
+                    source.read(static_cast<int32_t>(band + 1),
+                                {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
+                                 static_cast<double>(width), static_cast<double>(height)},
+                                read.plane());
+                    holes = !read.plane().valid.allValid();
+                });
+    return holes;
+}
+
+// By GDAL's own copying, which takes along what only it knows of.
+std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
+                                        rstPixelType type, const CopyOptions& options) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const CellWindow part = partOf(*info, options);
+    try {
+        checkEnd(source, *info, part);
+    } catch (const Failure& failure) {
+        fail(failure.code(), path + " can't be written from " + source.path() + ": " + failure.text());
+    }
+    SaveFolder save(path);
+    source.use([&](GDALDataset& dataset) {
+        const GdalErrors errors(path);
+        const InternalMasks masks;
+        const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
+            GDALTranslateOptionsNew(translateArguments(*info, part, format, type, options).List(), nullptr),
+            GDALTranslateOptionsFree);
+        bool cancelled = false;
+        const Progress progress = [&](double done) {
+            return !(cancelled = options.progress && !options.progress(done));
+        };
+        GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
+        int wrongUse = FALSE;
+        DatasetHandle copy(GDALDataset::FromHandle(
+            GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
+        if (cancelled) fail(E_CANCELLED, "Cancelled.");
+        if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
+        closeChecked(std::move(copy), errors);
+        // This format is unpacked in other threads, whose failures GDAL passes over.
+        if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
+    });
+    WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
+                      .rows = static_cast<int32_t>(part.rows),
+                      .type = type,
+                      .transform = partTransform(*info, part),
+                      .reference = info->reference};
+    for (const BandInfo& band : info->bands)
+        wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+    checkWritten(path, save.path(), wanted, [&](size_t band) { return hasHoles(source, *info, part, band); });
+    save.publish(options.replace);
+    return RasterSource::open(path);
+}
+
+}  // namespace
+
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options) {
+    if (datasetClass(path) != classes::RasterDataset)
+        fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const rstPixelType type = storedType(format, options.type.value_or(info->type()));
+    // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
+    // and signed bytes for unsigned ones.
+    const bool special = info->bands[0].hasColors || info->type() == PT_S8;
+    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
+    if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||
+        options.colors)
+        return copyBlocks(source, path, format, options);
+    if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
+    try {
+        return translate(source, path, format, type, options);
+    } catch (const Failure& failure) {
+        // A colour table that the format can't hold stops GDAL, and it forgets some masks.
+        const bool known = info->bands[0].hasColors || info->bands[0].validity == BandInfo::Validity::byMask;
+        if (!known || failure.code() != E_FAIL) throw;
+        const auto saved = copyBlocks(source, path, format, options, false);
+        keepColors(*saved, source.colors(1));
+        return saved;
+    }
+}
+
+}  // namespace vexa

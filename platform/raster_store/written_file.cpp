@@ -1,0 +1,106 @@
+#include "platform/raster_store/written_file.h"
+
+#include "platform/core/trace.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+
+namespace vexa {
+namespace {
+
+std::string numbersOf(rstPixelType type) {
+    const std::string bits = std::to_string(bitsPerPixel(type)) + "-bit ";
+    if (isComplex(type)) return bits + "complex numbers";
+    if (!isInteger(type)) return bits + "floating-point numbers";
+    return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
+}
+
+// To a hundredth of a cell.
+bool haveSamePlace(const WantedFile& wanted, const RasterInfo& info) {
+    if (!wanted.transform) return true;
+    if (!info.transform) return false;
+    const auto& a = *wanted.transform;
+    const auto& b = *info.transform;
+    const double room = 0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5]));
+    for (const double column : {0, wanted.columns})
+        for (const double row : {0, wanted.rows})
+            for (const int at : {0, 3})
+                if (!(std::abs(a[at] - b[at] + column * (a[at + 1] - b[at + 1]) + row * (a[at + 2] - b[at + 2])) <=
+                      room))
+                    return false;
+    return true;
+}
+
+// What the format has no place for goes into the companion of the draft. Raises E_NOTIMPL where nobody would look there.
+void complete(RasterSource& draft, const WantedFile& wanted) {
+    const std::shared_ptr<const RasterInfo> info = draft.info();
+    if (!haveSamePlace(wanted, *info)) draft.setTransform(*wanted.transform);
+    if (wanted.reference.isKnown() && !info->reference.sameAs(wanted.reference)) try {
+            draft.setReference(wanted.reference);
+        } catch (const Failure& failure) {
+            // Some formats write a reference in words of their own.
+            if (failure.code() != E_NOTIMPL || !info->reference.isKnown()) throw;
+        }
+    for (size_t i = 0; i < wanted.noData.size(); ++i)
+        if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
+            draft.setNoData(static_cast<int32_t>(i + 1), value);
+    if (!wanted.colors.empty() && !info->bands[0].hasColors) keepColors(draft, wanted.colors);
+}
+
+}  // namespace
+
+rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
+    if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
+    if (const auto stored = storableType(format, type)) return *stored;
+    fail(E_INVALID_PIXEL_TYPE, "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + ".");
+}
+
+bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
+
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const std::vector<std::string>& more) {
+    CPLStringList options;
+    const auto add = [&](const std::string& option) {
+        const size_t equals = option.find('=');
+        if (equals == std::string::npos) fail(E_INVALIDARG, "\"" + option + "\" is no option: it has no value.");
+        options.SetNameValue(option.substr(0, equals).c_str(), option.c_str() + equals + 1);
+    };
+    if (format.driver == "GTiff") add("TILED=YES");
+    if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
+    if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
+    for (const std::string& option : format.options) add(option);
+    for (const std::string& option : more) add(option);
+    return options;
+}
+
+std::optional<double> usableNoData(std::optional<double> value, rstPixelType type) {
+    return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;
+}
+
+void keepColors(RasterSource& raster, const Colors& colors) {
+    try {
+        raster.setColors(1, colors);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+        if (traces(1)) writeTrace("raster_store.colors", failure.text());
+    }
+}
+
+void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
+                  const std::function<bool(size_t band)>& hasHoles) {
+    const std::string lost = "The format of " + target + " can't keep this raster: ";
+    try {
+        const std::shared_ptr<RasterSource> source = RasterSource::open(written);
+        std::shared_ptr<const RasterInfo> info = source->info();
+        if (info->columns != wanted.columns || info->rows != wanted.rows || info->bands.size() != wanted.noData.size())
+            fail(E_FAIL, lost + "its size.");
+        if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
+        complete(*source, wanted);
+        info = source->info();
+        for (size_t i = 0; i < info->bands.size(); ++i)
+            if (info->bands[i].validity == BandInfo::Validity::all && !info->bands[i].isAlpha && hasHoles(i))
+                fail(E_FAIL, lost + "which pixels hold no data.");
+    } catch (const Failure& failure) {
+        fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + failure.text());
+    }
+}
+
+}  // namespace vexa

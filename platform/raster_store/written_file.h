@@ -1,0 +1,37 @@
+// What a new raster file has to hold, whatever its driver says of it.
+#pragma once
+
+#include "platform/raster_store/formats.h"
+#include "platform/raster_store/raster_source.h"
+
+#include <cpl_string.h>
+
+namespace vexa {
+
+// The type that the format has for these pixels; raises an error where it has none.
+rstPixelType storedType(const RasterFormat& format, rstPixelType type);
+bool holdsAll(rstPixelType type, rstPixelType values);
+// A value that the pixels can't have marks none of them.
+std::optional<double> usableNoData(std::optional<double> value, rstPixelType type);
+
+// The caller's options come last and win.
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const std::vector<std::string>& more);
+
+struct WantedFile {
+    int32_t columns = 0, rows = 0;
+    rstPixelType type = PT_U8;
+    std::optional<std::array<double, 6>> transform;
+    SpatialReference reference;
+    std::vector<std::optional<double>> noData;  // of each band
+    Colors colors;
+};
+
+// Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes or its place.
+// What only lacks a place in the file goes into its companion. `hasHoles` answers for a band, from 0.
+void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
+                  const std::function<bool(size_t band)>& hasHoles);
+
+// Where the format can't, the pixels are worth more.
+void keepColors(RasterSource& raster, const Colors& colors);
+
+}  // namespace vexa
