@@ -63,13 +63,16 @@ private:
     std::vector<double> shifts_;
 };
 
+double turnOf(int32_t reference) { return reference == 3857 ? 2 * std::numbers::pi * Ellipsoid().semiMajorAxis : 360; }
+
 // The window in cells of the DEM where those are coarse enough, else in cells of the size that was asked for. A DEM that
-// goes round the earth, which is one `turn`, has no end at the date line.
-GridGeometry windowAround(const Box2& area, const GridGeometry& dem, double turn, double cellSize) {
-    const Box2 window = area.grown(area.width() / 2, area.height() / 2);
+// goes round the earth has no end at the date line.
+GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t reference, double cellSize) {
+    const Box2 window = inTurnOf(dem.extent(), reference, area.grown(area.width() / 2, area.height() / 2));
     if (window.isEmpty() || !(window.width() > 0) || !(window.height() > 0))
         fail(E_INVALIDARG, "The area of the terrain is empty.");
-    const int32_t beyond = std::abs(dem.columns * dem.cellWidth - turn) < dem.cellWidth / 2 ? dem.columns / 2 : 0;
+    const double round = dem.columns * dem.cellWidth - turnOf(reference);
+    const int32_t beyond = std::abs(round) < dem.cellWidth / 2 ? dem.columns / 2 : 0;
     if (!dem.extent().grown(beyond * dem.cellWidth, 0).holds(window))
         fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
     if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
@@ -94,13 +97,17 @@ int32_t DefaultVerticalCoordinateSystemCode() {
     return code;
 }
 
+Box2 inTurnOf(const Box2& extent, int32_t reference, const Box2& area) {
+    const double turn = turnOf(reference), shift = turn * std::round((extent.centre().x - area.centre().x) / turn);
+    return {area.xMin + shift, area.yMin, area.xMax + shift, area.yMax};
+}
+
 ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize) {
     const std::shared_ptr<const SourceShape> shape = dem.source->shape();
     const int32_t code = shape->reference.code();
     if (code != 4326 && code != 3857)
         fail(E_DEM_REFERENCE, "Terrain is built of DEMs in WGS 84 degrees or in the web's Mercator map.");
-    const GridGeometry grid = windowAround(
-        area, shape->grid, code == 3857 ? 2 * std::numbers::pi * shape->reference.semiMajorAxis() : 360, cellSize);
+    const GridGeometry grid = windowAround(area, shape->grid, code, cellSize);
     cellSize = (grid.cellWidth + grid.cellHeight) / 2;
     const HeightCorrection correction(grid, shape->reference.verticalCode()
                                                 ? shape->reference

@@ -18,8 +18,12 @@ struct TooFewHeights : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Raises E_DEM_REFERENCE, E_DEM_EXTENT, TooFewHeights, and E_FAIL where the way to the ellipsoid isn't known. Around `area` as much again is read, in cells of this size or coarser ones: not finer than the DEM's own, and at most
-// 4096 in a row. `cellSize` becomes the one that was taken, also when the window then turns out to be of no use.
+// The area in the turn of the earth that `extent` lies in: longitudes of a DEM may count from 0 to 360.
+Box2 inTurnOf(const Box2& extent, int32_t reference, const Box2& area);
+
+// Raises E_DEM_REFERENCE, E_DEM_EXTENT, TooFewHeights, and E_FAIL where the way to the ellipsoid isn't known. Around `area`
+// as much again is read, in cells of this size or coarser ones: not finer than the DEM's own, and at most 4096 in a row.
+// `cellSize` becomes the one that was taken, also when the window then turns out to be of no use.
 ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize);
 
 }  // namespace vexa

@@ -53,7 +53,7 @@ DemIdentity identityOf(IRaster* dem) {
 bool serves(const TerrainHelper& terrain, const DemIdentity& dem, const Box2& area) {
     const Box2 extent = terrain.extent();
     const bool fine = terrain.isFinest() || extent.width() * extent.height() <= 16 * area.width() * area.height();
-    return fine && extent.holds(area) && terrain.dem() == dem;
+    return fine && extent.holds(inTurnOf(extent, dem.reference, area)) && terrain.dem() == dem;
 }
 
 // In cells of a tenth of a second of arc, or the first coarser ones for which the DEM has enough heights.

@@ -73,6 +73,10 @@ TEST(ElevationSource, goesOnOverTheDateLine) {
         for (const double longitude : {179.25, 179.75, -179.75, -179.25})
             EXPECT_NEAR(ground.GetHeight({longitude, 0.25}), slopeAt({longitude, 0.25}, 0.5), 1e-3) << longitude;
     }
+    const SourceBands part = slope({176, 2, 0.01, 0.01, 800, 400}, 4326, SpatialReference::ellipsoidalHeights);
+    double cellSize = 0.01;
+    const TerrainHelper ground(FetchElevationSource(part, {-180.5, -0.5, -179.5, 0.5}, cellSize));
+    EXPECT_TRUE(std::isfinite(ground.GetHeight({179.9, 0}) + ground.GetHeight({-179.9, 0})));
 }
 
 TEST(ElevationSource, refusesWhatIsNoDem) {

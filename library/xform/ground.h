@@ -64,6 +64,16 @@ private:
     std::vector<std::shared_ptr<const Ground>> recent_;  // the last one used comes first
 };
 
+// What a scene has east of the date line comes beyond 180 degrees, or else the scene would be as wide as the world.
+template<class Point> void joinOverDateLine(std::span<Point> places) {
+    double west = INFINITY, east = -INFINITY;
+    for (const Point& p : places)
+        if (std::isfinite(p.x)) west = std::min(west, p.x), east = std::max(east, p.x);
+    if (!(east - west > 180)) return;
+    for (Point& p : places)
+        if (p.x < 0) p.x += 360;
+}
+
 // Moves image points to where their rays meet the ground; those with a height to where the ray has that height, which is
 // what `toHeight` does for points that all have one. Answers where it had to look beyond the ground: then the points
 // have to be moved again, over more of it. Rays from a sensor that isn't above all ground may rise: then its height counts.

@@ -84,7 +84,11 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     }
 
     HRESULT get_ConstantZ(double* z) override { return give(z, state().constantZ); }
-    HRESULT put_ConstantZ(double z) override { return state().constantZ = z, S_OK; }
+    // Whoever tells one height for all no longer waits for an elevation raster.
+    HRESULT put_ConstantZ(double z) override {
+        if (z == state().constantZ) return S_OK;
+        return state().constantZ = z, this->put_RequireDEM(VARIANT_FALSE);
+    }
     HRESULT get_ZFactor(double* factor) override { return give(factor, state().zFactor); }
     HRESULT put_ZFactor(double factor) override { return state().zFactor = factor, forgetGround(); }
     HRESULT get_ZOffset(double* offset) override { return give(offset, state().zOffset); }
@@ -148,15 +152,8 @@ protected:
         }
     }
 
-    // So is a scene: what it has east of the date line comes beyond 180 degrees, or else it would be as wide as the world.
     void joinScene(std::span<WKSPointZ> places) {
-        if (!systemOf(state().reference.get()).isGeographic()) return;
-        double west = INFINITY, east = -INFINITY;
-        for (const WKSPointZ& p : places)
-            if (std::isfinite(p.x)) west = std::min(west, p.x), east = std::max(east, p.x);
-        if (!(east - west > 180)) return;
-        for (WKSPointZ& p : places)
-            if (p.x < 0) p.x += 360;
+        if (systemOf(state().reference.get()).isGeographic()) joinOverDateLine(places);
     }
 
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {

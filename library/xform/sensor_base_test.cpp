@@ -174,6 +174,8 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     ASSERT_EQ(xform->putref_DEM(nullptr), S_OK);
     ASSERT_EQ(xform->put_RequireDEM(VARIANT_TRUE), S_OK);
     EXPECT_EQ(moved(TransformReverse, {100, 0, 10}).x, 100) << "it waits for its heights";
+    ASSERT_EQ(xform->put_ConstantZ(10), S_OK);
+    EXPECT_EQ(moved(TransformReverse, {100, 0, noHeight}).x, 105) << "or for one that somebody tells";
 }
 
 TEST(SensorXform, SeesTheHillInFrontAndTheSky) {

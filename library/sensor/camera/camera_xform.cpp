@@ -141,7 +141,7 @@ public:
         });
     }
     HRESULT put_ConstantZ(double z) override {
-        state.constantZ = z;
+        SensorXform::put_ConstantZ(z);
         return guarded([&] { updateExtent(); });
     }
     // That of the whole image, whatever part of it is named.

@@ -250,7 +250,7 @@ public:
     HRESULT put_EarthRadius(double radius) override { return put(state.earthRadius, radius); }
     HRESULT get_AverageZ(double* z) override { return give(z, state.constantZ); }
     HRESULT put_AverageZ(double z) override { return put_ConstantZ(z); }
-    HRESULT put_ConstantZ(double z) override { return put(state.constantZ, z); }
+    HRESULT put_ConstantZ(double z) override { return SensorXform::put_ConstantZ(z), stateChanged(), S_OK; }
     HRESULT get_PrincipalPoint(IPoint** point) override { return give(point, state.principalPoint); }
     HRESULT putref_PrincipalPoint(IPoint* point) override { return put(state.principalPoint, point); }
     HRESULT get_ExteriorOrientation(VARIANT* nine) override { return giveNumbers(nine, state.rotation); }

@@ -43,6 +43,7 @@ struct PictometryState : XformState {
     std::string file;
     int32_t image = 0;  // as the library knows it
 
+    PictometryState() { reference = newReference(SpatialReference::fromCode(4326)); }
     void fields(auto& a) {
         const bool found = a("ImageFile", file);
         if (a.xml && a.reading && !found) fail(E_FAIL, "The text doesn't name an image.");
@@ -68,9 +69,6 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, 1, 2};
     using State = PictometryState;
     State state;
-
-    PictometryXform() { stateChanged(); }
-    void stateChanged() { state.reference = newReference(SpatialReference::fromCode(4326)); }
 
     HRESULT putref_SpatialReference(ISpatialReference*) override { return E_INVALIDARG; }
     HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {

@@ -53,7 +53,7 @@ std::optional<Coord> PlatformView::groundAt(Coord pixel, double height) const {
 }
 
 std::optional<Coord> PlatformView::pixelOf(const Geodetic& place) const {
-    if (!isWithin(place.longitude, -180, 180) || !isWithin(place.latitude, -90, 90)) return std::nullopt;
+    if (!std::isfinite(place.longitude) || !isWithin(place.latitude, -90, 90)) return std::nullopt;
     const auto film = camera.filmOf(camera.poseAt(0), toGeocentric(place));
     if (!film) return std::nullopt;
     return Coord{film->x + axis.x, film->y + axis.y};

@@ -41,6 +41,7 @@ struct VideoMoment : VideoScene {
                 if (heights) heights[i] = seen.height;
             }
             toMap.apply(points, heights);
+            if (toMap.to().isGeographic()) joinOverDateLine(points);
             return S_OK;
         }
         for (size_t i = 0; heights && i < points.size(); ++i)

@@ -69,6 +69,26 @@ TEST(CameraXform2, SeesAsThePlatformCamera) {
     }
 }
 
+TEST(CameraXform2, ShowsTheDateLineInOnePiece) {
+    const Ref<ICameraXform2> video = cameraOf(views[2]);
+    const auto camera = create<ICameraXform>(classes::CameraXform);
+    check(camera->SetCameraGeometry(1000, 800, 0, 0));
+    check(camera->SetFieldOfView(60, 0));
+    check(camera->SetRelativeOrientation(0, -90));
+    check(camera->SetPlatformAttitude(0, 0, 0));
+    check(camera->SetPlatformPosition(-179.999, 52, 3000));
+    for (const auto& xform : {video.query<IGeodataXform>(), camera.query<IGeodataXform>()}) {
+        const Ref<IEnvelope> extent = newEnvelope({0, -800, 1000, 0});
+        ASSERT_EQ(xform->TransformExtent(TransformForward, extent.get()), S_OK);
+        const Box2 box = boxOf(extent.get());
+        EXPECT_LT(box.width(), 1);
+        WKSPoint east{box.xMax, box.centre().y};
+        ASSERT_GT(east.x, 180);
+        ASSERT_EQ(xform->Transform(TransformReverse, 1, &east), S_OK);
+        EXPECT_TRUE(std::isfinite(east.x));
+    }
+}
+
 TEST(CameraXform2, GivesPlacesInAnyReference) {
     const Ref<ICameraXform2> camera = cameraOf(views[0], 300);
     const WKSPointZ degrees = moved(camera, TransformForward, {200, -100, 0});

@@ -37,6 +37,8 @@ struct RdState : SensorState {
     Ref<IArray> toGround, toSlant;
     Ref<IPoint> target;
 
+    RdState() { reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)); }
+
     // XML and JSON say where the transform leads; the model itself goes into streams only.
     void fields(auto& a) {
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
@@ -137,9 +139,6 @@ public:
     using State = RdState;
     State state;
 
-    RDXform() {
-        state.reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
-    }
     void stateChanged() { model_.store(nullptr); }
 
     // ---- the model's properties

@@ -107,11 +107,6 @@ public:
         const auto sensor = state.model.sensor.query<IGeodataXform2>();
         return sensor ? sensor->GetZ(x, y, z) : S_FALSE;
     }
-    HRESULT put_ConstantZ(double z) override {
-        if (z == state.constantZ) return S_OK;
-        state.constantZ = z;
-        return put_RequireDEM(VARIANT_FALSE);
-    }
     HRESULT put_RequireDEM(VARIANT_BOOL require) override {
         if (std::exchange(state.requireDem, require != VARIANT_FALSE) == (require != VARIANT_FALSE)) return S_OK;
         const auto sensor = innerXform<ISensorXform>(state.model.sensor.get());

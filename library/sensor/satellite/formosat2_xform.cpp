@@ -162,7 +162,6 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, -1, 1};
     using State = Formosat2State;
     State state;
-    Formosat2Xform() { state.reference = newReference(SpatialReference::fromCode(4326)); }
 };
 REGISTER_CLASS(Formosat2Xform);
 

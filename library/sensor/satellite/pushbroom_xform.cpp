@@ -15,6 +15,11 @@ struct PushbroomState : SensorState {
     ScenePolynomials polynomials;
     bool fitted = false;  // to the scene as it is
 
+    PushbroomState() {
+        reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
+        constantZ = 500;
+    }
+
     // XML and JSON know the scene by its polynomials only.
     void fields(auto& a) {
         ScenePolynomials shown = polynomials;
@@ -87,10 +92,6 @@ public:
     using State = PushbroomState;
     State state;
 
-    PushbroomXform() {
-        state.reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
-        state.constantZ = 500;
-    }
     void stateChanged() { model_.store(nullptr), state.domains = nullptr; }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
@@ -113,8 +114,8 @@ public:
     HRESULT put_ConstantZ(double z) override {
         if (z == state.constantZ) return S_OK;
         const double half = (state.highest - state.lowest) / 2;
-        state.constantZ = z, state.lowest = z - half, state.highest = z + half;
-        return put_RequireDEM(VARIANT_FALSE);
+        state.lowest = z - half, state.highest = z + half;
+        return SensorXform::put_ConstantZ(z);
     }
     HRESULT get_Domains(IGeometryCollection** domains) override {
         return guarded([&] {

@@ -19,6 +19,7 @@ struct RpcState : SensorState {
     RpcModel model;
     Ref<IGeodataXform> forward;
 
+    RpcState() { reference = newReference(SpatialReference::fromCode(degrees, aboveEllipsoid)); }  // streams don't tell
     void fields(auto& a) {
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
         a("RPC", model.values, {.forms = inStream});
@@ -42,8 +43,6 @@ public:
     using VersionWord = int32_t;
     using State = RpcState;
     State state;
-
-    RPCXform() { state.reference = newReference(SpatialReference::fromCode(degrees, aboveEllipsoid)); }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         if (direction == TransformForward) state.model.toMap(points);
@@ -124,7 +123,7 @@ public:
                     fail(E_FAIL, "Ground points have to be in degrees of WGS 84, with heights above its ellipsoid.");
             }
             define(RpcModel::fit(placesOf(from), pointsOf(to)));
-            state.constantZ = state.model.height();
+            return put_ConstantZ(state.model.height());
         });
     }
     HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }  // two boxes tell no heights

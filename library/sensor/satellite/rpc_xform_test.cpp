@@ -122,5 +122,17 @@ TEST(RPCXform, isFittedToControlPoints) {
 
 TEST(RPCXform, comesBackFromEveryStoredForm) { checkPersisted(model()); }
 
+// Streams don't say where the models lead.
+TEST(SatelliteXforms, leadToDegreesAlsoAfterTheyWereStored) {
+    for (const Guid& id : {classes::RPCXform, classes::PushbroomXform, classes::SPOT5Xform, classes::Formosat2Xform}) {
+        SCOPED_TRACE(toText(id));
+        const auto loaded = fromRecord(recordOf(create<IUnknown>(id).get())).query<IGeodataXform>();
+        Ref<ISpatialReference> reference;
+        ASSERT_TRUE(loaded);
+        ASSERT_EQ(loaded->get_SpatialReference(reference.out()), S_OK);
+        EXPECT_EQ(systemOf(reference.get()).code(), 4326);
+    }
+}
+
 }  // namespace
 }  // namespace vexa

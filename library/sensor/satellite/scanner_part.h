@@ -45,6 +45,8 @@ struct ScannerState : SensorState {
     // Of the satellite: places, speeds and angles, one each for its time.
     std::vector<double> px, py, pz, vx, vy, vz, pvTime, rolls, pitches, yaws, attTimes;
 
+    ScannerState() { reference = newReference(SpatialReference::fromCode(4326)); }
+
     void trackFields(auto& a) {
         a("Px", NumberList{px});
         a("Py", NumberList{py});

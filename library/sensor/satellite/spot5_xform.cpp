@@ -226,7 +226,6 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, -1, 2};
     using State = Spot5State;
     State state;
-    SPOT5Xform() { state.reference = newReference(SpatialReference::fromCode(4326)); }
 };
 REGISTER_CLASS(SPOT5Xform);
 
