@@ -12,7 +12,7 @@
 #include "host/bar.h"
 #include "host/interrupt.h"
 
-#include <cstdlib>
+#include <charconv>
 #include <fstream>
 #include <sstream>
 
@@ -153,12 +153,21 @@ std::string textOf(const VARIANT& value) {
     return succeeded(VariantChangeType(text.out(), &value, VT_BSTR)) ? bstrToUtf8(text.v.text) : "a value";
 }
 
+int32_t workersIn(const std::string& text) {
+    int32_t count = 0;
+    const char* const end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, count).ptr != end || count < 1)
+        throw Usage("WORKERS is a whole number above 0");
+    return count;
+}
+
 std::string reasonOf(int32_t status) {
     try {
         check(status, "the command");
         return "";
-    } catch (const std::exception& problem) {
-        return problem.what();
+    } catch (const Error& problem) {  // this one says only which raster it is about
+        return (problem.code == E_NO_PYRAMIDS_NEEDED ? "too small to need pyramids: " : "") +
+               std::string(problem.what());
     }
 }
 
@@ -166,19 +175,23 @@ std::string reasonOf(int32_t status) {
 
 void runBatch(const Arguments& arguments) {
     if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
+    const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;  // 0: one a processor
     std::ifstream file(arguments.words[0]);
     std::stringstream text;
-    if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read");
+    if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read, or is empty");
     const auto list = create<IJSONArray>(classes::JSONArray);
-    check(list->ParseString(Bstr(text.str())), "reading " + arguments.words[0]);
+    try {
+        check(list->ParseString(Bstr(text.str())));
+    } catch (const Error& problem) {
+        throw std::runtime_error(arguments.words[0] + ": " + problem.what());
+    }
 
     Commands commands(list);
     Interrupt interrupt;
     const Bar bar;
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
-    if (arguments.words.size() > 1)
-        check(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "setting the number of workers");
+    check(executor->put_InstanceCount(workers), "setting the number of workers");
     const auto checked = [&](HRESULT result) {
         if (!commands.trouble.empty()) throw std::runtime_error(commands.trouble);
         if (result == E_ABORT) throw std::runtime_error("stopped");

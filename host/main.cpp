@@ -11,7 +11,10 @@ namespace {
 
 const host::Command commands[] = {
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
-     &host::runBatch},
+     &host::runBatch,
+     "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
+     "  WORKERS                       how many of them run at once; else one a processor\n"
+     "include/vexa/commands.h lists the commands and what they take.\n"},
     {"classes", "", "list the classes that can be created", &host::listClasses},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]",
      "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster,
@@ -27,9 +30,8 @@ const host::Command commands[] = {
     {"mosaic", "CATALOG.qmd IMAGE...", "add images to a mosaic dataset, which is made when there is none",
      &host::fillMosaic},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
-    {"run", "OPERATION KEY=VALUE ...",
-     "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif (classes lists them)",
-     &host::runOperation},
+    {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
+     &host::runOperation, "include/vexa/operation.h lists the operations and what they take.\n"},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with it", &host::computeStatistics},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
@@ -42,7 +44,9 @@ int help(std::FILE* where) {
 }
 
 int usage(const host::Command& command, std::FILE* where) {
-    std::fprintf(where, "usage: vexa %s %s\n%s", command.name, command.usage, command.details);
+    std::fprintf(where, "usage: vexa %s%s%s\n", command.name, *command.usage ? " " : "", command.usage);
+    if (where == stdout) std::fprintf(where, "%s\n", command.purpose);
+    std::fprintf(where, "%s", command.details);
     return where == stdout ? 0 : 2;
 }
 
@@ -58,10 +62,15 @@ int main(int count, char** words) {
     arguments.words.erase(arguments.words.begin());
     const auto* command =
         std::find_if(std::begin(commands), std::end(commands), [&](const auto& c) { return name == c.name; });
-    if (command == std::end(commands)) return help(stderr);
+    if (command == std::end(commands)) {
+        std::fprintf(stderr, "vexa: there is no command \"%s\"\n", name.c_str());
+        return help(stderr);
+    }
     if (std::find(arguments.words.begin(), arguments.words.end(), "--help") != arguments.words.end())
         return usage(*command, stdout);
     try {
+        for (const std::string& word : arguments.words)
+            if (word.starts_with("--")) throw host::Usage("there is no option \"" + word + "\"");
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")
             host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");

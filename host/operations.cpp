@@ -42,7 +42,7 @@ Ref<IBellmanOperation> operationNamed(const std::string& name) {
     Ref<IUnknown> object;
     if (!search.found.empty()) object = create<IUnknown>(search.found[0]);
     const auto operation = object.query<IBellmanOperation>();
-    if (!operation) throw Usage("there is no operation \"" + name + "\"; \"vexa classes\" lists them");
+    if (!operation) throw Usage("there is no operation \"" + name + "\"");
     return operation;
 }
 

@@ -324,6 +324,8 @@ void copyRaster(const Arguments& arguments) {
         options[key] = word.substr(equals + 1);
     }
     const std::string& target = arguments.words[1];
+    if (std::filesystem::is_directory(target))
+        throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
     Ref<IRaster> raster;
     check(openRaster(arguments.words[0])->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(raster, options);

@@ -26,7 +26,8 @@ chmod 500 "$folder/user"
 chmod 700 "$folder/user"
 expect "an argument too many" 2 'no arguments' "$vexa" classes extra
 expect "a full disk" 1 "can't be written" bash -c '"$0" classes --json > /dev/full' "$vexa"
-expect "no such command" 2 'usage: vexa' "$vexa" nonsense
+expect "no such command" 2 'no command "nonsense"' "$vexa" nonsense
+expect "no such option" 2 'no option "--jsn"' "$vexa" classes --jsn
 expect "demo" 0 'cell size +50 x 50' "$vexa" demo
 
 # A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
@@ -43,11 +44,14 @@ expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succ
 echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch that fails" 1 "2 of 2 commands failed" "$vexa" batch batch.json
 expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
+expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
+expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
 expect "an operation" 0 'no depressions to fill' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation's result" 0 'EPSG:32633' "$vexa" info filled.tif
 expect "an operation's result is there already" 1 'filled.tif exists' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation with a misspelt argument" 1 'no argument "ZLIMT"' "$vexa" run Fill Surface=ramp.tif Fill=b.tif ZLIMT=3
 expect "an operation without its input" 1 'needs "Surface"' "$vexa" run Fill Fill=b.tif
+expect "an operation without a result" 1 'It knows Surface, Mask, ZLIMIT, Fill\.' "$vexa" run Fill Surface=ramp.tif
 expect "no such operation" 2 'no operation "Flll"' "$vexa" run Flll
 expect "info for people" 0 'EPSG:32633' "$vexa" info ramp.tif
 "$vexa" info ramp.tif --json | python3 -c '
@@ -118,6 +122,7 @@ gdal_translate -q -of PNG -ot Byte -a_srs ESRI:102003 ramp.tif albers.png
 expect "a code of another authority" 0 '"ESRI:102003"' "$vexa" info albers.png --json
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
+expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
 expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
 expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10
 head -c 3000 ramp.tif > cut.tif

@@ -19,6 +19,20 @@
 //     keeps (open datasets, claims) is there for the next command. Recycle gives the executor new ones.
 //   - When the caller's cancel object says stop, Next answers E_ABORT and the workers are told: what they run ends when it
 //     asks its own status (RasterStatusHelper, IRasterStatus2::FireContinue).
+//
+// What the commands take, by name; what stands in brackets may be missing. Datasets are objects or paths.
+//   - BuildPyramids: Raster [Levels Resampling Compression Quality SkipExisting]. Resampling is a rstResamplingTypes.
+//   - DeletePyramids: Raster
+//   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting]
+//   - ValidatePyramidsStatistics: Raster [Pyramids Statistics Histograms], each true or false. Answers texts about what is
+//     missing.
+//   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues]: a tile,
+//     written into a dataset that is there, or answered as a pixel block.
+//   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType).
+//   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName ClippingGeometry
+//     NoData SpatialReference BuildPyramids CalcualteStats]: a tile as a dataset of its own.
+//   - TransferFiles: made by TransferFilesCommands (transfer.h).
+//   - Those on whole mosaic datasets: mosaic_commands.h. BellmanCommand: operation.h.
 #pragma once
 
 #include <vexa/containers.h>

@@ -2,7 +2,8 @@
 // the host gives them, in bounded memory, and their result doesn't depend on how the raster was cut:
 //
 //     const auto fill = create<IBellmanOperation>(classes::FillOperation);
-//     fill->Bind(arguments);                        // "Surface": a raster or a path; "Fill": the path of the result
+//     fill->Bind(arguments);                        // "Surface": a raster or a path; "Fill": the path of the result;
+//                                                   // those of all operations are listed below
 //     const auto engine = create<IBellman>(classes::Bellman);
 //     engine->put_WorkerCount(8);
 //     engine->Execute(fill.get(), nullptr, trackCancel);
@@ -92,6 +93,41 @@ struct IBellmanTable : IUnknown {
     virtual HRESULT Clear() = 0;
     virtual HRESULT Link(int32_t a, int32_t b) = 0;  // from now on both lead to the same label, the least of all
 };
+
+// ---- what each operation is given, by name
+//
+// Rasters come first: objects, or the paths of their files. What stands in brackets may be missing. Behind the arrow are
+// the results, each the path of a raster to be made; one at least is wanted. A name that an operation doesn't know is
+// refused, and the error tells which it knows.
+//
+//   Fill               Surface [Mask] [ZLIMIT] -> Fill
+//       Cells with data in the mask are left out. Depressions as deep as the limit stay.
+//   FlowDirection      Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop
+//       Directions are 1, 2, 4 ... 128, clockwise from east. ForceFlow: cells at the edge always flow out.
+//   FlowAccumulation   Direction [Raster] [PIXELTYPE] -> Accumulation
+//       The raster has the weight of each cell, which is 1 without it.
+//   FlowDistance       Sink Surface Direction [Type StatisticsType QueryFilter] -> Distance
+//       Type: "VERTICAL" or "HORIZONTAL"; StatisticsType: "MINIMUM", "MAXIMUM" or "WEIGHTED_MEAN".
+//   Sink               Direction -> Sink
+//   Watershed          Direction [Sink] [ValueField] -> Watershed
+//   StreamLink         Raster Direction [Value] -> Stream
+//       Cells from this value on are streams.
+//   LocateDepressions  Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance
+//                      MaxConnectionDistance ZLIMIT] -> Fill
+//       Depressions and ConnectionPoints are the paths of GeoPackages to be made.
+//   Distance           Source [Value] [MaximumDistance DistanceMethod ValueField Source.QueryFilter]
+//                      -> Distance, LocalDirection, Allocation, GlobalDirection
+//       Sources are the cells with data. "GEODESIC" measures on the ground.
+//   ZhaoDistance       Source Cost [Value Surface Horizontal Vertical Destinations] [MaximumDistance DistanceMethod
+//                      ValueField SourceCharacteristics HorizontalFactor VerticalFactor]
+//                      -> Distance, LocalDirection, Allocation, GlobalDirection, SourceLocation, Backlink
+//       The last three are property sets, or texts: "Capacity=500, StartCost=20"; "Kind=1, Zero=0.5, Cut=45".
+//   Expand             Raster ZoneList NumCells [Expand] -> OutputDataset
+//       The zones grow, or shrink while Expand isn't true.
+//   BoundaryClean      Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset
+//   Nibble             Raster Mask [Zone] [UseNoData NibbleNoData Raster.QueryFilter] -> Nibble
+//
+// All take ComputeStatistics (true unless said), BuildPyramid, PyramidLevels and PyramidResamplingType.
 
 namespace classes {
 // A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was

@@ -87,7 +87,9 @@ HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const G
     *out = nullptr;
     return guarded([&] {
         const Ref<IClassFactory> factory = knownClass(classId);
-        if (!factory) fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) + " is known.");
+        if (!factory)
+            fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) +
+                                          " is known: no library that has it is loaded or registered.");
         return factory->CreateInstance(outer, id, out);
     });
 }

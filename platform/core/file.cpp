@@ -186,7 +186,7 @@ std::string reserveNameBeside(const std::string& path) {
     for (int i = 1; i < 10000; ++i) {
         const std::string name = start + "_" + std::to_string(i) + extension;
         if (const Handle file(name, O_WRONLY | O_CREAT | O_EXCL, 0644); file) return name;
-        if (errno != EEXIST) failWithErrno(name, "can't be made");
+        if (errno != EEXIST) failWithErrno(path, "can't be made");
     }
     fail(E_FAIL, "There is no free name beside " + path + ".");
 }

@@ -39,6 +39,10 @@ bool isInRows(const OperationInput& input) {
     return file && file->info()->bands.at(0).blockWidth >= file->info()->columns;
 }
 
+// What every operation can be told.
+constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid", "PyramidResamplingType",
+                                  "PyramidLevels",     "Threads",      "PX.JobID"};
+
 // Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
 
@@ -49,7 +53,7 @@ void Operation::bind(IPropertySet* arguments) {
     inputs_.clear();
     outputs_.clear();
     arguments_ = Ref(arguments);
-    asked_ = {"ComputeStatistics", "BuildPyramid", "PyramidResamplingType", "PyramidLevels", "Threads", "PX.JobID"};
+    asked_.assign(std::begin(common), std::end(common));
     binding_ = true;
     bindInputs();
     binding_ = false;
@@ -65,7 +69,7 @@ Variant Operation::argument(const std::string& name) const {
 // For the person who has to guess otherwise: the operation's own arguments, in the order in which it looks for them.
 std::string Operation::knownNames() const {
     std::string names;
-    for (auto name = asked_.begin(); name != asked_.end(); ++name)
+    for (auto name = asked_.begin() + std::size(common); name != asked_.end(); ++name)
         if (std::find(asked_.begin(), name, *name) == name) names += (names.empty() ? "" : ", ") + *name;
     return names;
 }
