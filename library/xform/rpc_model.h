@@ -28,10 +28,6 @@ public:
     bool isSet() const { return values[7] != 0 && values[8] != 0 && values[9] != 0; }
     double height() const { return values[4]; }                         // in the middle of the scene
     Coord imageSize() const { return {2 * values[6], 2 * values[5]}; }  // samples and lines: the scales are half of it
-    // Around the ground that the model was made for.
-    Box2 mapExtent() const {
-        return {values[3] - values[8], values[2] - values[7], values[3] + values[8], values[2] + values[7]};
-    }
 
     // Heights stay as they are. Longitudes may lie in any turn, and come back around the scene's. The way to the map is searched for; points that no ground leads to become not-a-number.
     void toImage(std::span<WKSPointZ> points) const;

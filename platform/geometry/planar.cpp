@@ -77,12 +77,6 @@ Projective Projective::inverse() const {
     return back;
 }
 
-Projective Projective::after(const Projective& first) const {
-    Projective both = fromMatrix(matrixOf(*this) * matrixOf(first));
-    both.side *= side * first.side;
-    return both;
-}
-
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to) {
     checkPairs(from, to, 3);
     const Affine near = normalizing(from);

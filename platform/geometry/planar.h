@@ -25,7 +25,6 @@ struct Projective {
     double side = 1;                      // of w in front of the horizon; parameters alone say that (0, 0) lies there
     Coord operator()(Coord point) const;  // not-a-number on and behind the horizon
     Projective inverse() const;
-    Projective after(const Projective& first) const;
 };
 
 // Least squares. Raises E_INVALIDARG for too few points (3 and 4) or points that don't settle it (all on a line).
@@ -38,16 +37,14 @@ inline double rootMeanSquare(std::span<const double> values) {
     return values.empty() ? 0 : std::sqrt(sum / static_cast<double>(values.size()));
 }
 
-// How far each transformed point misses its target, and the root of the mean square of all.
+// How far each transformed point misses its target.
 template<class Transform>
-std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to,
-                                double* rms = nullptr) {
+std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to) {
     std::vector<double> misses;
     for (size_t i = 0; i < from.size(); ++i) {
         const Coord p = transform(from[i]);
         misses.push_back(std::hypot(p.x - to[i].x, p.y - to[i].y));
     }
-    if (rms) *rms = rootMeanSquare(misses);
     return misses;
 }
 

@@ -80,12 +80,6 @@ private:
 
 }  // namespace
 
-uint64_t Variable::slices() const {
-    uint64_t count = 1;
-    for (size_t i = 0; i + 2 < dimensions.size(); ++i) count *= dimensions[i].size;
-    return count;
-}
-
 std::vector<Variable> variablesIn(const std::string& path) {
     const DatasetHandle file = openVariables(path);
     const GdalErrors errors(path);

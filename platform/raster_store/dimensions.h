@@ -24,7 +24,6 @@ struct Variable {
     std::string unit;
     rstPixelType type = PT_F64;
     std::vector<Dimension> dimensions;  // the last two are a slice's rows and columns
-    uint64_t slices() const;
 };
 
 // Those with two dimensions or more that hold numbers. Raises STG_E_FILENOTFOUND or E_FAIL for what is no such file.

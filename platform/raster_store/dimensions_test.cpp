@@ -15,8 +15,8 @@ TEST_F(DimensionsTest, readSlicesOfVariables) {
     const std::vector<Variable> variables = variablesIn(path("sea.nc"));
     ASSERT_EQ(variables.size(), 1u);
     const Variable& temperature = variables[0];
-    EXPECT_EQ(std::tuple(temperature.name, temperature.unit, temperature.type, temperature.slices()),
-              std::tuple("temp", "K", PT_F32, 6u));
+    EXPECT_EQ(std::tuple(temperature.name, temperature.unit, temperature.type, temperature.dimensions[0].size),
+              std::tuple("temp", "K", PT_F32, 3u));
     EXPECT_EQ(temperature.dimensions[0].unit, "days since 1950-01-01");
     EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
 

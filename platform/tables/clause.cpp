@@ -172,7 +172,6 @@ bool Clause::holds(const Columns& row) const {
     const Value result = evaluate(root_, row);
     return !isNull(result) && numberOf(result) != 0;
 }
-Value Clause::evaluate(const Columns& row) const { return isEmpty() ? truth(true) : evaluate(root_, row); }
 
 Value Clause::compare(Op op, int a, int b, const Columns& row, bool inList) const {
     Value x = evaluate(a, row), y = evaluate(b, row);

@@ -30,7 +30,6 @@ public:
 
     using Columns = std::function<Value(size_t column)>;  // by the place in columns()
     bool holds(const Columns& row) const;
-    Value evaluate(const Columns& row) const;
 
     // The clause as SQL with a ? for each value. `name` gives the quoted name of a column.
     std::string toSql(const std::function<std::string(size_t column)>& name, std::vector<Value>& values) const;

@@ -22,7 +22,6 @@ public:
 
     bool isEmpty() const { return clause_.isEmpty(); }
     bool isSlow() const { return !isEmpty() && !ofNumbers_; }
-    const std::vector<int32_t>& bands() const { return bands_; }
 
     // Takes the mark off those cells of the window for which it doesn't hold. The planes are those of the window, the
     // first of them of band `first`.

@@ -49,7 +49,6 @@ public:
     double timeOf(double line) const { return scene_.firstLineTime + line * scene_.lineInterval; }
     double slantRangeOf(double sample, double time) const;
     double middleTime() const { return middle_; }
-    const RangeDopplerScene& scene() const { return scene_; }
 
 private:
     const RangeScale& scaleAt(double time) const;

@@ -46,7 +46,6 @@ struct SarState : SensorState {
         a("ZOffset", zOffset);
         extent(a);
     }
-    bool has(const std::string& key) const { return properties.contains(key); }
 
 private:
     void texts(auto& a) {

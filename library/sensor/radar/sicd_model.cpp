@@ -79,7 +79,6 @@ SicdModel SicdModel::read(const std::string& xml) {
     model.centreRow_ = numberAt(all, "ImageData/SCPPixel/Row"),
     model.centreColumn_ = numberAt(all, "ImageData/SCPPixel/Col");
     model.centre_ = vectorAt(all, "GeoData/SCP/ECF");
-    model.centrePlace_ = toGeodetic(model.centre_);
     model.rowSpacing_ = numberAt(all, "Grid/Row/SS"), model.columnSpacing_ = numberAt(all, "Grid/Col/SS");
     if (!(model.rowSpacing_ > 0 && model.columnSpacing_ > 0)) fail(E_FAIL, "The image's pixels have no size.");
     model.alongRow_ = vectorAt(all, "Grid/Row/UVectECF"), model.alongColumn_ = vectorAt(all, "Grid/Col/UVectECF");

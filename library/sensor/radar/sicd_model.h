@@ -32,7 +32,6 @@ public:
     int64_t firstColumn() const { return firstColumn_; }
     int64_t rows() const { return rows_; }
     int64_t columns() const { return columns_; }
-    const Geodetic& centre() const { return centrePlace_; }
 
 private:
     // How the image was formed.
@@ -54,7 +53,6 @@ private:
     int64_t firstRow_ = 0, firstColumn_ = 0, rows_ = 0, columns_ = 0;
     double centreRow_ = 0, centreColumn_ = 0, rowSpacing_ = 0, columnSpacing_ = 0;
     Geocentric centre_{}, alongRow_{}, alongColumn_{};
-    Geodetic centrePlace_{};
     RadarPolynomial time_, position_[3];
     bool looksRight_ = true;
 };
