@@ -109,6 +109,35 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
     std::ranges::copy(places, points.begin());
 }
 
+namespace {
+
+// The numerator and denominator, 2 * `terms` coefficients, whose ratio comes closest to `ratios`; `all` has the values of
+// those terms that are used, a row for each point. numerator = ratio * denominator is linear in the coefficients. Dividing
+// both sides by the denominator of the round before makes what is left over the error in the image. Each round moves the
+// coefficients only as far as it pays: made to fit the errors of measured points, too, denominators would pass 0 between
+// them.
+void fitRatio(const Eigen::MatrixXd& all, const Eigen::VectorXd& ratios, double damping, double* coefficients) {
+    constexpr int rounds = 5;
+    const Eigen::Index rows = all.rows(), used = all.cols(), unknowns = 2 * used - 1;
+    Eigen::VectorXd weight = Eigen::VectorXd::Ones(rows), solved = Eigen::VectorXd::Zero(unknowns);
+    Eigen::MatrixXd system(rows + unknowns, unknowns);
+    Eigen::VectorXd missed(rows + unknowns);
+    for (int round = 0; round < rounds; ++round) {
+        system.topRows(rows) << weight.asDiagonal() * all,
+            (-weight.cwiseProduct(ratios)).asDiagonal() * all.rightCols(used - 1);
+        system.bottomRows(unknowns) = Eigen::MatrixXd::Identity(unknowns, unknowns) * damping;
+        missed << weight.cwiseProduct(ratios) - system.topRows(rows) * solved, Eigen::VectorXd::Zero(unknowns);
+        solved += system.householderQr().solve(missed);
+        weight = (all.rightCols(used - 1) * solved.tail(used - 1)).array() + 1;
+        weight = weight.cwiseInverse();
+    }
+    std::copy_n(solved.data(), used, coefficients);
+    coefficients[terms] = 1;
+    std::copy_n(solved.data() + used, used - 1, coefficients + terms + 1);
+}
+
+}  // namespace
+
 RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord> image) {
     if (ground.size() != image.size()) fail(E_INVALIDARG, "Each ground point needs an image point.");
     std::vector<WKSPointZ> from;
@@ -146,36 +175,18 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
                              line.scale,  sample.scale,  latitude.scale,  longitude.scale,  height.scale};
     std::ranges::copy(head, model.values.begin());
 
-    // numerator = ratio * denominator is linear in the coefficients. Dividing both sides by the denominator of the round
-    // before makes what is left over the error in the image. Each round moves the coefficients only as far as it pays:
-    // made to fit the errors of measured points, too, denominators would pass 0 between them.
-    constexpr int rounds = 5;
-    const double damping = std::sqrt(static_cast<double>(count));  // as much as a pixel at each point
-    const auto used = static_cast<Eigen::Index>(count < 19 ? 4 : count < 39 ? 10 : terms);
-    const auto rows = static_cast<Eigen::Index>(count), unknowns = 2 * used - 1;
-    Eigen::MatrixXd all(rows, used);
+    const auto rows = static_cast<Eigen::Index>(count);
+    Eigen::MatrixXd all(rows, count < 19 ? 4 : count < 39 ? 10 : terms);
     for (size_t i = 0; i < count; ++i) {
         double term[terms];
         termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
-        for (Eigen::Index k = 0; k < used; ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
+        for (Eigen::Index k = 0; k < all.cols(); ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
     }
     const auto solve = [&](const Normal& normal, double Coord::*part, double* coefficients) {
-        Eigen::VectorXd ratio(rows), weight = Eigen::VectorXd::Ones(rows), solved = Eigen::VectorXd::Zero(unknowns);
-        for (size_t i = 0; i < count; ++i) ratio[static_cast<Eigen::Index>(i)] = normal(to[i].*part);
-        Eigen::MatrixXd system(rows + unknowns, unknowns);
-        Eigen::VectorXd missed(rows + unknowns);
-        for (int round = 0; round < rounds; ++round) {
-            system.topRows(rows) << weight.asDiagonal() * all,
-                (-weight.cwiseProduct(ratio)).asDiagonal() * all.rightCols(used - 1);
-            system.bottomRows(unknowns) = Eigen::MatrixXd::Identity(unknowns, unknowns) * (damping / normal.scale);
-            missed << weight.cwiseProduct(ratio) - system.topRows(rows) * solved, Eigen::VectorXd::Zero(unknowns);
-            solved += system.householderQr().solve(missed);
-            weight = (all.rightCols(used - 1) * solved.tail(used - 1)).array() + 1;
-            weight = weight.cwiseInverse();
-        }
-        std::copy_n(solved.data(), used, coefficients);
-        coefficients[terms] = 1;
-        std::copy_n(solved.data() + used, used - 1, coefficients + terms + 1);
+        Eigen::VectorXd ratios(rows);
+        for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = normal(to[i].*part);
+        // As much as a pixel at each point.
+        fitRatio(all, ratios, std::sqrt(static_cast<double>(count)) / normal.scale, coefficients);
     };
     solve(line, &Coord::y, model.values.data() + 10);
     solve(sample, &Coord::x, model.values.data() + 50);

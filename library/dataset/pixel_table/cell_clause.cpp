@@ -118,6 +118,16 @@ void CellClause::unmark(const CellWindow& window, int32_t first, std::span<const
     else askOneByOne(window, first, planes, marks);
 }
 
+void CellClause::countCells(const CellWindow& window, size_t first, size_t count, double* ids) const {
+    const auto columns = static_cast<size_t>(window.columns);
+    for (size_t cell = 0; cell < count;) {
+        const size_t column = (first + cell) % columns, row = (first + cell) / columns;
+        auto id = static_cast<double>(
+            grid_.idOf(window.column + static_cast<int64_t>(column), window.row + static_cast<int64_t>(row)));
+        for (const size_t end = std::min(count, cell + columns - column); cell < end; ++cell, ++id) ids[cell] = id;
+    }
+}
+
 // Each node has its numbers for the cells of one round. Parts come before the nodes that they are parts of.
 void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<const Plane> planes,
                              uint8_t* marks) const {
@@ -144,18 +154,8 @@ void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<
             switch (node.op) {
                 case Op::literal: break;
                 case Op::column:
-                    if (const int32_t band = bands_[node.column]; band != number)
-                        readCells(planes[static_cast<size_t>(band - first)], begin, count, out);
-                    else
-                        for (size_t cell = 0; cell < count;) {  // row by row
-                            const auto at = static_cast<int64_t>(begin + cell);
-                            const int64_t column = at % window.columns,
-                                          end = std::min<int64_t>(static_cast<int64_t>(count),
-                                                                  static_cast<int64_t>(cell) + window.columns - column);
-                            auto id = static_cast<double>(
-                                grid_.idOf(window.column + column, window.row + at / window.columns));
-                            for (; static_cast<int64_t>(cell) < end; ++cell, ++id) out[cell] = id;
-                        }
+                    if (const int32_t band = bands_[node.column]; band == number) countCells(window, begin, count, out);
+                    else readCells(planes[static_cast<size_t>(band - first)], begin, count, out);
                     break;
                 case Op::negate: each(count, out, a, a, [](double x, double) { return -x; }); break;
                 case Op::abs: each(count, out, a, a, [](double x, double) { return std::fabs(x); }); break;

@@ -29,6 +29,7 @@ public:
 
 private:
     bool settleWholeNumbers();
+    void countCells(const CellWindow& window, size_t first, size_t count, double* ids) const;
     void askTogether(const CellWindow& window, int32_t first, std::span<const Plane> planes, uint8_t* marks) const;
     void askOneByOne(const CellWindow& window, int32_t first, std::span<const Plane> planes, uint8_t* marks) const;
 

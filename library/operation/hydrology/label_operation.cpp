@@ -13,50 +13,69 @@ void LabelOperation::prepare(const BlockGrid& grid) {
     edges_ = std::make_unique<EdgeCells<int32_t>>(grid);
 }
 
+namespace {
+
+// What stands in a cell before it has its label.
+enum : int32_t { none = -1, unseen = -2, onWay = -3 };
+
+std::array<size_t, 8> stepsOf(const Block& block) {  // modulo the size of the address space
+    std::array<size_t, 8> steps;
+    for (int k = 0; k < 8; ++k) steps[static_cast<size_t>(k)] = static_cast<size_t>(block.step(k));
+    return steps;
+}
+
+}  // namespace
+
+// Cells get the numbers of sets first, which grow together as the block is looked through, and then those of its pieces.
 void LabelOperation::create(Block& block) {
     std::vector<int8_t> ways(static_cast<size_t>(block.box.cells()), nothing);
     trace(block, ways);
-    enum : int32_t { none = -1, unseen = -2, onWay = -3 };
     int32_t* const labels = block.cells<int32_t>(0);
     std::fill_n(labels, ways.size(), none);
     block.forEachOwn([&](size_t i) {
         if (ways[i] != nothing) labels[i] = unseen;
     });
-
-    Part& part = parts_[static_cast<size_t>(block.index)];
-    const Box& own = block.own;
     DisjointSets sets;
-    std::array<size_t, 8> steps;  // modulo the size of the address space
-    for (int k = 0; k < 8; ++k) steps[static_cast<size_t>(k)] = static_cast<size_t>(block.step(k));
+    joinEnds(block, ways, sets);
+    const size_t ends = sets.size();
+    followWays(block, ways, sets);
+    numberPieces(block, ways, ends, sets);
+    edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
+}
 
-    // The ends first, which grow together with those beside them.
-    std::vector<std::pair<int32_t, int32_t>> given;
+void LabelOperation::joinEnds(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+    const std::array<size_t, 8> steps = stepsOf(block);
+    const Box& own = block.own;
+    int32_t* const labels = block.cells<int32_t>(0);
+    std::vector<Join>& joins = parts_[static_cast<size_t>(block.index)].joins;
     for (int32_t row = own.row; row < own.endRow(); ++row)
         for (int32_t column = own.column; column < own.endColumn(); ++column) {
             const size_t i = block.at(column, row);
             const int8_t way = ways[i];
             if (way != end && way != ownEnd) continue;
-            const auto joins = [&](size_t n) { return ways[n] == end || (ways[n] == ownEnd && way == end); };
+            const auto joinsWith = [&](size_t n) { return ways[n] == end || (ways[n] == ownEnd && way == end); };
             int32_t label = none;
             constexpr size_t above = 6;
             if (way == end && ways[i + steps[above]] == end)
                 label = labels[i + steps[above]];  // one with all beside it
             for (size_t k = 4; k < 8 && label < 0; ++k) {
-                if (!joins(i + steps[k])) continue;
+                if (!joinsWith(i + steps[k])) continue;
                 label = labels[i + steps[k]];
                 for (size_t more = k + 1; label >= 0 && more < 8; ++more)
-                    if (const size_t n = i + steps[more]; joins(n) && labels[n] >= 0) sets.join(label, labels[n]);
+                    if (const size_t n = i + steps[more]; joinsWith(n) && labels[n] >= 0) sets.join(label, labels[n]);
             }
             labels[i] = label < 0 ? sets.add() : label;
-            if (givesLabels) given.push_back({labels[i], labelOf(block, i)});
             if (own.grown(-1).contains(column, row)) continue;
             for (size_t k = 0; k < 8; ++k) {
                 const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
-                if (joins(i + steps[k]) && !own.contains(c, r)) part.joins.push_back({labels[i], c, r});
+                if (joinsWith(i + steps[k]) && !own.contains(c, r)) joins.push_back({labels[i], c, r});
             }
         }
-    const size_t ends = sets.size();
+}
 
+void LabelOperation::followWays(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+    const std::array<size_t, 8> steps = stepsOf(block);
+    int32_t* const labels = block.cells<int32_t>(0);
     std::vector<size_t> way;
     block.forEachOwn([&](size_t start) {
         if (labels[start] != unseen) return;
@@ -73,12 +92,16 @@ void LabelOperation::create(Block& block) {
             const auto width = static_cast<size_t>(block.box.width);
             const int32_t column = block.box.column + static_cast<int32_t>(i % width),
                           row = block.box.row + static_cast<int32_t>(i / width);
-            if (!own.contains(column, row)) part.joins.push_back({label = sets.add(), column, row});
+            if (!block.own.contains(column, row))
+                parts_[static_cast<size_t>(block.index)].joins.push_back({label = sets.add(), column, row});
         }
         for (const size_t cell : way) labels[cell] = label;
     });
+}
 
-    // The pieces, numbered without gaps. The least of its numbers stands for a set.
+// Without gaps. The least number of a set stands for it, and the first `ends` numbers are those of ends.
+void LabelOperation::numberPieces(Block& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets) {
+    Part& part = parts_[static_cast<size_t>(block.index)];
     std::vector<int32_t> numbers(sets.size());
     for (size_t i = 0; i < sets.size(); ++i) {
         const auto first = static_cast<size_t>(sets.find(static_cast<int32_t>(i)));
@@ -86,17 +109,16 @@ void LabelOperation::create(Block& block) {
         if (first == i) part.pieces.push_back({-1, i < ends, 0});
     }
     for (Join& join : part.joins) join.piece = numbers[static_cast<size_t>(join.piece)];
-    for (const auto& [label, value] : given)
-        part.pieces[static_cast<size_t>(numbers[static_cast<size_t>(label)])].label = value;
-    for (int32_t row = own.row; row < own.endRow(); ++row)
-        for (int32_t column = own.column; column < own.endColumn(); ++column) {
-            int32_t& label = labels[block.at(column, row)];
-            if (label < 0) continue;
-            label = numbers[static_cast<size_t>(label)];
-            Piece& piece = part.pieces[static_cast<size_t>(label)];
+    int32_t* const labels = block.cells<int32_t>(0);
+    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
+        for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+            const size_t i = block.at(column, row);
+            if (labels[i] < 0) continue;
+            labels[i] = numbers[static_cast<size_t>(labels[i])];
+            Piece& piece = part.pieces[static_cast<size_t>(labels[i])];
             if (piece.firstCell < 0) piece.firstCell = int64_t{row} * shape().grid.columns + column;
+            if (givesLabels && (ways[i] == end || ways[i] == ownEnd)) piece.label = labelOf(block, i);
         }
-    edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
 }
 
 bool LabelOperation::nextStage() {

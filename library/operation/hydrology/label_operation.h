@@ -10,6 +10,8 @@
 
 namespace vexa {
 
+class DisjointSets;
+
 class LabelOperation : public StateOperation {
 protected:
     enum : int8_t {    // where a way goes on, beside the directions 0 to 7
@@ -38,6 +40,10 @@ private:
     void relax(Block&) override {}
     bool nextStage() override;
     void writeResults(const Block& block) override;
+
+    void joinEnds(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets);
+    void followWays(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets);
+    void numberPieces(Block& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets);
 
     struct Piece {  // of one label, in one block
         int64_t firstCell = -1;
