@@ -97,10 +97,10 @@ TEST(GeometryObjects, TellTheirKind) {
     ASSERT_EQ(factory->CreateUnknown(reference.out()), S_OK);
     EXPECT_TRUE(reference.query<IUnknownCoordinateSystem>());
     EXPECT_EQ(factory->CreateFromCode(-5, reference.out()), E_INVALIDARG);
-    Ref<ISpatialReference> old, degrees;
-    factory->CreateFromCode(4122, old.out());
-    factory->CreateFromCode(4326, degrees.out());
-    EXPECT_EQ(factory->ValidateTransformation(old.get(), degrees.get()), E_FAIL);
+    Ref<ISpatialReference> high, degrees;  // the grid of the first one's geoid isn't installed
+    ASSERT_EQ(factory->CreateFromText(Bstr("EPSG:4326+3855"), high.out()), S_OK);
+    ASSERT_EQ(factory->CreateFromCode(4979, degrees.out()), S_OK);
+    EXPECT_EQ(factory->ValidateTransformation(high.get(), degrees.get()), E_FAIL);
 
     const auto points = create<IPointCollectionZ>(classes::Multipoint);
     const WKSPointZ some[] = {{1, 2, 3}, {4, 5, 6}};
@@ -166,8 +166,9 @@ TEST(GeometryObjects, ComeApartIntoRings) {
 TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
     const auto bag = create<IGeometryCollection>(classes::GeometryBag);
     const Ref<IGeometry> geometry = bag.query<IGeometry>();
-    geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get());
-    bag->AddGeometry(newPoint({1, 2}, newReference(SpatialReference::fromCode(4122)).get()).get());
+    geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4979)).get());
+    const SpatialReference high = SpatialReference::fromCode(4326, 3855);  // the grid of its geoid isn't installed
+    bag->AddGeometry(newPoint({1, 2}, newReference(high).get()).get());
     VARIANT_BOOL empty = 0;
     EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
 }
@@ -404,8 +405,8 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
     ASSERT_EQ(set->Find(old.get(), newReference(SpatialReference::fromCode(4269)).get(), &direction, found.out()),
               S_OK);
     EXPECT_FALSE(found);
-    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4122)).get(), degrees.get(), nullptr,
-                                          found.out()),
+    EXPECT_EQ(factory->FindTransformation(newReference(SpatialReference::fromCode(4326, 3855)).get(),
+                                          newReference(SpatialReference::fromCode(4979)).get(), nullptr, found.out()),
               E_FAIL);
 }
 

@@ -26,10 +26,10 @@ struct DestroyPj {
 };
 using PjPtr = std::unique_ptr<PJ, DestroyPj>;
 
-// All known ways between two systems, the best one first. `area` in degrees; guesses pass over the difference of two
-// datums.
-std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to,
-                                     PROJ_GRID_AVAILABILITY_USE grids, const Box2& area, bool withGuesses = false);
+// All ways between two systems that can be carried out here, the best one first. `area` in degrees; guesses pass over the
+// difference of two datums.
+std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to, const Box2& area,
+                                     bool withGuesses = false);
 
 // PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least
 // until some hundred others were asked for.

@@ -1,5 +1,6 @@
 #include "platform/geometry/projection.h"
 
+#include "platform/core/trace.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/proj_context.h"
@@ -19,12 +20,23 @@ PjPtr operationBetween(const SpatialReference& from, const SpatialReference& to,
     return PjPtr(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
 }
 
+// PROJ also names operations that it can't carry out, such as those that need a date. They move no point at all.
+bool canBeCarriedOut(PJ* operation) {
+    proj_trans(operation, PJ_FWD, proj_coord(0, 0, 0, HUGE_VAL));
+    return proj_errno(operation) != PROJ_ERR_OTHER_NO_INVERSE_OP;
+}
+
 PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
     static thread_local ThreadValue<PjCache<std::pair<uint64_t, uint64_t>>> known;
     return known->get({from.id(), to.id()}, [&] {
         PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
-        if (!found && goesWithoutShift(from, to))
+        if (found && !canBeCarriedOut(found.get())) found.reset();
+        if (!found && goesWithoutShift(from, to)) {
             found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
+            if (traces(1))
+                writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
+                                                      " can be carried out: places are taken over without a shift.");
+        }
         if (!found)
             fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                              " with the grids that are installed.");
@@ -52,8 +64,7 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
 
 bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to) {
     const int heights = from.verticalCode();
-    return heights == to.verticalCode() && heights >= 0 && heights != SpatialReference::ellipsoidalHeights &&
-           operationsBetween(from.withVertical(0), to.withVertical(0), PROJ_GRID_AVAILABILITY_IGNORED, {}).empty();
+    return heights == to.verticalCode() && heights >= 0 && heights != SpatialReference::ellipsoidalHeights;
 }
 
 void transformPoints(PJ* operation, vexaTransformDirection direction, double* x, double* y, double* z, size_t step,

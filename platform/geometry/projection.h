@@ -1,9 +1,9 @@
 // Coordinates from one reference to another and back.
 //
-// Between datums the best transformation is taken whose grids are installed. Where none is known at all (a sphere, an
-// ellipsoid without a datum, some old surveys) longitudes and latitudes are taken over as they are; where one is known
-// but can't be carried out here, nothing is done in its place. Heights are never guessed. What can't be projected
-// becomes not-a-number.
+// Between datums the best transformation is taken whose grids are installed. Where there is none (a sphere, an ellipsoid
+// without a datum, some surveys that a grid alone or a date ties to the others) longitudes and latitudes are taken over
+// as they are, as other programs do, and the trace says so. Heights are never guessed. What can't be projected becomes
+// not-a-number.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -34,7 +34,7 @@ private:
     bool identity_;
 };
 
-// Whether nobody knows how two datums lie to each other, and only places are asked for.
+// Whether places may be taken over where no transformation between the datums can be carried out: heights can't.
 bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to);
 
 // As moved_shape.h says.

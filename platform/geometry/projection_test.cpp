@@ -165,10 +165,12 @@ TEST(Projection, AgreesWithPlainPipelinesBothWays) {
     }
 }
 
-TEST(Projection, GoesOnWithoutAShiftWhereNobodyKnowsOne) {
+TEST(Projection, GoesOnWithoutAShiftWhereNoneCanBeHad) {
     const SpatialReference world = SpatialReference::fromCode(4326);
-    // An ellipsoid without a datum, China's system, the sphere of weather models.
-    for (const char* text : {"EPSG:4001", "EPSG:4555", "+proj=longlat +R=6371229 +no_defs +type=crs"}) {
+    // An ellipsoid without a datum, China's system, the sphere of weather models; then systems with operations that need a
+    // date, or grids that aren't installed.
+    for (const char* text : {"EPSG:4001", "EPSG:4555", "+proj=longlat +R=6371229 +no_defs +type=crs", "EPSG:8252",
+                             "EPSG:9474", "EPSG:4122", "EPSG:8240"}) {
         const Coord place = Projection(SpatialReference::fromText(text), world).apply({110, 35});
         EXPECT_NEAR(place.x, 110, 1e-9) << text;
         EXPECT_NEAR(place.y, 35, 1e-9) << text;
@@ -178,8 +180,6 @@ TEST(Projection, GoesOnWithoutAShiftWhereNobodyKnowsOne) {
     const Coord place = Projection(modis, world).apply({1111950.52, 5559752.598});  // the corner of a tile
     EXPECT_NEAR(place.x, 15.557238, 1e-6);
     EXPECT_NEAR(place.y, 50, 1e-6);
-    // Its grid is known, but not installed.
-    EXPECT_THROW(Projection(SpatialReference::fromCode(4122), world), Failure);
     EXPECT_THROW(Projection(SpatialReference::fromCode(4001, egm96), SpatialReference::fromCode(4326, heights)),
                  Failure)
         << "heights aren't guessed";

@@ -30,8 +30,8 @@ std::string turned(const std::string& step) { return step.starts_with('-') ? ste
 
 }  // namespace
 
-std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to,
-                                     PROJ_GRID_AVAILABILITY_USE grids, const Box2& area, bool withGuesses) {
+std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to, const Box2& area,
+                                     bool withGuesses) {
     struct Destroy {
         void operator()(PJ_OBJ_LIST* list) const { proj_list_destroy(list); }
         void operator()(PJ_OPERATION_FACTORY_CONTEXT* factory) const {
@@ -42,7 +42,8 @@ std::vector<PjPtr> operationsBetween(const SpatialReference& from, const Spatial
     const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, Destroy> factory(
         proj_create_operation_factory_context(proj, nullptr));
     proj_operation_factory_context_set_allow_ballpark_transformations(proj, factory.get(), withGuesses);
-    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(), grids);
+    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(),
+                                                             PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
     proj_operation_factory_context_set_spatial_criterion(proj, factory.get(),
                                                          PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
     if (!area.isEmpty())
@@ -53,6 +54,7 @@ std::vector<PjPtr> operationsBetween(const SpatialReference& from, const Spatial
     std::vector<PjPtr> all;
     for (int i = 0; found && i < proj_list_get_count(found.get()); ++i)
         all.emplace_back(proj_list_get(proj, found.get(), i));
+    std::erase_if(all, [&](const PjPtr& one) { return !proj_coordoperation_is_instantiable(proj, one.get()); });
     return all;
 }
 
@@ -64,10 +66,9 @@ DatumTransformation::DatumTransformation(std::string name, SpatialReference from
 
 DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
                                               const Box2& area) {
-    std::vector<PjPtr> found =
-        operationsBetween(from, to, PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID, area);
+    std::vector<PjPtr> found = operationsBetween(from, to, area);
     if (found.empty() && goesWithoutShift(from, to))
-        found = operationsBetween(from.withVertical(0), to.withVertical(0), PROJ_GRID_AVAILABILITY_IGNORED, area, true);
+        found = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
     if (found.empty())
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                          " with the grids that are installed.");
