@@ -4,13 +4,13 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"
 
 #include <algorithm>
 #include <atomic>
 #include <set>
 #include <sys/resource.h>
-#include <sys/stat.h>
 
 namespace vexa {
 namespace {
@@ -32,12 +32,6 @@ int64_t idleLimit() {
 }
 
 }  // namespace
-
-FileStamp stampOf(const std::string& path) {
-    struct stat info;
-    if (isWholeName(path) || ::stat(path.c_str(), &info) != 0) return {};
-    return {info.st_dev, info.st_ino, static_cast<uint64_t>(info.st_size), info.st_mtim.tv_sec, info.st_mtim.tv_nsec};
-}
 
 HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(stampOf(path_)) {
     const std::lock_guard lock(poolsMutex);
@@ -159,7 +153,7 @@ namespace {
 // TIFF files decide about their threads as they are opened; null leaves it to the process.
 DatasetHandle openWithThreads(const std::string& path, unsigned flags, const char* threads) {
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", threads);
-    DatasetHandle dataset(GDALDataset::Open(files::gdalName(path).c_str(), flags));
+    DatasetHandle dataset = openByContent(files::gdalName(path), flags);
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
     return dataset;
 }

@@ -5,6 +5,7 @@
 // lets the old handles be forgotten.
 #pragma once
 
+#include "platform/core/file_stamp.h"
 #include "platform/raster_store/gdal.h"
 
 #include <atomic>
@@ -14,14 +15,6 @@
 #include <vector>
 
 namespace vexa {
-
-// Tells whether a file is still the one that it was.
-struct FileStamp {
-    uint64_t device = 0, number = 0, size = 0;
-    int64_t seconds = 0, nanoseconds = 0;  // of its last change
-    bool operator==(const FileStamp&) const = default;
-};
-FileStamp stampOf(const std::string& path);  // all 0 for what isn't on the disk
 
 class HandlePool {
 public:

@@ -106,8 +106,10 @@ void Database::flush() {
         sqlite3_sleep(5), result = checkpoint();
     if (result != SQLITE_OK) connection_->complain();
 }
-void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way) {
+void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way,
+                      std::function<void(const Database&)> renew) {
     connection_->keep = std::move(way);
+    connection_->renew = std::move(renew);
     sqlite3_update_hook(
         connection_->handle(),
         [](void* self, int, const char*, const char*, sqlite3_int64 row) {
@@ -119,6 +121,22 @@ void Database::keepBy(std::function<void(const Database&, const std::set<int64_t
 void Database::keep() {
     if (!connection_->keep || !connection_->transactions.empty() || connection_->kept == connection_->changes()) return;
     connection_->keep(*this, connection_->touched);
+    connection_->touched.clear();
+    connection_->kept = connection_->changes();
+}
+
+void Database::renew() const {
+    if (!connection_->renew || !connection_->transactions.empty() || connection_->kept != connection_->changes())
+        return;
+    std::function<void(const Database&)> way;
+    way.swap(connection_->renew);  // it asks the table, too
+    try {
+        way(*this);
+    } catch (...) {
+        way.swap(connection_->renew);
+        throw;
+    }
+    way.swap(connection_->renew);
     connection_->touched.clear();
     connection_->kept = connection_->changes();
 }
@@ -173,6 +191,7 @@ void Database::dropTable(const std::string& name) {
 Transaction::Transaction(const Database& database) : connection_(database.connection_) {
     const size_t level = connection_->transactions.size();
     if (level == 0) {
+        database.renew();
         connection_->prepareToWrite();
         connection_->tellExtents();  // of what was changed before, or they would be taken back with this
         connection_->runScript("PRAGMA synchronous = FULL; BEGIN IMMEDIATE");

@@ -110,6 +110,51 @@ TEST_F(DbfChanges, TwoWhoChangeOneRowOfAShapefileKeepBoth) {
     EXPECT_EQ(both.shape.points[0], (Coord{30, 40}));
 }
 
+// A shapefile closes the gaps of deleted rows: who had it open would go on with others' records.
+TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
+    const std::string shapes = folder + "/s.shp";
+    createShapefile(shapes, {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
+    const auto row = [](int64_t value) {
+        return Row{.values = {value}, .shape = {.kind = ShapeKind::point, .points = {{static_cast<double>(value), 0}}}};
+    };
+    Table first = openShapefile(shapes);
+    for (int64_t i = 1; i <= 9; ++i) first.insert(row(i));
+    first.database().keep();
+
+    Table second = openShapefile(shapes);
+    Row last = *second.get(8);
+    for (const int64_t id : {2, 5}) first.remove(id);
+    put(first, 4, 0, int64_t{40});
+    first.insert(row(10));
+    first.database().keep();
+    EXPECT_EQ(second.count(), 8);
+    EXPECT_FALSE(second.get(5));
+    EXPECT_EQ(second.get(4)->values[0], Value(int64_t{40}));
+    last.values[0] = int64_t{80};
+    second.update(last);
+    EXPECT_EQ(second.count(), 8) << "what isn't kept yet stays";
+    first.remove(1);  // between the change and its keeping
+    first.database().keep();
+    second.database().keep();
+
+    const auto valuesOf = [](const Table& table) {
+        std::vector<int64_t> values;
+        Cursor rows = table.search();
+        for (Row one; rows.next(one);) {
+            values.push_back(std::get<int64_t>(one.values[0]));
+            EXPECT_EQ(one.shape.points[0].x, values.back() % 10    ? values.back()
+                                             : values.back() == 10 ? 10
+                                                                   : values.back() / 10);
+        }
+        std::sort(values.begin(), values.end());
+        return values;
+    };
+    const std::vector<int64_t> expected{3, 6, 7, 9, 10, 40, 80};
+    EXPECT_EQ(valuesOf(first), expected);
+    EXPECT_EQ(valuesOf(second), expected);
+    EXPECT_EQ(valuesOf(openShapefile(shapes)), expected);
+}
+
 TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     GDALAllRegister();
     const auto driver = GDALGetDriverByName("ESRI Shapefile");

@@ -2,15 +2,16 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/geometry/wkb.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
 #include "platform/tables/locked_file.h"
+#include "platform/tables/same_rows.h"
 
 #include <ogrsf_frmts.h>
 
 #include <filesystem>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -116,24 +117,84 @@ Shape shapeOf(const OGRGeometry* geometry) {
     return fromWkb(bytes);
 }
 
-// A row as the table and the file had it when they last met, and the record that it stands in: those that were added may
-// not follow the ones that were read. Others may have changed the record since.
-struct Met {
-    GIntBig record = 0;
-    std::vector<Value> values;
-    size_t shape = 0;
-};
-using Records = std::unordered_map<int64_t, Met>;  // by the row's id
+Row rowOf(const OGRFeature& feature, size_t fields) {
+    Row row{.shape = shapeOf(feature.GetGeometryRef())};
+    for (int i = 0; i < feature.GetFieldCount() && row.values.size() < fields; ++i)
+        row.values.push_back(valueOf(feature, i));
+    row.values.resize(fields);
+    return row;
+}
 
 size_t markOf(const Shape& shape) {
     const std::vector<uint8_t> bytes = shape.isEmpty() ? std::vector<uint8_t>() : toWkb(shape);
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
+// A row as the table and the file had it when they last met, and the record that it stands in: those that were added may
+// not follow the ones that were read. Others may have changed the record since.
+struct Met {
+    GIntBig record = 0;
+    std::vector<Value> values;
+    size_t shape = 0;
+
+    Met(GIntBig record, const Row& row) : record(record), values(row.values), shape(markOf(row.shape)) {}
+    RowMarks marks() const {
+        size_t all = shape;
+        for (const Value& value : values) all = all * 31 + std::hash<std::string>()(textOf(value));
+        return {all, shape == markOf({}) ? all : shape};
+    }
+};
+using Records = std::map<int64_t, Met>;  // by the row's id
+
+std::vector<std::string> columnsOf(OGRLayer& layer) {
+    std::vector<std::string> names;
+    for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i)
+        names.emplace_back(layer.GetLayerDefn()->GetFieldDefn(i)->GetNameRef());
+    return names;
+}
+
+struct OpenFile {
+    const std::string path;
+    std::vector<std::string> columns;  // whose values the table has
+    Records records;
+    std::vector<FileStamp> stamps;  // when the table had all that the file has; none: others have changed it since
+
+    std::vector<FileStamp> stampsNow() const { return {stampOf(path), stampOf(beside(path, ".dbf"))}; }
+    void checkColumns(OGRLayer& layer) const {
+        const std::vector<std::string> now = columnsOf(layer);
+        if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin()))
+            fail(E_FAIL, "The table " + path + " has got other fields since it was opened.");
+    }
+    std::vector<std::pair<int64_t, Met>> findAgain(OGRLayer& layer);
+    void renew(Table table);
+    void keep(const Table& table, const std::set<int64_t>& rows);
+};
+
+// The record of each row, after others have changed the file. Rows that they have deleted are forgotten; those that they have
+// changed or added come back as they are now, the new ones with the id 0.
+std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
+    std::vector<std::pair<int64_t, Met>> before(records.begin(), records.end()), news;
+    std::ranges::sort(before, {}, [](const auto& one) { return one.second.record; });
+    std::vector<Met> now;
+    for (const auto& feature : layer) now.emplace_back(feature->GetFID(), rowOf(*feature, columns.size()));
+    std::vector<RowMarks> marks, marksNow;
+    for (const auto& one : before) marks.push_back(one.second.marks());
+    for (const Met& one : now) marksNow.push_back(one.marks());
+    const std::vector<size_t> places = placesBefore(marks, marksNow);
+    records.clear();
+    for (size_t i = 0; i < now.size(); ++i) {
+        const bool isNew = places[i] == newRow;
+        if (!isNew) before[places[i]].second.record = now[i].record, records.insert(before[places[i]]);
+        if (isNew || marks[places[i]] != marksNow[i])
+            news.emplace_back(isNew ? 0 : before[places[i]].first, std::move(now[i]));
+    }
+    return news;
+}
+
 // What wasn't changed in the table stays as the file has it.
 void put(OGRFeature& feature, const Row& row, const Met* met) {
-    for (int i = 0; i < feature.GetFieldCount(); ++i) {
-        const auto at = static_cast<size_t>(i);
+    for (size_t at = 0; at < row.values.size(); ++at) {
+        const auto i = static_cast<int>(at);
         const Value& value = row.values[at];
         if (met && at < met->values.size() && value == met->values[at]) continue;
         if (value == valueOf(feature, i)) continue;  // keeps its text as it is
@@ -153,16 +214,48 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
     feature.SetGeometryDirectly(geometry);
 }
 
-void keepShapes(const std::string& path, Records& records, const Table& table, const std::set<int64_t>& rows) {
+// Brings the table to what others have made of the file.
+void OpenFile::renew(Table table) {
+    if (stampsNow() == stamps || !fileExists(path)) return;
+    const LockedFile lock(path, LockedFile::read);
+    const std::vector<FileStamp> now = stampsNow();
+    const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
+    OGRLayer& layer = *file->GetLayer(0);
+    checkColumns(layer);
+    const Complaints complaints;
+    auto news = findAgain(layer);
+    Transaction all(table.database());
+    for (const int64_t id : table.idsOf({}))
+        if (!records.contains(id)) table.remove(id);
+    for (auto& [id, met] : news) {
+        const OGRFeatureUniquePtr feature(layer.GetFeature(met.record));
+        complaints.check(path, feature != nullptr);
+        Row row = rowOf(*feature, columns.size());
+        row.id = id;
+        if (id) table.update(row);
+        else id = table.insert(row);
+        records.insert_or_assign(id, std::move(met));
+    }
+    all.commit();
+    stamps = now;
+}
+
+void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     if (!fileExists(path)) fail(E_FAIL, "The table " + path + " has been deleted.");  // it stays so
     const LockedFile lock(path, LockedFile::write);
+    const bool isOurs = stampsNow() == stamps;
     GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
     OGRLayer& layer = *file->GetLayer(0);
+    checkColumns(layer);
+    if (!isOurs) {
+        findAgain(layer);
+        stamps.clear();
+    }
     const std::vector<Field>& fields = table.schema().fields;
     FieldNames names(longestDbfName);
     for (size_t i = 0; i < fields.size(); ++i) {
         const std::string name = names.take(fields[i].name);
-        if (static_cast<int>(i) < layer.GetLayerDefn()->GetFieldCount()) continue;
+        if (i < columns.size()) continue;
         const Complaints complaints;
         const auto definition = definitionOf(fields[i], name);
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
@@ -186,10 +279,12 @@ void keepShapes(const std::string& path, Records& records, const Table& table, c
         put(*feature, *row, met);
         complaints.check(path,
                          (met ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
-        changed[id] = {feature->GetFID(), row->values, markOf(row->shape)};
+        changed.emplace(id, Met(feature->GetFID(), *row));
     }
+    columns = columnsOf(layer);
     close(std::move(file), path);
-    for (auto& [id, met] : changed) records[id] = std::move(met);
+    if (isOurs) stamps = stampsNow();
+    for (auto& [id, met] : changed) records.insert_or_assign(id, std::move(met));
     if (gone.empty()) return;
     std::erase_if(records, [&](const auto& one) { return gone.contains(one.second.record); });
     for (auto& [id, met] : records)  // the files have closed the gaps
@@ -237,23 +332,24 @@ Table openShapefile(const std::string& path) {
     schema.idName = names.take(schema.idName), schema.shapeName = names.take(schema.shapeName);
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
-    const auto records = std::make_shared<Records>();
+    const auto known = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});
+    known->stamps = known->stampsNow();
     {
         Transaction all(base);
         const Complaints complaints;
         for (const auto& feature : layer) {
-            Row row{.id = feature->GetFID() + 1, .shape = shapeOf(feature->GetGeometryRef())};
-            for (int i = 0; i < feature->GetFieldCount(); ++i) row.values.push_back(valueOf(*feature, i));
+            Row row = rowOf(*feature, schema.fields.size());
+            row.id = feature->GetFID() + 1;
             table.insert(row);
-            (*records)[row.id] = {feature->GetFID(), row.values, markOf(row.shape)};
+            known->records.emplace(row.id, Met(feature->GetFID(), row));
         }
         complaints.check(path);
         all.commit();
     }
-    // The connection holds the way, so the way must not hold the connection.
-    base.keepBy([path, records, name = table.name()](const Database& own, const std::set<int64_t>& rows) {
-        keepShapes(path, *records, own.table(name), rows);
-    });
+    // The connection holds the ways, so they must not hold the connection.
+    base.keepBy([known, name = table.name()](const Database& own,
+                                             const std::set<int64_t>& rows) { known->keep(own.table(name), rows); },
+                [known, name = table.name()](const Database& own) { known->renew(own.table(name)); });
     return table;
 }
 

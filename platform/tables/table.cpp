@@ -169,6 +169,7 @@ Cursor Table::search(const Query& query) const {
 }
 
 Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
+    database().renew();
     Cursor cursor;
     cursor.unread_ = placesBeside(*schema_, fields);
     cursor.connection_ = connection_;
@@ -254,6 +255,7 @@ void Table::update(const Row& row) {
 
 void Table::update(const Row& row, const std::vector<int>& places) {
     checkWritable();
+    database().renew();
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
@@ -290,6 +292,7 @@ void Table::update(const Row& row, const std::vector<int>& places) {
 
 void Table::remove(int64_t id) {
     checkWritable();
+    database().renew();
     connection_->run("DELETE FROM " + quotedName(name_) + " WHERE " + quotedName(schema_->idName) + " = ?", {id});
 }
 void Table::remove(const Query& query) {

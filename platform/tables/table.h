@@ -173,9 +173,12 @@ public:
     // this they are sure.
     void flush();
     // For a database in memory whose one table belongs elsewhere: whenever `keep` finds something new, `way` writes the
-    // rows there that have come, changed or gone.
-    void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way);
+    // rows there that have come, changed or gone. Before the table answers or changes, `renew` may bring it to what others
+    // have made of that place; not while there is something to keep.
+    void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way,
+                std::function<void(const Database&)> renew = {});
     void keep();
+    void renew() const;
 
 private:
     friend class Table;

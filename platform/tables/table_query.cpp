@@ -96,6 +96,7 @@ private:
 
 void Table::find(const Query& query, const std::string& columns,
                  const std::function<void(const Statement&, int)>& found) const {
+    database().renew();
     const TableSchema& schema = *schema_;
     const std::string id = quotedName(schema.idName);
     std::optional<ShapeTest> test;
@@ -145,6 +146,7 @@ std::vector<int64_t> Table::idsOf(const Query& query) const {
 
 int64_t Table::count(const Query& query) const {
     if (!query.where.empty() || query.ids || query.area) return static_cast<int64_t>(idsOf(query).size());
+    database().renew();
     Statement all(*connection_, "SELECT count(*) FROM " + quotedName(name_));
     all.next();
     return all.integer(0);
@@ -153,6 +155,7 @@ int64_t Table::count(const Query& query) const {
 Box2 Table::extent() const {
     const TableSchema& schema = *schema_;
     if (schema.shape == ShapeKind::none) return {};
+    database().renew();
     const std::string table = quotedName(name_), index = quotedName(indexName(name_, schema)),
                       shape = quotedName(schema.shapeName);
     // The index keeps rounded numbers: it tells which rows can be the outermost, and their shapes tell how far they

@@ -1,0 +1,23 @@
+// Tells whether a file is still the one that it was.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <sys/stat.h>
+
+namespace vexa {
+
+struct FileStamp {
+    uint64_t device = 0, number = 0, size = 0;
+    int64_t seconds = 0, nanoseconds = 0;  // of its last change
+    bool operator==(const FileStamp&) const = default;
+};
+
+// All 0 for what isn't on the disk.
+inline FileStamp stampOf(const std::string& path) {
+    struct stat info;
+    if (::stat(path.c_str(), &info) != 0) return {};
+    return {info.st_dev, info.st_ino, static_cast<uint64_t>(info.st_size), info.st_mtim.tv_sec, info.st_mtim.tv_nsec};
+}
+
+}  // namespace vexa
