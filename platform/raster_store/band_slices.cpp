@@ -34,7 +34,7 @@ std::optional<Slices> slicesOfBands(const RasterSource& file) {
     std::optional<Slices> slices;
     file.use([&](GDALDataset& dataset) {
         const std::string names = itemOf(dataset, "NETCDF_DIM_EXTRA");  // "{time,depth}"
-        if (names.size() < 3) return;
+        if (names.size() < 3 || names == "{band}") return;              // bands that are no more than that
         slices.emplace().variable = itemOf(*dataset.GetRasterBand(1), "NETCDF_VARNAME");
         for (const std::string& name : splitList(names, "{,}")) {
             std::vector<double> values;

@@ -52,7 +52,7 @@ constexpr Row rows[] = {
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",  "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2"};
 // These have to know the whole raster before they begin.
-constexpr std::string_view copyOnly[] = {"NITF", "MRF"};
+constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
     return std::find(names.begin(), names.end(), name) != names.end();

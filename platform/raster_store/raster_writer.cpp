@@ -1,16 +1,21 @@
 #include "platform/raster_store/raster_writer.h"
 
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/own_holes.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace vexa {
+namespace fs = std::filesystem;
 
 std::array<double, 6> transformOf(const GridGeometry& grid) {
     return {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
@@ -18,18 +23,31 @@ std::array<double, 6> transformOf(const GridGeometry& grid) {
 
 struct RasterWriter::State {
     State(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace)
-        : format(format), type(storedType(format, shape.type)), options(shape.options), replace(replace), save(path) {}
+        : format(format),
+          shape(shape),
+          type(storedType(format, shape.type)),
+          replace(replace),
+          save(path),
+          holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {}
+
+    void begin();
+    void write(int32_t column, int32_t row, std::span<const Plane> planes);
+    bool needsNoData() const;
+    void writeAgain();
+    std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
+    fs::path oldFolder() const { return fs::path(save.path()).parent_path() / "old"; }  // of a first draft
 
     RasterFormat format;
+    RasterShape shape;
     rstPixelType type;
-    std::vector<std::string> options;
     bool replace;
     SaveFolder save;
-    std::string draft;  // for formats that are only written from a finished raster
-    DatasetHandle dataset;
+    DatasetHandle dataset;  // the draft: some formats are only written from a finished raster
     WantedFile wanted;
     std::vector<bool> hasHoles;  // of each band: something invalid was written, or may be there by its value
     bool laterNoData = false;    // when the file is finished: its format has one value for all bands
+    bool hasOneMask = true;      // for all bands
+    OwnHoles holes;
 };
 
 namespace {
@@ -53,7 +71,102 @@ void describeDraft(GDALDataset& dataset, const RasterShape& shape, std::optional
     }
 }
 
+// Otherwise each band becomes a variable of its own, and a file of several variables can't be opened as one raster.
+void describeDimension(GDALDataset& dataset) {
+    std::string numbers;
+    for (int i = 1; i <= dataset.GetRasterCount(); ++i) numbers += (i > 1 ? "," : "") + std::to_string(i);
+    dataset.SetMetadataItem("NETCDF_DIM_EXTRA", "{band}");
+    dataset.SetMetadataItem("NETCDF_DIM_band_DEF", ("{" + std::to_string(dataset.GetRasterCount()) + ",4}").c_str());
+    dataset.SetMetadataItem("NETCDF_DIM_band_VALUES", ("{" + numbers + "}").c_str());
+}
+
 }  // namespace
+
+void RasterWriter::State::begin() {
+    std::optional<double> noData = usableNoData(shape.noData, type);
+    wanted = {shape.columns, shape.rows, type, shape.transform, shape.reference, {}, shape.colors};
+    wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
+    for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
+        wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
+    laterNoData = std::ranges::any_of(wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
+    if (laterNoData) noData.reset();
+    hasHoles.assign(static_cast<size_t>(shape.bands), noData.has_value());
+
+    const GdalErrors errors(save.target());
+    const InternalMasks masks;
+    const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
+    CPLStringList options = creationOptions(made, type, format.canCreate ? shape.options : std::vector<std::string>());
+    // Left to itself, the driver takes the last of four bands for their opacity.
+    std::vector<int32_t> roles = shape.colorRoles;
+    roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
+    if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
+    if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
+    hasOneMask = format.driver != "CRF" && std::ranges::count(roles, GCI_AlphaBand) == 0;
+    const bool isRgb =
+        shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
+    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
+    if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
+        options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
+    GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
+    dataset.reset(driver.Create(draft().c_str(), shape.columns, shape.rows, shape.bands, gdalTypeOf(type),
+                                const_cast<char**>(options.List())));
+    if (!dataset) errors.raise("can't be written");
+    describeDraft(*dataset, shape, noData, roles);
+    if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
+    // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
+    if (made.driver == "GTiff") dataset->FlushCache(false);
+    if (errors.any()) dataset.reset();  // what else goes wrong then follows from that
+    errors.check("can't be written");
+    if ((shape.hasHoles || shape.noData) && !noData && !laterNoData &&
+        dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
+        const GdalErrors notYet(save.target());  // a format without masks is good enough while nothing invalid comes
+        dataset->CreateMaskBand(GMF_PER_DATASET);
+    }
+}
+
+// A variable of a netCDF file always has a value that stands for no data, but for bytes, and nothing else tells of holes.
+bool RasterWriter::State::needsNoData() const {
+    const auto isMissing = [&](size_t i) { return !wanted.noData[i] && (type != PT_U8 || hasHoles[i]); };
+    if (format.driver != "netCDF") return holes.any();
+    for (size_t i = 0; i < hasHoles.size(); ++i)
+        if (isMissing(i) || !sameNoData(wanted.noData[i], wanted.noData[0])) return true;
+    return false;
+}
+
+// The same pixels in a new draft, in which a value tells of their holes.
+void RasterWriter::State::writeAgain() {
+    fs::create_directory(oldFolder());
+    for (const fs::directory_entry& file : fs::directory_iterator(splitPath(draft()).folder))
+        if (file.path() != oldFolder()) fs::rename(file.path(), oldFolder() / file.path().filename());
+    holes.finish();
+    const auto old = RasterSource::open(oldFolder() / fs::path(draft()).filename());
+    const auto forEachPart = [&, type = type, noData = wanted.noData](auto&& work) {
+        forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            std::vector<OwnedPlane> owned;
+            std::vector<Plane> planes;
+            for (int32_t band = 1; band <= shape.bands; ++band)
+                planes.push_back(owned.emplace_back(width, height, type).plane());
+            old->read(1,
+                      {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
+                       static_cast<double>(height)},
+                      planes);
+            for (size_t i = 0; i < planes.size(); ++i)
+                if (noData[i]) maskNoData(planes[i], *noData[i]);
+            holes.take(x, y, planes);
+            work(x, y, planes);
+        });
+    };
+    FreeValue free(type);
+    forEachPart([&](int32_t, int32_t, std::span<const Plane> planes) {
+        for (const Plane& plane : planes) free.pass(plane);
+    });
+    std::tie(shape.type, shape.noData) = free.found();
+    shape.noDataOfBands.clear();
+    type = storedType(format, shape.type);
+    begin();
+    forEachPart([&](int32_t x, int32_t y, std::span<const Plane> planes) { write(x, y, planes); });
+    fs::remove_all(oldFolder());
+}
 
 RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape,
                            bool replace) {
@@ -61,44 +174,7 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
         fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
     if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     state_ = std::make_unique<State>(path, format, shape, replace);
-    State& s = *state_;
-    std::optional<double> noData = usableNoData(shape.noData, s.type);
-    s.wanted = {shape.columns, shape.rows, s.type, shape.transform, shape.reference, {}, shape.colors};
-    s.wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
-    for (size_t i = 0; i < shape.noDataOfBands.size() && i < s.wanted.noData.size(); ++i)
-        s.wanted.noData[i] = usableNoData(shape.noDataOfBands[i], s.type);
-    s.laterNoData = std::ranges::any_of(s.wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
-    if (s.laterNoData) noData.reset();
-    s.hasHoles.assign(static_cast<size_t>(shape.bands), noData.has_value());
-    if (!format.canCreate) s.draft = s.save.path() + ".draft.tif";
-
-    const GdalErrors errors(path);
-    const InternalMasks masks;
-    const RasterFormat made = s.draft.empty() ? format : formatNamed("TIFF");
-    CPLStringList options = creationOptions(made, s.type, s.draft.empty() ? shape.options : std::vector<std::string>());
-    // Left to itself, the driver takes the last of four bands for their opacity.
-    std::vector<int32_t> roles = shape.colorRoles;
-    roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
-    if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
-    const bool isRgb =
-        shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
-    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
-    if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
-        options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
-    GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
-    s.dataset.reset(driver.Create(s.draft.empty() ? s.save.path().c_str() : s.draft.c_str(), shape.columns, shape.rows,
-                                  shape.bands, gdalTypeOf(s.type), const_cast<char**>(options.List())));
-    if (!s.dataset) errors.raise("can't be written");
-    describeDraft(*s.dataset, shape, noData, roles);
-    // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
-    if (made.driver == "GTiff") s.dataset->FlushCache(false);
-    if (errors.any()) s.dataset.reset();  // what else goes wrong then follows from that
-    errors.check("can't be written");
-    if ((shape.hasHoles || shape.noData) && !noData && !s.laterNoData &&
-        s.dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
-        const GdalErrors notYet(path);  // a format without masks is good enough while nothing invalid comes
-        s.dataset->CreateMaskBand(GMF_PER_DATASET);
-    }
+    state_->begin();
 }
 
 RasterWriter::~RasterWriter() {
@@ -114,11 +190,16 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
-    for (size_t i = 0; i < planes.size(); ++i) s.hasHoles[i] = s.hasHoles[i] || !planes[i].valid.allValid();
-    const GdalErrors errors(s.save.target());
-    writePlanes(*s.dataset, 1, column, row, planes, errors,
-                s.laterNoData ? std::span<const std::optional<double>>(s.wanted.noData)
-                              : std::span<const std::optional<double>>());
+    s.write(column, row, planes);
+}
+
+void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes) {
+    for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
+    const GdalErrors errors(save.target());
+    writePlanes(
+        *dataset, 1, column, row, planes, errors,
+        laterNoData ? std::span<const std::optional<double>>(wanted.noData) : std::span<const std::optional<double>>());
+    if (hasOneMask) holes.keep(column, row, planes, wanted.noData);
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish() {
@@ -126,17 +207,21 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     const GdalErrors errors(s.save.target());
     closeChecked(std::move(s.dataset), errors);
-    if (!s.draft.empty()) {
-        const auto draft = RasterSource::open(s.draft);
+    if (s.needsNoData()) {
+        s.writeAgain();
+        closeChecked(std::move(s.dataset), errors);
+    }
+    if (!s.format.canCreate) {
+        const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {
-            const CPLStringList options = creationOptions(s.format, s.type, s.options);
+            const CPLStringList options = creationOptions(s.format, s.type, s.shape.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
         });
-        removeFile(s.draft);
+        removeFile(s.draft());
     }
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
     s.save.publish(s.replace);

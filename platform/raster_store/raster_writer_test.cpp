@@ -79,13 +79,54 @@ protected:
     std::string lastWords;
 };
 
+// Most formats have one mask for all bands. A value that no pixel has tells of the holes then, in a larger type if need be.
+TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
+    struct Case {
+        const char* format;
+        rstPixelType type, stored;
+        std::optional<double> first;  // the first band's value for no data
+        bool isFull = false;          // the pixels have all values of the type
+    };
+    for (const Case& one : {Case{"TIFF", PT_U8, PT_U8},
+                            {"TIFF", PT_U8, PT_U16, {}, true},
+                            {"TIFF", PT_S16, PT_S16, 99},
+                            {"TIFF", PT_U1, PT_U2, {}, true},
+                            {"TIFF", PT_F32, PT_F32},
+                            {"IMAGINE Image", PT_U16, PT_U16},
+                            {"COG", PT_U8, PT_U8},
+                            {"netCDF", PT_S32, PT_S32},
+                            {"CRF", PT_U8, PT_U8, {}, true}}) {
+        SCOPED_TRACE(std::string(one.format) + ", pixels of type " + std::to_string(one.type));
+        RasterShape shape = plain;
+        shape.type = one.type, shape.bands = 3;
+        shape.noDataOfBands = {one.first, {}, {}};
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t band = 0; band < 3; ++band) {
+            const Plane& plane = planes.emplace_back(owned.emplace_back(pattern(one.type, band)).plane());
+            for (size_t i = 0; one.isFull && one.type == PT_U8 && i < plane.size(); ++i)
+                static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>(i);
+            for (size_t i = 0; i < 100; ++i) plane.valid.clear(static_cast<size_t>(band) * 500 + i);
+            if (band == 0 && one.first) maskNoData(plane, *one.first);
+        }
+        RasterWriter writer(path("own.dat"), formatNamed(one.format), shape, true);
+        writer.write(0, 0, planes);
+        const auto saved = writer.finish();
+        EXPECT_EQ(saved->info()->type(), one.stored);
+        for (int32_t band = 1; band <= 3; ++band)
+            EXPECT_EQ(differences(planes[static_cast<size_t>(band - 1)], readAll(*saved, band, one.type).plane()), 0);
+        removeRasterFiles(path("own.dat"));
+    }
+    EXPECT_EQ(listing(), std::set<std::string>());
+}
+
 // Whatever a format is given, it keeps every pixel with its validity, or refuses and leaves nothing behind.
 TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     const std::map<std::string, int> kept{
         // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
         {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30},
         {"BIP", 30},  {"BIL", 20}, {"MRF", 22},           {"JP2", 14}, {"PNG", 7},   {"BMP", 4},
-        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 11}, {"NITF", 20}};
+        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 11}, {"NITF", 20}, {"netCDF", 22}};
     for (const auto& [name, expected] : kept) {
         const RasterFormat format = formatNamed(name);
         int count = 0;

@@ -213,8 +213,10 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
     // and signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
+    // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
+    const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||
-        options.colors)
+        needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     try {

@@ -64,7 +64,7 @@ bool mayHoldVariables(const std::string& file, bool isWhole = false) {
 DatasetHandle openQuietly(const std::string& file) {
     setUpGdal();
     const GdalErrors errors(file);
-    return DatasetHandle(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    return openByContent(file, GDAL_OF_RASTER);
 }
 
 int identify(GDALOpenInfo* info) { return STARTS_WITH_CI(info->pszFilename, prefix.data()); }
@@ -131,6 +131,20 @@ std::string rasterNamed(const std::string& path) {
     const std::vector<std::string> names = parts.empty() ? variableNames(file) : std::vector<std::string>();
     const bool isAll = names.size() == 1 && names[0] == variable;
     return isAll ? file : std::string(prefix) + "\"" + file + "\":" + variable;
+}
+
+DatasetHandle openByContent(const std::string& name, unsigned flags) {
+    DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
+    const bool isHidden = file && file->GetMetadataItem("_NCProperties") &&
+                          file->GetDriver() != GDALGetDriverByName("netCDF") && !IsSubDataset(name);
+    if (!isHidden) return file;
+    const std::string whole = "NETCDF:\"" + name + "\"";
+    file.reset(GDALDataset::Open(whole.c_str(), flags));
+    // As a part of the file, what is said of the raster stays in the file's own companion.
+    const char* only =
+        file && file->GetRasterCount() > 0 ? file->GetRasterBand(1)->GetMetadataItem("NETCDF_VARNAME") : nullptr;
+    if (only) file.reset(GDALDataset::Open((whole + ":" + only).c_str(), flags));
+    return file;
 }
 
 void registerVariables() {

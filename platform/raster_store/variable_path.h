@@ -2,6 +2,8 @@
 // one with the most cells. The slices of a variable are its bands.
 #pragma once
 
+#include "platform/raster_store/gdal.h"
+
 #include <string>
 #include <vector>
 
@@ -19,6 +21,9 @@ std::vector<std::string> variableNames(const std::string& file);
 // The name by which such a path opens, as IsSubDataset knows it; all others are given back as they are. Whether there is
 // such a variable is seen when it is opened.
 std::string rasterNamed(const std::string& path);
+
+// As GDAL opens a file, but for netCDF files whose names say HDF5: by these it would miss their places and dimensions.
+DatasetHandle openByContent(const std::string& name, unsigned flags);
 
 void registerVariables();
 
