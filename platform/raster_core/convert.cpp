@@ -30,12 +30,7 @@ void measureComplex(const void* pixels, double* measures, rstPixelType type, siz
     });
 }
 
-}  // namespace
-
-void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
-    if (source.width != target.width || source.height != target.height)
-        fail(E_INVALIDARG, "The planes differ in size.");
-    std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
+void convertPixels(const Plane& source, const Plane& target, Rounding rounding) {
     if (source.type == target.type) {
         std::memcpy(target.pixels, source.pixels, source.size() * static_cast<size_t>(bytesPerPixel(source.type)));
         return;
@@ -71,6 +66,21 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
         case Rounding::halfUp: return convertAll<Rounding::halfUp>(source, target);
         case Rounding::cut: return convertAll<Rounding::cut>(source, target);
     }
+}
+
+}  // namespace
+
+void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
+    if (source.width != target.width || source.height != target.height)
+        fail(E_INVALIDARG, "The planes differ in size.");
+    std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
+    convertPixels(source, target, rounding);
+    if (target.type >= PT_U8) return;
+    // These pixels have whole bytes, and lose their upper bits in files.
+    const auto most = static_cast<uint8_t>(rangeOf(target.type).greatest);
+    vectorized([=, values = static_cast<uint8_t*>(target.pixels), count = target.size()] {
+        for (size_t i = 0; i < count; ++i) values[i] = std::min(values[i], most);
+    });
 }
 
 void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count) {

@@ -67,15 +67,18 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                 sum[x] = any ? sum[x] / weight[x] : 0;
                 weight[x] = any ? 1 : 0;
             }
-            for (size_t x = first; x < end; ++x) {
-                double value = 0, share = 0;
-                for (size_t j = 0; j <= 2 * across; ++j) {
-                    value += shares[j] * sum[x + j];
-                    share += shares[j] * weight[x + j];
-                }
+            constexpr size_t part = 128;  // so that what is added up stays near the processor
+            for (size_t begin = first; begin < end; begin += part) {
+                const size_t wanted = std::min(part, end - begin);
+                double value[part] = {}, share[part] = {};
+                for (size_t j = 0; j <= 2 * across; ++j)
+                    for (size_t x = 0; x < wanted; ++x) {
+                        value[x] += shares[j] * sum[begin + x + j];
+                        share[x] += shares[j] * weight[begin + x + j];
+                    }
                 // Half up, so that raising all values by a whole number raises the result by it: a constant -5 stays
                 // -5.
-                out[x] = stored<T, Rounding::halfUp>(value / share);
+                for (size_t x = 0; x < wanted; ++x) out[begin + x] = stored<T, Rounding::halfUp>(value[x] / share[x]);
             }
         });
     }

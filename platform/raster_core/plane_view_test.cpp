@@ -178,7 +178,7 @@ TEST(Convert, GoesBetweenAllTypes) {
         EXPECT_EQ(back[0], 0xB4);
         std::vector<double> again(values.size());
         convertPlane(target, {again.data(), BitMask(other.data(), values.size()), width, 1, PT_F64});
-        const ValueRange range = type <= PT_U4 ? rangeOf(PT_U8) : rangeOf(type);
+        const ValueRange range = rangeOf(type);
         for (size_t i = 0; i < values.size(); ++i) {
             const double near = isInteger(type)  ? std::clamp(std::round(values[i]), range.least, range.greatest)
                                 : type == PT_F32 ? static_cast<float>(values[i])

@@ -190,11 +190,6 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        if (type < PT_U8) {  // what doesn't fit would lose its upper bits
-            const auto most = static_cast<uint8_t>((1 << bitsPerPixel(type)) - 1);
-            const std::span values(static_cast<uint8_t*>(pixels.pixels), pixels.size());
-            for (uint8_t& value : values) value = std::min(value, most);
-        }
         if (!allValid && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
