@@ -5,22 +5,14 @@
 #include "command/new_command.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
-#include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
-#include "platform/core/server_site.h"
-#include "platform/core/trace.h"
-#include "platform/raster_store/files.h"
-#include "store/providers.h"
-#include "store/site_stores.h"
-#include "store/store_registry.h"
+#include "store/known_stores.h"
 #include "store/url_prefix.h"
 
-#include <algorithm>
 #include <chrono>
-#include <cstdlib>
 #include <filesystem>
 #include <map>
 
@@ -41,13 +33,13 @@ public:
     HRESULT ResolvePath(BSTR path, BSTR* physicalPath) override {
         if (!physicalPath) return E_POINTER;
         *physicalPath = nullptr;
-        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return resolve(bstrToUtf8(path)); });
+        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return known_.resolve(bstrToUtf8(path)); });
     }
 
     HRESULT GetConnectionProperties(BSTR storePath, IPropertySet* properties) override {
         const std::string path = bstrToUtf8(storePath);
         if (path.empty() || !properties) return E_INVALIDARG;
-        if (!servesSite()) return S_FALSE;
+        if (!known_.servesSite()) return S_FALSE;
         return guarded([&] {
             const Store* store = stores().find(path);
             if (!store || !store->info.is_object()) fail(E_FAIL, path + " lies in no store.");
@@ -76,14 +68,14 @@ public:
 
     HRESULT GetDefaultTempFolder(BSTR* folder) override {
         return answer(folder, [&] {
-            const bool isThere = servesSite() && !site_.temporaryFolder.empty();
-            return isThere ? std::optional(site_.temporaryFolder) : std::nullopt;
+            const std::string& own = known_.site().temporaryFolder;
+            return known_.servesSite() && !own.empty() ? std::optional(own) : std::nullopt;
         });
     }
     HRESULT GetTempFolder(BSTR* folder) override {
         if (!folder) return E_POINTER;
         *folder = nullptr;
-        if (!servesSite()) return S_FALSE;
+        if (!known_.servesSite()) return S_FALSE;
         return guarded([&] {
             const std::vector<Store>& all = stores().all();
             const auto ofKind = [&](int32_t kind) {
@@ -108,14 +100,14 @@ public:
     }
 
     HRESULT GetFileShareRasterStore(BSTR* store) override {
-        return answer(store, [&] { return pick(storeFileShare | storeRasters, "No file share raster store"); });
+        return answer(store, [&] { return known_.pick(storeFileShare | storeRasters, "No file share raster store"); });
     }
     HRESULT GetCloudRasterStore(BSTR* store) override {
-        return answer(store, [&] { return pick(storeCloud | storeRasters, "No cloud raster store"); });
+        return answer(store, [&] { return known_.pick(storeCloud | storeRasters, "No cloud raster store"); });
     }
     HRESULT GetStorePath(BSTR name, int32_t kind, BSTR* path) override {
         if (kind != 5 && kind != 10) return ResolvePath(name, path);
-        return answer(path, [&] { return pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
+        return answer(path, [&] { return known_.pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
     }
     HRESULT GetPublicStores(BSTR* list) override {
         return answer(list, [&] {
@@ -243,9 +235,8 @@ public:
     HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) override {
         if (!name) return E_INVALIDARG;
         return guarded([&] {
-            stores();
             taken_.clear();
-            enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
+            known_.enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
         });
     }
     HRESULT RegisterCloudConnection(IUnknown* connection) override {
@@ -267,17 +258,19 @@ public:
     HRESULT Refresh(int32_t maximumAge) override {
         return guarded([&] {
             const auto now = std::chrono::steady_clock::now();
-            if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisation().empty()) return;
+            if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisationOfUser().empty())
+                return;
             refreshed_ = now;
-            forgetSite();
+            taken_.clear();
+            known_.forgetSite();
         });
     }
     HRESULT GetServerConnection(IUnknown** connection) override {
         if (!connection) return E_POINTER;
         *connection = nullptr;
         return guarded([&] {
-            if (!connection_) fail(E_FAIL, "There is no connection to a site.");
-            return give(connection, Ref<IUnknown>(connection_));
+            if (!known_.connection()) fail(E_FAIL, "There is no connection to a site.");
+            return give(connection, Ref<IUnknown>(known_.connection()));
         });
     }
     HRESULT SetServerConnection(IUnknown* connection) override {
@@ -297,15 +290,15 @@ public:
                 site = found.query<ISiteAdministration>();
                 if (!site) fail(E_FAIL, "This is no connection to a site.");
             }
-            connection_ = std::move(site);
             url_ = std::move(url);
-            forgetSite();
+            taken_.clear();
+            known_.connect(std::move(site));
         });
     }
     HRESULT GetServerPlatform(BSTR* platform) override {
         return answer(platform, [&] {
-            stores();
-            return site_.platform.empty() ? std::nullopt : std::optional(site_.platform);
+            const std::string& told = known_.site().platform;
+            return told.empty() ? std::nullopt : std::optional(told);
         });
     }
 
@@ -359,17 +352,16 @@ public:
                 read.push_back({property(one.get(), "Name").text(), property(one.get(), "Type", 0),
                                 info.empty() ? Json() : parseJson(info)});
             }
-            stores();
-            for (const Store& store : read) {
-                stores_.add(store.name, store.kind, store.info);
-                if (startsWith(store.name, "/vsi")) giveAccess(store.name, store.info);  // another process had the keys
-            }
+            for (const Store& store : read) known_.take(store);
             taken_ = std::move(bytes);
             return S_OK;
         });
     }
 
 private:
+    StoreRegistry& stores() { return known_.registry(); }
+    Providers& providers() { return known_.providers(); }
+
     // Hands over a text; S_FALSE and null when there is none.
     template<class Find> HRESULT answer(BSTR* out, Find&& find) {
         if (!out) return E_POINTER;
@@ -380,138 +372,13 @@ private:
         });
     }
 
-    bool servesSite() {
-        stores();
-        return connection_ || RunningInServerEnvironment();
-    }
-    void forgetSite() {  // the next question asks it anew
-        stores_.forget(storeOfSite);
-        taken_.clear();
-        site_ = {};
-        ready_ = false;
-    }
-
-    Providers& providers() {
-        stores();
-        return *providers_;
-    }
-    StoreRegistry& stores() {
-        if (std::exchange(ready_, true)) return stores_;
-        if (!providers_) providers_.emplace();
-        // Only who starts the process may name the list: it says where data goes.
-        if (const char* list = std::getenv("LOCAL_DSL_PATH"); list && *list) {
-            try {
-                readList(parseJson(readFile(list)));
-            } catch (const std::exception& error) {
-                if (traces(1)) writeTrace("RasterStoreHelper", std::string(list) + " can't be used: " + error.what());
-            }
-        }
-        if (connection_) askSite();
-        return stores_;
-    }
-
-    void askSite() {
-        try {
-            site_ = storesOf(*connection_);
-            for (const SiteStore& store : site_.stores) enter(store.name, store.provider, store.kind, store.info);
-        } catch (const Failure& failure) {
-            if (traces(1)) writeTrace("RasterStoreHelper", "The site doesn't tell its stores: " + failure.text());
-        }
-    }
-
-    // Raster stores first: they name the cloud stores that rasters may be written to.
-    void readList(const Json& list) {
-        if (!list.is_array()) fail(E_INVALIDARG, "It should hold an array.");
-        std::vector<std::string> forRasters;
-        for (const bool rasters : {true, false}) {
-            for (const Json& one : list) {
-                const std::string path = textIn(one, "path");
-                const Json& info = objectIn(one, "info");
-                if (startsWith(path, "/rasterStores/") != rasters || !info.is_object()) continue;
-                const bool cloud = path.starts_with("/cloudStores/");
-                const bool chosen =
-                    std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
-                if (rasters) forRasters.push_back(textIn(info, "path"));
-                enter(path, cloud ? textIn(one, "provider") : "",
-                      rasters                                     ? storeCloud
-                      : path.starts_with("/enterpriseDatabases/") ? storeDatabase
-                      : !cloud                                    ? storeFileShare
-                      : chosen                                    ? storeCloud | storeRasters
-                                                                  : storeCloud,
-                      info);
-            }
-        }
-    }
-
-    // A store's options tell GDAL how to reach it, such as its keys.
-    static void giveAccess(const std::string& vsiPath, const Json& info) {
-        std::map<std::string, std::string> access;
-        for (const auto& [option, value] : objectIn(info, "options").items())
-            if (value.is_string()) access[option] = value.template get<std::string>();
-        files::setAccess(vsiPath, access);
-    }
-
-    // A store under all its names.
-    void enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
-        if (traces(100)) writeTrace("RasterStoreHelper", "Register " + name + ", provider: " + provider);
-        if (provider.empty()) return stores_.add(name, kind, info);
-        if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
-        info["provider"] = provider;
-        stores_.add(name, kind & ~storeRasters, info);
-        const StoreUrls urls = urlsOf(info, provider, *providers_);
-        if (!urls.url.empty()) stores_.add(urls.url, kind, info);
-        if (!urls.vsi.empty()) {
-            stores_.add(urls.vsi, kind & ~storeRasters, info);
-            giveAccess(urls.vsi, info);
-        }
-        const int32_t index = providers_->find(provider);
-        providers_->addRegion(index, ownEndpoint(info, index));
-    }
-
-    std::string organisation() const {  // of the user for whom the thread works: "organisation::name"
-        Ref<IPropertySet> site;
-        if (!RunningInServerEnvironment(&site)) return "";
-        const Variant value = property(site.get(), "OrgAndUserId");
-        const std::string user = value.type() == VT_BSTR ? value.text() : "";
-        const size_t end = user.find("::");
-        return end == std::string::npos ? "" : user.substr(0, end);
-    }
-
-    std::string pick(int32_t kind, const char* otherwise) {
-        const Store* store = servesSite() ? stores().pick(kind, organisation()) : nullptr;
-        if (!store) fail(E_NO_RASTER_STORE, otherwise);
-        return store->name;
-    }
-
-    std::optional<std::string> resolve(const std::string& path) {
-        const auto below = [](const std::string& folder, std::string_view rest) {
-            while (rest.starts_with('/')) rest.remove_prefix(1);
-            return rest.empty() ? folder : joinInside(folder, rest);
-        };
-        const std::string name = normalPath(path);
-        if (startsWith(name, "/fileShares/") || startsWith(name, "/rasterStores/")) {
-            const Store* store = stores().find(name);
-            const std::string folder = store ? textIn(store->info, "path") : "";
-            if (folder.empty()) return std::nullopt;
-            return below(folder, std::string_view(name).substr(store->name.size()));
-        }
-        const bool site = servesSite();
-        const Store* store = site ? stores().pick(storeCloud | storeRasters, organisation()) : nullptr;
-        if (store) {
-            const std::string place = below(store->name, std::string_view(name).substr(name.starts_with("./") ? 1 : 0));
-            return isWholeName(place) ? stores().inForm(place, "/cloudStores/") : place;
-        }
-        const std::string place = below(pick(storeFileShare | storeRasters, "There is no raster store."), name);
-        makeFolders(splitPath(place).folder);
-        return place;
-    }
-
     HRESULT inForm(BSTR path, const char* form, BSTR* out) {
         if (!path) return E_INVALIDARG;
         return answer(out, [&]() -> std::optional<std::string> {
             const std::string wanted = bstrToUtf8(path);
             if (startsWith(wanted, form)) return wanted;
-            if (startsWith(wanted, "/fileShares/") || startsWith(wanted, "/rasterStores/")) return resolve(wanted);
+            if (startsWith(wanted, "/fileShares/") || startsWith(wanted, "/rasterStores/"))
+                return known_.resolve(wanted);
             return stores().inForm(wanted, form);
         });
     }
@@ -559,12 +426,8 @@ private:
         return options;
     }
 
-    Ref<ISiteAdministration> connection_;
-    std::string url_;  // of the connection
-    SiteStores site_;
-    bool ready_ = false;
-    std::optional<Providers> providers_;
-    StoreRegistry stores_;
+    KnownStores known_;
+    std::string url_;             // of the connection
     std::vector<uint8_t> taken_;  // packed stores that came last, as long as nothing else changed
     std::map<std::pair<std::string, std::string>, std::string> values_;
     std::optional<std::chrono::steady_clock::time_point> refreshed_;

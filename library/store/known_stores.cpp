@@ -1,0 +1,168 @@
+#include "store/known_stores.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/com/variant.h"
+#include "platform/core/containers.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/server_site.h"
+#include "platform/core/trace.h"
+#include "platform/raster_store/files.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+
+namespace vexa {
+namespace {
+
+bool startsWith(std::string_view text, std::string_view start) {
+    return equalNoCase(text.substr(0, start.size()), start);
+}
+
+// A store's options tell GDAL how to reach it, such as its keys.
+void giveAccess(const std::string& vsiPath, const Json& info) {
+    std::map<std::string, std::string> access;
+    for (const auto& [option, value] : objectIn(info, "options").items())
+        if (value.is_string()) access[option] = value.template get<std::string>();
+    files::setAccess(vsiPath, access);
+}
+
+}  // namespace
+
+std::string organisationOfUser() {
+    Ref<IPropertySet> site;
+    if (!RunningInServerEnvironment(&site)) return "";
+    const Variant value = property(site.get(), "OrgAndUserId");
+    const std::string user = value.type() == VT_BSTR ? value.text() : "";
+    const size_t end = user.find("::");
+    return end == std::string::npos ? "" : user.substr(0, end);
+}
+
+bool KnownStores::servesSite() {
+    registry();
+    return connection_ || RunningInServerEnvironment();
+}
+
+void KnownStores::connect(Ref<ISiteAdministration> site) {
+    connection_ = std::move(site);
+    forgetSite();
+}
+
+void KnownStores::forgetSite() {
+    stores_.forget(storeOfSite);
+    site_ = {};
+    ready_ = false;
+}
+
+Providers& KnownStores::providers() {
+    registry();
+    return *providers_;
+}
+
+const SiteStores& KnownStores::site() {
+    registry();
+    return site_;
+}
+
+StoreRegistry& KnownStores::registry() {
+    if (std::exchange(ready_, true)) return stores_;
+    if (!providers_) providers_.emplace();
+    // Only who starts the process may name the list: it says where data goes.
+    if (const char* list = std::getenv("LOCAL_DSL_PATH"); list && *list) {
+        try {
+            readList(parseJson(readFile(list)));
+        } catch (const std::exception& error) {
+            if (traces(1)) writeTrace("RasterStoreHelper", std::string(list) + " can't be used: " + error.what());
+        }
+    }
+    if (connection_) askSite();
+    return stores_;
+}
+
+void KnownStores::askSite() {
+    try {
+        site_ = storesOf(*connection_);
+        for (const SiteStore& store : site_.stores) enter(store.name, store.provider, store.kind, store.info);
+    } catch (const Failure& failure) {
+        if (traces(1)) writeTrace("RasterStoreHelper", "The site doesn't tell its stores: " + failure.text());
+    }
+}
+
+// Raster stores first: they name the cloud stores that rasters may be written to.
+void KnownStores::readList(const Json& list) {
+    if (!list.is_array()) fail(E_INVALIDARG, "It should hold an array.");
+    std::vector<std::string> forRasters;
+    for (const bool rasters : {true, false}) {
+        for (const Json& one : list) {
+            const std::string path = textIn(one, "path");
+            const Json& info = objectIn(one, "info");
+            if (startsWith(path, "/rasterStores/") != rasters || !info.is_object()) continue;
+            const bool cloud = path.starts_with("/cloudStores/");
+            const bool chosen =
+                std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
+            if (rasters) forRasters.push_back(textIn(info, "path"));
+            enter(path, cloud ? textIn(one, "provider") : "",
+                  rasters                                     ? storeCloud
+                  : path.starts_with("/enterpriseDatabases/") ? storeDatabase
+                  : !cloud                                    ? storeFileShare
+                  : chosen                                    ? storeCloud | storeRasters
+                                                              : storeCloud,
+                  info);
+        }
+    }
+}
+
+void KnownStores::enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
+    registry();  // reads its lists first: what comes now replaces what they say
+    if (traces(100)) writeTrace("RasterStoreHelper", "Register " + name + ", provider: " + provider);
+    if (provider.empty()) return stores_.add(name, kind, info);
+    if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
+    info["provider"] = provider;
+    stores_.add(name, kind & ~storeRasters, info);
+    const StoreUrls urls = urlsOf(info, provider, *providers_);
+    if (!urls.url.empty()) stores_.add(urls.url, kind, info);
+    if (!urls.vsi.empty()) {
+        stores_.add(urls.vsi, kind & ~storeRasters, info);
+        giveAccess(urls.vsi, info);
+    }
+    const int32_t index = providers_->find(provider);
+    providers_->addRegion(index, ownEndpoint(info, index));
+}
+
+void KnownStores::take(const Store& store) {
+    registry().add(store.name, store.kind, store.info);
+    if (startsWith(store.name, "/vsi")) giveAccess(store.name, store.info);  // another process had the keys
+}
+
+std::string KnownStores::pick(int32_t kind, const char* otherwise) {
+    const Store* store = servesSite() ? registry().pick(kind, organisationOfUser()) : nullptr;
+    if (!store) fail(E_NO_RASTER_STORE, otherwise);
+    return store->name;
+}
+
+std::optional<std::string> KnownStores::resolve(const std::string& path) {
+    const auto below = [](const std::string& folder, std::string_view rest) {
+        while (rest.starts_with('/')) rest.remove_prefix(1);
+        return rest.empty() ? folder : joinInside(folder, rest);
+    };
+    const std::string name = normalPath(path);
+    if (startsWith(name, "/fileShares/") || startsWith(name, "/rasterStores/")) {
+        const Store* store = registry().find(name);
+        const std::string folder = store ? textIn(store->info, "path") : "";
+        if (folder.empty()) return std::nullopt;
+        return below(folder, std::string_view(name).substr(store->name.size()));
+    }
+    const bool site = servesSite();
+    const Store* store = site ? registry().pick(storeCloud | storeRasters, organisationOfUser()) : nullptr;
+    if (store) {
+        const std::string place = below(store->name, std::string_view(name).substr(name.starts_with("./") ? 1 : 0));
+        return isWholeName(place) ? registry().inForm(place, "/cloudStores/") : place;
+    }
+    const std::string place = below(pick(storeFileShare | storeRasters, "There is no raster store."), name);
+    makeFolders(splitPath(place).folder);
+    return place;
+}
+
+}  // namespace vexa
