@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
-#include "statistics/unique_values.h"
+#include "statistics/value_counts.h"
 
 namespace vexa {
 
