@@ -243,6 +243,25 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
     }
 }
 
+namespace {
+
+// Whoever takes most of each block that a large part touches, cell for cell, goes on to other parts. GDAL would keep those
+// blocks all the same, and new memory for them takes longer than all the rest.
+bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane) {
+    const auto takesMost = [](double start, double count, int32_t block, int32_t all) {
+        if (block < 1) return false;
+        const double first = std::floor(start / block) * block, end = std::ceil((start + count) / block) * block;
+        return 2 * count > std::min<double>(end, all) - first;
+    };
+    // Some formats of rows read them all again to go back by one.
+    const bool anyOrder = info.driver == "GTiff" || info.bands[0].blockWidth < info.columns;
+    return anyOrder && plane.size() >= 512 * 512 && area.columns == plane.width && area.rows == plane.height &&
+           takesMost(area.column, area.columns, info.bands[0].blockWidth, info.columns) &&
+           takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
+}
+
+}  // namespace
+
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
@@ -253,6 +272,9 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
         for (size_t i = 0; i < planes.size(); ++i)
             readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
                        info->bands.at(static_cast<size_t>(first - 1) + i), area, planes[i], resampling, errors);
+        if (!planes.empty() && dataset.GetAccess() == GA_ReadOnly && isReadOnce(*info, area, planes[0]))
+            for (size_t i = 0; i < planes.size(); ++i)
+                dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
     });
 }
 

@@ -11,12 +11,12 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
         operation.read(input, box, codes.plane());
         return codes;
     }
-    const OwnedPlane wide(box.width, box.height, PT_S32);
+    const OwnedPlane wide(box.width, box.height, type);
     operation.read(input, box, wide.plane());
-    const int32_t* const values = static_cast<const int32_t*>(wide.plane().pixels);
-    for (size_t i = 0; i < wide.plane().size(); ++i)
-        static_cast<uint8_t*>(codes.plane().pixels)[i] =
-            static_cast<uint8_t>(values[i] >= 0 && values[i] < 256 ? values[i] : 0);
+    visitPlane(wide.plane(), [to = static_cast<uint8_t*>(codes.plane().pixels)](const auto& view) {
+        for (size_t i = 0; i < view.size(); ++i)
+            to[i] = static_cast<uint8_t>(view.pixels[i] >= 0 && view.pixels[i] <= 255 ? view.pixels[i] : 0);
+    });
     codes.plane().valid.copy(0, wide.plane().valid, 0, wide.plane().size());
     return codes;
 }
