@@ -40,6 +40,12 @@ Connection::Connection(const std::string& path, int flags) : path(path) {
     }
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, patience);
+    // What a killed writer left half done has to be taken back first, and who only reads can't.
+    if (flags & SQLITE_OPEN_READONLY &&
+        (sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_READONLY)
+        try {
+            Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
+        } catch (const Failure&) {}  // the first question is answered with the reason
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
     // 64 MB at most, where 2 are usual. What a statement may have to take back stays out of files: the spatial index
     // has much of it with each row.

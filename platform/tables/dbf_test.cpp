@@ -187,6 +187,16 @@ TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     }
     EXPECT_EQ(seen, 4);
     GDALClose(file);
+
+    // Who deletes a row together with its shape closes that gap, too.
+    Table shapes = openShapefile(folder + "/t.shp");
+    shapes.remove(1);
+    shapes.database().keep();
+    put(shapes, 4, 0, int64_t{30});
+    Cursor rows = openShapefile(folder + "/t.shp").search();
+    std::vector<std::pair<Value, double>> left;
+    for (Row row; rows.next(row);) left.emplace_back(row.values[0], row.shape.points[0].x);
+    EXPECT_EQ(left, (std::vector<std::pair<Value, double>>{{int64_t{2}, 2}, {int64_t{30}, 3}, {int64_t{4}, 4}}));
 }
 
 TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {

@@ -10,6 +10,8 @@
 #include <gdal.h>
 #include <ogr_api.h>
 #include <ogr_srs_api.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -121,6 +123,28 @@ TEST_F(ForeignPackage, CurvesAndCollectionsDontStopASearch) {
         EXPECT_EQ(table.get(1)->values[0], Value("2024-02-27")) << "a date without a time stays one";
     }
     EXPECT_EQ(curve(), before) << "a change beside it leaves the curve alone";
+}
+
+// Who only reads can't take back what it left half done.
+TEST_F(ForeignPackage, IsReadAfterItsWriterWasKilled) {
+    layer("places", wkbPoint, "n", OFTInteger);
+    close();
+    const pid_t child = fork();
+    if (child == 0) {
+        sqlite3* base = nullptr;
+        const bool isHalfDone = sqlite3_open(path.c_str(), &base) == SQLITE_OK &&
+                                sqlite3_exec(base,
+                                             "PRAGMA cache_size = 1; BEGIN; CREATE TABLE a AS WITH RECURSIVE c(x) AS "
+                                             "(SELECT 1 UNION ALL SELECT x + 1 FROM c LIMIT 50000) SELECT x FROM c",
+                                             nullptr, nullptr, nullptr) == SQLITE_OK;
+        _exit(isHalfDone ? 0 : 1);
+    }
+    int status = 1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+    ASSERT_TRUE(fileExists(path + "-journal"));
+    EXPECT_TRUE(Database::isOne(path));
+    EXPECT_EQ(Database::open(path, Database::read).table("places").count(), 0);
 }
 
 TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {

@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
+#include "platform/core/scratch.h"
 #include "platform/geometry/wkb.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
@@ -11,9 +12,12 @@
 
 #include <ogrsf_frmts.h>
 
+#include <fcntl.h>
 #include <filesystem>
+#include <unistd.h>
 
 namespace vexa {
+namespace fs = std::filesystem;
 namespace {
 
 GDALDriver* driver() {
@@ -21,8 +25,12 @@ GDALDriver* driver() {
     return GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
 }
 
+// In the letter case that the file's own extension has.
 std::string beside(const std::string& path, const char* extension) {
-    return std::filesystem::path(path).replace_extension(extension).string();
+    const fs::path file(path);
+    std::string own = extension;
+    if (file.extension() == ".SHP") std::ranges::transform(own, own.begin(), ::toupper);
+    return fs::path(path).replace_extension(own).string();
 }
 
 // What GDAL complains of between its making and `check` is raised. Values that don't fit are only a warning to it.
@@ -54,6 +62,38 @@ void close(GDALDatasetUniquePtr file, const std::string& path) {
     file->FlushCache(true);
     file.reset();
     complaints.check(path);
+}
+
+// Takes room on the disk for what a file will grow by. GDAL works in place: where it runs out of room, nobody can read the
+// file any more.
+void reserveRoom(const std::string& path, size_t more, const std::string& name) {
+    if (more == 0) return;
+    const int file = ::open(path.c_str(), O_WRONLY | O_CLOEXEC);
+    if (file < 0 && errno == ENOENT) return;
+    const bool isDone = file >= 0 && ::fallocate(file, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(stampOf(path).size),
+                                                 static_cast<off_t>(more)) == 0;
+    const int error = errno;
+    if (file >= 0) ::close(file);
+    errno = error;
+    if (!isDone && errno != EOPNOTSUPP && errno != ENOSYS) failWithErrno(name, "can't be written");
+}
+void reserveRoom(const std::string& path, size_t more) { reserveRoom(path, more, path); }
+
+// For files that GDAL makes beside this one.
+void checkRoom(const std::string& path, size_t size) {
+    const std::string tried = reserveNameBeside(path);
+    const ScratchFileHelper scratch(tried);
+    reserveRoom(tried, size, path);
+}
+
+// The file is away for a moment while somebody deletes rows; its attributes stay.
+std::unique_ptr<LockedFile> lockShapes(const std::string& path, LockedFile::Mode mode) {
+    for (int turns = 200;; --turns) try {
+            return std::make_unique<LockedFile>(path, mode);
+        } catch (const Failure& failure) {
+            if (failure.code() != STG_E_FILENOTFOUND || turns == 0 || !fileExists(beside(path, ".dbf"))) throw;
+            ::usleep(5000);
+        }
 }
 
 struct Kind {
@@ -216,8 +256,8 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
 
 // Brings the table to what others have made of the file.
 void OpenFile::renew(Table table) {
-    if (stampsNow() == stamps || !fileExists(path)) return;
-    const LockedFile lock(path, LockedFile::read);
+    if (stampsNow() == stamps) return;
+    const auto lock = lockShapes(path, LockedFile::read);
     const std::vector<FileStamp> now = stampsNow();
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
@@ -241,9 +281,15 @@ void OpenFile::renew(Table table) {
 }
 
 void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
-    if (!fileExists(path)) fail(E_FAIL, "The table " + path + " has been deleted.");  // it stays so
-    const LockedFile lock(path, LockedFile::write);
+    const auto lock = lockShapes(path, LockedFile::write);
     const bool isOurs = stampsNow() == stamps;
+    size_t shapes = 0;
+    bool deletes = false;
+    for (const int64_t id : rows)
+        if (const std::optional<Row> row = table.get(id)) shapes += 100 + 2 * toWkb(row->shape).size();
+        else deletes = true;
+    reserveRoom(path, shapes);
+    reserveRoom(beside(path, ".shx"), 8 * rows.size());
     GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
@@ -252,6 +298,16 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         stamps.clear();
     }
     const std::vector<Field>& fields = table.schema().fields;
+    size_t width = 1;
+    for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i)
+        width += static_cast<size_t>(layer.GetLayerDefn()->GetFieldDefn(i)->GetWidth());
+    const size_t added = 254 * (fields.size() - columns.size());
+    reserveRoom(beside(path, ".dbf"), (width + added) * rows.size() + added * records.size());
+    if (deletes) {  // they are packed into copies then
+        size_t size = 1 << 16;
+        for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(beside(path, part)).size;
+        checkRoom(path, size);
+    }
     FieldNames names(longestDbfName);
     for (size_t i = 0; i < fields.size(); ++i) {
         const std::string name = names.take(fields[i].name);
@@ -287,13 +343,17 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     for (auto& [id, met] : changed) records.insert_or_assign(id, std::move(met));
     if (gone.empty()) return;
     std::erase_if(records, [&](const auto& one) { return gone.contains(one.second.record); });
-    for (auto& [id, met] : records)  // the files have closed the gaps
-        met.record -= std::distance(gone.begin(), gone.lower_bound(met.record));
+    // The files have closed all gaps, also those that others had left.
+    std::vector<GIntBig*> places;
+    for (auto& [id, met] : records) places.push_back(&met.record);
+    std::ranges::sort(places, {}, [](const GIntBig* place) { return *place; });
+    for (size_t i = 0; i < places.size(); ++i) *places[i] = static_cast<GIntBig>(i);
 }
 
 }  // namespace
 
 void createShapefile(const std::string& path, const TableSchema& schema) {
+    checkRoom(path, 1 << 16);
     const Complaints complaints;
     GDALDatasetUniquePtr file(driver()->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
@@ -302,7 +362,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
         if (kind.shape == schema.shape) type = schema.hasZ ? wkbSetZ(kind.type) : kind.type;
     char encoding[] = "ENCODING=UTF-8";
     char* options[] = {encoding, nullptr};
-    OGRLayer* layer = file->CreateLayer(std::filesystem::path(path).stem().c_str(), nullptr, type, options);
+    OGRLayer* layer = file->CreateLayer(fs::path(path).stem().c_str(), nullptr, type, options);
     complaints.check(path, layer != nullptr);
     FieldNames names(longestDbfName);
     for (const Field& field : schema.fields) {
@@ -314,7 +374,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
 }
 
 Table openShapefile(const std::string& path) {
-    const LockedFile lock(path, LockedFile::read);
+    const auto lock = lockShapes(path, LockedFile::read);
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
     TableSchema schema;
@@ -331,7 +391,7 @@ Table openShapefile(const std::string& path) {
     }
     schema.idName = names.take(schema.idName), schema.shapeName = names.take(schema.shapeName);
     Database base = Database::inMemory();
-    Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
+    Table table = base.createTable(fs::path(path).stem().string(), schema);
     const auto known = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});
     known->stamps = known->stampsNow();
     {
