@@ -39,6 +39,16 @@ using Four = double __attribute__((vector_size(4 * sizeof(double))));
 template<class T> Four fourOf(const T* channels) {
     typedef T Channels __attribute__((vector_size(4 * sizeof(T))));
     typedef int32_t Whole __attribute__((vector_size(4 * sizeof(int32_t))));
+    if constexpr (std::is_same_v<T, uint8_t>) {
+        // Each byte goes to where its number begins; compilers would take them one by one.
+        typedef uint8_t Bytes __attribute__((vector_size(16)));
+        int32_t bits;
+        std::memcpy(&bits, channels, sizeof bits);
+        const Whole numbers =
+            reinterpret_cast<Whole>(__builtin_shufflevector(reinterpret_cast<Bytes>(Whole{bits, 0, 0, 0}), Bytes{}, 0,
+                                                            16, 16, 16, 1, 16, 16, 16, 2, 16, 16, 16, 3, 16, 16, 16));
+        return __builtin_convertvector(numbers, Four);
+    }
     Channels all;
     std::memcpy(&all, channels, sizeof all);
     if constexpr (sizeof(T) < sizeof(int32_t))
