@@ -28,10 +28,10 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     check(row->get_OID(&image.id));
     check(row->get_Value(field, value.out()));
     const auto kept = value.object<IKeptInRow>();
-    const ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
+    ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
     if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
-        image.pixels = {newItemSource(item), 1, static_cast<int32_t>(item.raster.bands.size())};
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
+        image.pixels = {newItemSource(std::move(item)), 1, static_cast<int32_t>(image.colorRoles.size())};
         return image;
     }
     Ref<IRasterDataset> dataset;

@@ -16,6 +16,8 @@
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/save_raster.h"
 
+#include <cmath>
+
 namespace vexa {
 namespace {
 
@@ -52,6 +54,9 @@ void passStatistics(auto& a, StoredStatistics& s) {
     a("IsApproximate", s.isApproximate);
     a("SkipX", s.skipX);
     a("SkipY", s.skipY);
+    double median = s.median.value_or(NAN);
+    a("Median", median, {.since = 4});
+    if (a.reading && !std::isnan(median)) s.median = median;
 }
 
 void passBand(auto& a, BandInfo& band) {
@@ -126,6 +131,7 @@ void passRecord(auto& a, ItemRecord& record) {
     a("Function", record.function, {.since = 2});
     a("File", record.file, {.since = 3});
     passColors(a, record.colors);
+    a("Stamp", record.stamp, {.since = 4});
 }
 
 }  // namespace
@@ -134,7 +140,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
     const std::string path = fileExists(image) ? absolutePath(image) : image;
     const auto source = openImage(path);
-    ItemRecord record{.raster = *source->info()};
+    ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
     record.raster.path = path;
     const auto dataset =
         create<IRasterDataset>(isFunctionFile(path) ? classes::FunctionRasterDataset : classes::RasterDataset);

@@ -22,6 +22,7 @@ struct ItemRecord {
     // the image unless it says another.
     Variant function;
     Colors colors;              // for which the values of the only band stand
+    int64_t stamp = 0;          // that the image's files had when they were described; 0: they have to be each time
     std::vector<uint8_t> file;  // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
     static ItemRecord of(const std::string& image);  // opens it

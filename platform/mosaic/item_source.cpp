@@ -19,7 +19,7 @@
 namespace vexa {
 namespace {
 
-constexpr size_t mostOpen = 100;  // each has a handle for every thread that reads it
+constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
 // Of all catalogs, the last one first. Never destroyed: sources may outlive the end of main.
 std::mutex& recentMutex = *new std::mutex;
@@ -38,26 +38,26 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
 
 class ItemSource final : public PixelSource, public ColoredSource {
 public:
-    explicit ItemSource(const ItemRecord& item)
-        : path_(item.raster.path),
-          content_(item.file),
-          colors_(item.colors),
-          shape_(std::make_shared<const SourceShape>(shapeOf(item.raster))) {
-        for (const BandInfo& band : item.raster.bands) hasColors_.push_back(band.hasColors);
-    }
+    explicit ItemSource(ItemRecord item)
+        : item_{.raster = std::move(item.raster),
+                .colors = std::move(item.colors),
+                .stamp = item.stamp,
+                .file = std::move(item.file)},
+          shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))) {}
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override {
         const Deeper here;
-        return isFunctionFile(path_) && open()->isSerial();
+        return isFunction() && open()->isSerial();
     }
-    bool isCostly() const override { return isFunctionFile(path_); }
+    bool isCostly() const override { return isFunction(); }
     Colors colors(int32_t band) const override {
-        if (!hasColors_.at(static_cast<size_t>(band) - 1)) return {};
-        return colors_.empty() ? open()->colors(band) : colors_;
+        if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
+        return item_.colors.empty() ? open()->colors(band) : item_.colors;  // older rows don't tell them
     }
 
 private:
+    bool isFunction() const { return isFunctionFile(item_.raster.path); }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const Deeper here;  // a function raster can show the very catalog that it is an image of
@@ -69,19 +69,18 @@ private:
     std::shared_ptr<RasterSource> open() const {
         const std::lock_guard lock(mutex_);
         if (auto file = file_.lock()) return file;
-        std::shared_ptr<RasterSource> file = content_.empty() ? openImage(path_) : openImage(content_);
+        std::shared_ptr<RasterSource> file = !item_.file.empty() ? openImage(item_.file)
+                                             : isFunction()      ? openImage(item_.raster.path)
+                                                                 : RasterSource::open(item_.raster, item_.stamp);
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands)
-            fail(E_FAIL, path_ + " has changed since it came into its catalog.");
+            fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
         file_ = file;
         return file;
     }
 
-    const std::string path_;
-    const std::vector<uint8_t> content_;
-    const Colors colors_;  // older rows don't tell them
+    const ItemRecord item_;  // of which only what reading needs is kept
     const std::shared_ptr<const SourceShape> shape_;
-    std::vector<bool> hasColors_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
 };
@@ -107,10 +106,12 @@ std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
     return {opened, opened->source.get()};
 }
 
-std::shared_ptr<const PixelSource> newItemSource(const ItemRecord& item) { return std::make_shared<ItemSource>(item); }
+std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
+    return std::make_shared<ItemSource>(std::move(item));
+}
 
-Ref<IRasterDataset2> newItemPixels(const ItemRecord& item) {
-    const auto pixels = newItemSource(item);
+Ref<IRasterDataset2> newItemPixels(ItemRecord item) {
+    const auto pixels = newItemSource(std::move(item));
     const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
     check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(nameOf(pixels))));

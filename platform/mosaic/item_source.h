@@ -25,8 +25,8 @@ struct MemoryFolder {
 };
 
 // Reading raises E_FAIL when the file has become another raster since it was described.
-std::shared_ptr<const PixelSource> newItemSource(const ItemRecord& item);
+std::shared_ptr<const PixelSource> newItemSource(ItemRecord item);
 // As a dataset, without a place in any workspace.
-Ref<IRasterDataset2> newItemPixels(const ItemRecord& item);
+Ref<IRasterDataset2> newItemPixels(ItemRecord item);
 
 }  // namespace vexa

@@ -17,7 +17,7 @@ protected:
 
 // However many images are read, few stay open; one that has made room for others is opened anew.
 TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
-    constexpr int images = 150;
+    constexpr int images = 600;
     std::vector<std::shared_ptr<const PixelSource>> sources;
     for (int i = 0; i < images; ++i)
         sources.push_back(newItemSource({.raster = *write(std::to_string(i) + ".tif", 8)}));
@@ -29,7 +29,7 @@ TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
         open += std::filesystem::read_symlink(handle, gone).extension() == ".tif";
     }
     EXPECT_GT(open, 0);
-    EXPECT_LE(open, 100);
+    EXPECT_LE(open, 500);
     EXPECT_NO_THROW(sources[0]->read(1, {0, 0, 8, 8}, read.plane()));
     write("1.tif", 9);
     EXPECT_THROW(sources[1]->read(1, {0, 0, 8, 8}, read.plane()), Failure) << "another raster has its place";

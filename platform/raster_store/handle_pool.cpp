@@ -170,9 +170,10 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     const GdalErrors errors(path);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (forUpdate ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     DatasetHandle dataset = openWithThreads(path, flags, "1");
-    // Threads pay only where there is something to unpack or to pack. With JPEG they pay little, and a damaged file
-    // would end the process.
-    const char* packing = dataset ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
+    // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
+    // process.
+    const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
+    const char* packing = isLarge ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         dataset = openWithThreads(path, flags, nullptr);

@@ -43,6 +43,16 @@ std::vector<FileStamp> companionsOf(const std::string& path) {
     return stamps;
 }
 
+// Copies that keep their times have it, too.
+int64_t stampOfAll(const std::vector<FileStamp>& files) {
+    uint64_t stamp = 0xCBF29CE484222325;
+    for (const FileStamp& file : files)
+        for (const uint64_t part :
+             {file.size, static_cast<uint64_t>(file.seconds), static_cast<uint64_t>(file.nanoseconds)})
+            stamp = (stamp ^ part) * 0x9E3779B97F4A7C15, stamp ^= stamp >> 32;
+    return static_cast<int64_t>(stamp);
+}
+
 bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
     return a.columns == b.columns && a.rows == b.rows &&
            std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
@@ -100,13 +110,17 @@ struct RasterSource::State {
 
     void describe(GDALDataset& dataset) {
         companions = companionsOf(handles.path());
-        auto described = std::make_shared<const RasterInfo>(describeRaster(handles.path(), dataset));
+        take(describeRaster(handles.path(), dataset));
+        const std::lock_guard lock(infoMutex);
+        computed = sourceBehind(dataset);
+        cut = CutFile::found(dataset);
+    }
+    void take(RasterInfo description) {
+        auto described = std::make_shared<const RasterInfo>(std::move(description));
         auto shown = std::make_shared<const SourceShape>(shapeOf(*described));
         const std::lock_guard lock(infoMutex);
         info = std::move(described);
         shape = std::move(shown);
-        computed = sourceBehind(dataset);
-        cut = CutFile::found(dataset);
     }
 
     std::shared_ptr<const PixelSource> computedPixels() const {
@@ -181,8 +195,10 @@ RasterSource::~RasterSource() {
         living.erase(entry);
 }
 
-std::shared_ptr<RasterSource> RasterSource::open(const std::string& given) {
-    const std::string path = rasterNamed(given);
+std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) { return open({.path = path}, 0); }
+
+std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_t stamp) {
+    const std::string path = rasterNamed(known.path);
     const auto find = [](const std::string& identity) {
         const std::lock_guard lock(livingMutex);
         const auto entry = living.find(identity);
@@ -193,7 +209,10 @@ std::shared_ptr<RasterSource> RasterSource::open(const std::string& given) {
     if (const auto open = find(state->identity); open && open->isStillTrue()) return open;
 
     std::shared_ptr<RasterSource> source(new RasterSource(std::move(state)));
-    source->state_->describe(*source->state_->handles.take());
+    source->state_->companions = companionsOf(path);
+    if (stamp != 0 && path == known.path && stampOfAll(source->state_->companions) == stamp)
+        source->state_->take(known);
+    else source->state_->describe(*source->state_->handles.take());
     const auto sooner = find(source->state_->identity);  // by another thread
     if (sooner && !sooner->state_->handles.isOutdated()) return sooner;
     const std::lock_guard lock(livingMutex);
@@ -211,6 +230,13 @@ bool RasterSource::isStillTrue() {
     } catch (const Failure&) {
         return false;  // who opens it anew will tell why
     }
+}
+
+int64_t RasterSource::stamp() const {
+    const std::lock_guard lock(state_->writerMutex);
+    const bool showsOthers = info()->driver == "VRT" || state_->computedPixels();
+    return state_->writer || state_->cut || showsOthers || state_->companions.empty() ? 0
+                                                                                      : stampOfAll(state_->companions);
 }
 
 const std::string& RasterSource::path() const { return state_->handles.path(); }

@@ -28,6 +28,9 @@ class RasterSource final : public PixelSource {
 public:
     // Raises STG_E_FILENOTFOUND when there is nothing, E_FAIL when it is no raster.
     static std::shared_ptr<RasterSource> open(const std::string& path);
+    // A raster that somebody has described before isn't described again while it has the stamp that it had then.
+    static std::shared_ptr<RasterSource> open(const RasterInfo& known, int64_t stamp);
+    int64_t stamp() const;  // changes with its files; 0 when these don't tell all
     ~RasterSource() override;
 
     const std::string& path() const;
