@@ -102,18 +102,23 @@ void writeDbf(const std::string& path, const Table& table) {
 }
 
 Table openDbf(const std::string& path, std::function<void(const Table*)> then) {
+    const FileStamp stamp = stampOf(path);
     std::string bytes = readDbfBytes(path);
     const DbfLayout layout = DbfLayout::of(path, bytes);
     const Table table = tableOf(path, bytes, layout);
-    // The connection holds the way, so the way must not hold the connection.
-    table.database().keepBy([changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout),
-                             name = table.name(), path,
-                             then = std::move(then)](const Database& base, const std::set<int64_t>& rows) {
-        std::optional<Table> left;
-        if (base.has(name)) changes->keep(left.emplace(base.table(name)), rows);
-        else removeDbf(path);
-        if (then) then(left ? &*left : nullptr);
-    });
+    const auto changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout, stamp);
+    // The connection holds the ways, so they must not hold the connection.
+    table.database().keepBy(
+        [changes, name = table.name(), path, then = std::move(then)](const Database& base,
+                                                                     const std::set<int64_t>& rows) {
+            std::optional<Table> left;
+            if (base.has(name)) changes->keep(left.emplace(base.table(name)), rows);
+            else removeDbf(path);
+            if (then) then(left ? &*left : nullptr);
+        },
+        [changes, name = table.name()](const Database& base) {
+            if (base.has(name)) changes->renew(base.table(name));
+        });
     return table;
 }
 

@@ -121,8 +121,8 @@ struct DbfChanges::Pieces {
     }
 };
 
-DbfChanges::DbfChanges(std::string path, std::string bytes, DbfLayout layout)
-    : path_(std::move(path)), bytes_(std::move(bytes)), origin_(layout), layout_(std::move(layout)) {}
+DbfChanges::DbfChanges(std::string path, std::string bytes, DbfLayout layout, const FileStamp& stamp)
+    : path_(std::move(path)), bytes_(std::move(bytes)), origin_(layout), layout_(std::move(layout)), stamp_(stamp) {}
 
 std::optional<DbfChanges::Known> DbfChanges::known(int64_t id) const {
     if (const auto found = met_.find(id); found != met_.end()) return found->second;
@@ -175,6 +175,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
     if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");  // it stays so
     for (bool inUtf8 = false;;) {
         LockedFile file(path_, LockedFile::write);
+        const bool isOurs = stampOf(path_) == stamp_;
         const DbfLayout now = DbfLayout::of(path_, file.bytes(65536));
         if (!now.sameColumns(layout_))
             fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
@@ -183,6 +184,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
             const std::string whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8);
             if (inUtf8) replaceFile(cpgOf(path_), Recoder::utf8);
             replaceFile(path_, whole);
+            if (isOurs) stamp_ = stampOf(path_);
             layout_ = DbfLayout::of(path_, whole);
             inUtf8 = false;
             continue;
@@ -198,10 +200,46 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
         }
         for (const auto& [at, bytes] : pieces.all) file.put(at, bytes);
         if (!pieces.all.empty()) file.sync();
+        if (isOurs) stamp_ = stampOf(path_);
         after.merge(met_);
         met_ = std::move(after);
         return;
     }
+}
+
+void DbfChanges::renew(Table table) {
+    const FileStamp stamp = stampOf(path_);
+    if (stamp == stamp_) return;
+    std::string bytes = readDbfBytes(path_);
+    DbfLayout now = DbfLayout::of(path_, bytes);
+    if (!now.sameColumns(layout_)) fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
+
+    // Rows that were added here may have other numbers than their records.
+    std::map<size_t, int64_t> idOf;
+    for (const auto& [id, known] : met_) idOf[known.record] = id;
+    std::map<int64_t, Known> met;
+    const Recoder toUtf8(now.codePage, Recoder::utf8);
+    Transaction all(table.database());
+    for (size_t record = 0; record < std::min(now.count, (bytes.size() - now.headSize) / now.width); ++record) {
+        const auto own = idOf.find(record);
+        const auto number = static_cast<int64_t>(record) + 1;
+        int64_t id = own != idOf.end() ? own->second : met_.contains(number) ? 0 : number;
+        const std::string_view cells = std::string_view(bytes).substr(now.placeOf(record), now.width);
+        const bool isDeleted = cells[0] == DbfLayout::deleted;
+        const std::optional<Known> old = id ? known(id) : std::nullopt;
+        Row row{.id = id};
+        for (const DbfColumn& column : now.columns) row.values.push_back(column.read(cells, toUtf8));
+        if (isDeleted) {
+            if (old && !old->isDeleted) table.remove(id);
+        } else if (!old || old->isDeleted) {
+            id = table.insert(row);
+        } else if (old->values != row.values) {
+            table.update(row);
+        }
+        if (id != number && id) met[id] = {record, std::move(row.values), isDeleted};
+    }
+    all.commit();
+    bytes_ = std::move(bytes), origin_ = layout_ = std::move(now), met_ = std::move(met), stamp_ = stamp;
 }
 
 }  // namespace vexa

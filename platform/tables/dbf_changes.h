@@ -5,6 +5,7 @@
 // Only a new field, or a text with letters that the file's code page lacks, has the file written anew.
 #pragma once
 
+#include "platform/core/file_stamp.h"
 #include "platform/tables/dbf_layout.h"
 
 #include <map>
@@ -21,9 +22,12 @@ void dateDbf(std::string& head);  // the day of the last change: today
 
 class DbfChanges {
 public:
-    DbfChanges(std::string path, std::string bytes, DbfLayout layout);
+    // `stamp` is the file's from before it was read.
+    DbfChanges(std::string path, std::string bytes, DbfLayout layout, const FileStamp& stamp);
     // `rows` are those that were added, changed or removed in the table since the last time.
     void keep(const Table& table, const std::set<int64_t>& rows);
+    // Brings the table to what others have made of the file.
+    void renew(Table table);
 
 private:
     struct Known {
@@ -36,10 +40,12 @@ private:
     Pieces piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now, size_t count,
                      std::map<int64_t, Known>& after) const;
 
-    const std::string path_, bytes_;
-    const DbfLayout origin_;  // of bytes_
+    const std::string path_;
+    std::string bytes_;
+    DbfLayout origin_;  // of bytes_
     DbfLayout layout_;
     std::map<int64_t, Known> met_;  // where they differ from bytes_
+    FileStamp stamp_;               // when the table had all that the file has
 };
 
 }  // namespace vexa

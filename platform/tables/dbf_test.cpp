@@ -110,6 +110,34 @@ TEST_F(DbfChanges, TwoWhoChangeOneRowOfAShapefileKeepBoth) {
     EXPECT_EQ(both.shape.points[0], (Coord{30, 40}));
 }
 
+TEST_F(DbfChanges, ShowWhatOthersHaveMadeOfTheFile) {
+    writeDbf(path, Database::inMemory().createTable("t", {.fields = {{"A", FieldType::integer}}}));
+    Table first = openDbf(path);
+    for (int64_t i = 1; i <= 4; ++i) first.insert({.values = {i}});
+    first.database().keep();
+    Table second = openDbf(path);
+    second.remove(2);
+    put(second, 3, 0, int64_t{30});
+    first.insert({.values = {int64_t{5}}});
+    second.insert({.values = {int64_t{6}}});
+    first.database().keep();
+    second.database().keep();
+    const auto valuesOf = [](const Table& table) {
+        std::vector<Value> values;
+        Cursor rows = table.search();
+        for (Row row; rows.next(row);) values.push_back(row.values[0]);
+        std::sort(values.begin(), values.end());
+        return values;
+    };
+    const std::vector<Value> expected{int64_t{1}, int64_t{4}, int64_t{5}, int64_t{6}, int64_t{30}};
+    EXPECT_EQ(valuesOf(first), expected);
+    EXPECT_EQ(valuesOf(second), expected);
+    for (Table* table : {&first, &second})  // by whatever number each knows the row
+        for (const int64_t id : table->idsOf({.where = "A = 6 OR A = 60"}))
+            put(*table, id, 0, int64_t{std::get<int64_t>(table->get(id)->values[0]) * 10});
+    EXPECT_EQ(valuesOf(openDbf(path)).back(), Value(int64_t{600}));
+}
+
 // A shapefile closes the gaps of deleted rows: who had it open would go on with others' records.
 TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     const std::string shapes = folder + "/s.shp";
