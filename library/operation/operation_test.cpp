@@ -677,5 +677,29 @@ TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
     unsetenv("TMPDIR");
 }
 
+// Rasters are finished before the tables that belong to them.
+TEST(Operations, rasters_dont_stay_without_their_tables) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("tables_"), path = folder + "/found.gpkg";
+    std::once_flag once;
+    const auto locate = [&](const std::string& tables, const std::function<void()>& whenRead) {
+        const Ref<SourceObject> surface = make<SourceObject>();
+        surface->bands = {std::make_shared<BrokenSource>(400, whenRead), 1, 1};
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Surface", Variant(Ref<IUnknown>(static_cast<IPixelSource*>(surface.get()))));
+        setProperty(arguments.get(), "Fill", folder + "/fill.tif");
+        setProperty(arguments.get(), "Depressions", tables);
+        const auto operation = create<IBellmanOperation>(classes::LocateDepressionsOperation);
+        check(operation->Bind(arguments.get()));
+        return create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr);
+    };
+    const auto makeTable = [&] { Database::open(path, Database::create).createTable("Depressions", {}); };
+    EXPECT_TRUE(failed(locate(path, [&] { std::call_once(once, makeTable); })));  // somebody else was faster
+    EXPECT_FALSE(std::filesystem::exists(folder + "/fill.tif"));
+    EXPECT_TRUE(Database::open(path).has("Depressions"));
+    // What can't be written is told before the work begins.
+    EXPECT_TRUE(failed(locate(folder + "/none/found.gpkg", [] { ADD_FAILURE(); })));
+}
+
 }  // namespace
 }  // namespace vexa

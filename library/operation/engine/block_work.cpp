@@ -144,7 +144,6 @@ void stopIfCancelled() {
 }
 
 void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
-    if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
     work.effort = {};
     work.prepare(grid);
     const Ref<Schedule> schedule = make<Schedule>(work, grid);

@@ -3,8 +3,10 @@
 #include <vexa/operation.h>
 
 #include "platform/com/numbers.h"
+#include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/dataset_files.h"
 #include "statistics/accumulate.h"
 #include "statistics/band_histogram.h"
 
@@ -168,6 +170,7 @@ void Operation::prepare(const BlockGrid& grid) {
     blocks_ = grid;
     notices_.clear();
     results_.clear();
+    if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
     for (auto& [name, output] : outputs_) {
         RasterShape shape;
         shape.columns = shape_.grid.columns;
@@ -190,6 +193,8 @@ void Operation::prepare(const BlockGrid& grid) {
 
 void Operation::abandon() {
     for (auto& [name, output] : outputs_) output.writer = nullptr;
+    for (const auto& result : std::exchange(results_, {}))
+        if (fileExists(result->path())) removeRasterFiles(result->path());
 }
 
 WholeNumbers binsBetween(double least, double greatest) {
@@ -210,7 +215,7 @@ void Operation::finish() {
     // Cells that no block wrote hold no data.
     const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
     for (auto& [name, output] : outputs_) {
-        const std::shared_ptr<RasterSource> made = output.writer->finish();
+        const std::shared_ptr<RasterSource> made = results_.emplace_back(output.writer->finish());
         output.writer = nullptr;
         BandStatistics& all = output.statistics;
         all.running = {};
@@ -224,7 +229,6 @@ void Operation::finish() {
         if (pyramids)
             made->buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
                                 argument("PyramidLevels", int32_t{-1}));
-        results_.push_back(made);
     }
 }
 

@@ -58,6 +58,7 @@ private:
     }
 
     void prepare(const BlockGrid& grid) override {
+        tables_.tryOut();  // and not when all is done
         FloodedSurface::prepare(grid);
         stage_ = Stage::flood;
         ids_ = std::make_unique<MappedCells>(grid.area);

@@ -45,9 +45,7 @@ void checkPath(const std::string& path, const char* table) {
     fail(E_OUTPUT_RASTER, "\"" + std::string(table) + "\" is the path of a GeoPackage (.gpkg).");
 }
 
-template<class Fill>
-void writeTable(const std::string& path, const char* name, const TableSchema& schema, Fill&& fill) {
-    Database base = Database::open(path, Database::create);
+template<class Fill> void writeTable(Database& base, const char* name, const TableSchema& schema, Fill&& fill) {
     Transaction all(base);
     Table table = base.createTable(name, schema);
     fill(table);
@@ -61,8 +59,33 @@ void DepressionTables::check() const {
     checkPath(connectionPoints, pointTable);
 }
 
+void DepressionTables::tryOut() const {
+    for (const std::string& path : {depressions, connectionPoints}) {
+        if (path.empty()) continue;
+        const bool isNew = !fileExists(path);
+        {
+            const Database base = Database::open(path, Database::create);
+            const Transaction nothing(base);
+        }
+        if (isNew) removeFile(path);
+    }
+}
+
 void DepressionTables::write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
                              bool roads) const {
+    const bool isNew = !fileExists(depressions),
+               hasNewPoints = !connectionPoints.empty() && !fileExists(connectionPoints);
+    try {
+        writeAll(found, shape, cellLength, roads);
+    } catch (...) {
+        if (hasNewPoints) removeFile(connectionPoints);
+        if (isNew) removeFile(depressions);
+        throw;
+    }
+}
+
+void DepressionTables::writeAll(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
+                                bool roads) const {
     TableSchema schema;
     for (const char* name : {"Value", "Count", "Min", "Max", "Range", "Mean", "Sum", "Area", "Volume", "DistConn",
                              "DeprDist", "ClDeprId", "RoadDist"}) {
@@ -72,7 +95,9 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
                 {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
     }
     const double area = cellLength * cellLength;
-    writeTable(depressions, depressionTable, schema, [&](Table& table) {
+    Database base = Database::open(depressions, Database::create);
+    Transaction all(base);
+    writeTable(base, depressionTable, schema, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
             const Depression& one = found[i];
             if (!one.counts) continue;
@@ -97,7 +122,7 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
             table.insert(row);
         }
     });
-    if (connectionPoints.empty()) return;
+    if (connectionPoints.empty()) return all.commit();
     TableSchema points;
     points.shape = ShapeKind::point;
     points.reference = shape.reference;
@@ -106,7 +131,8 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
                      {"POINT_ELEV", FieldType::real},
                      {"DIST_EDGE", FieldType::real},
                      {"DIST_POINT", FieldType::real}};
-    writeTable(connectionPoints, pointTable, points, [&](Table& table) {
+    Database other = connectionPoints == depressions ? base : Database::open(connectionPoints, Database::create);
+    writeTable(other, pointTable, points, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
             const Depression& one = found[i];
             if (!one.counts) continue;
@@ -120,6 +146,7 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
             add(one.connection, 1, one.connectionHeight, one.toConnection);
         }
     });
+    all.commit();
 }
 
 }  // namespace vexa

@@ -35,8 +35,13 @@ struct Depression {
 struct DepressionTables {
     std::string depressions, connectionPoints;  // paths of GeoPackages; the second may be empty
 
-    void check() const;  // raises what forbids to write them
+    void check() const;   // raises what forbids them
+    void tryOut() const;  // raises it when they can't be written where they shall be
+    // All of them or none.
     void write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
+
+private:
+    void writeAll(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
 };
 
 }  // namespace vexa
