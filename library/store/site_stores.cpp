@@ -39,6 +39,7 @@ void forEach(const Ref<IEnumSite>& items, const std::function<void(const Ref<IUn
 class Questions {
 public:
     explicit Questions(const Ref<ISiteQuery>& site) : site_(site) {
+        if (!site_) fail(E_FAIL, "The site can't be asked for its stores.");
         setProperty(options_.get(), "useHttps", true);
         setProperty(options_.get(), "decrypt", true);
     }
@@ -80,78 +81,104 @@ struct Item {
     Json info;
 };
 
+// Asks for one kind of stores after the other. Raster stores come first: they name what of the others is for rasters.
+class Survey {
+public:
+    explicit Survey(ISiteAdministration& site) : site_(site), questions_(queryAs<ISiteQuery>(&site)) {}
+
+    SiteStores run() {
+        askMachines();
+        askRasterStores();
+        askFileShares();
+        askCloudStores();
+        forEach(questions_.ask("/enterpriseDatabases", 3, 6), [&](const Ref<IUnknown>& one) {
+            const Item item(one);
+            if (item.info.is_object()) add(item.path, storeOfSite | storeDatabase, item.info);
+        });
+        askFolders();
+        return std::move(found_);
+    }
+
+private:
+    void add(const std::string& name, int32_t kind, const Json& info, const std::string& provider = {}) {
+        if (!name.empty()) found_.stores.push_back({{name, kind, info}, provider});
+    }
+
+    void askMachines() {
+        Ref<IEnumSite> listed;
+        check(site_.get_Machines(listed.out()));
+        forEach(listed, [&](const Ref<IUnknown>& item) {
+            const std::string name = textFrom([&](BSTR* out) { return item.query<ISiteMachine>()->get_Name(out); });
+            machines_.push_back(lowerCase(name.substr(0, name.find('.')) + "_tmp"));
+            if (const auto machine = item.query<ISitePlatform>())
+                found_.platform = textFrom([&](BSTR* out) { return machine->get_Platform(out); });
+        });
+    }
+
+    void askRasterStores() {
+        forEach(questions_.ask("/rasterStores", 1), [&](const Ref<IUnknown>& one) {
+            const Item item(one);
+            Json connection = parseJson(textIn(item.info, "connectionString"));
+            const std::string path = textIn(connection, "path"), lower = lowerCase(path);
+            if (equalNoCase(textIn(item.info, "connectionType"), "fileShare")) {
+                const auto isNamed = [&](const std::string& machine) { return lower.find(machine) != lower.npos; };
+                if (std::ranges::any_of(machines_, isNamed)) return found_.machineFolders.push_back(path);
+                item.addClientPath(connection);
+                add(path, fileShare | storeRasters, connection);
+                add(item.path, fileShare, connection);
+            } else if (lower.starts_with("/cloudstores/")) {
+                add(path, cloud | storeRasters, connection);
+                add(item.path, cloud, connection);
+                cloudForRasters_.push_back(lower);
+            }
+        });
+    }
+
+    void askFileShares() {
+        forEach(questions_.fileShares(), [&](const Ref<IUnknown>& one) {
+            Item item(one);
+            Ref<IPropertySet> properties;
+            check(item.item->get_Properties(properties.out()));
+            const Variant path = property(properties.get(), "path");
+            if (item.path.empty() || path.type() != VT_BSTR) return;
+            item.addClientPath(item.info);
+            const int32_t use = item.path.find("/_raster_store") != std::string::npos  ? storeRasters
+                                : item.path.find("/_raster_temp") != std::string::npos ? storeTemporary
+                                                                                       : 0;
+            add(path.text(), fileShare | use, item.info);
+            if (use == 0) add(item.path, fileShare, item.info);
+        });
+    }
+
+    void askCloudStores() {
+        forEach(questions_.ask("/cloudStores", 0, 6), [&](const Ref<IUnknown>& one) {
+            const Item item(one);
+            if (!item.info.is_object()) return;
+            const bool rasters = std::ranges::find(cloudForRasters_, lowerCase(item.path)) != cloudForRasters_.end();
+            add(item.path, rasters ? cloud | storeRasters : cloud, item.info,
+                textFrom([&](BSTR* out) { return item.item->get_Provider(out); }));
+        });
+    }
+
+    void askFolders() {
+        Ref<IEnumSite> folders;
+        check(site_.get_Folders(folders.out()));
+        forEach(folders, [&](const Ref<IUnknown>& item) {
+            int32_t kind = -1;
+            if (const auto folder = item.query<ISiteFolderKind>()) check(folder->get_Kind(&kind));
+            if (kind == 0 && found_.temporaryFolder.empty())
+                found_.temporaryFolder = textFrom([&](BSTR* out) { return item.query<ISiteFolder>()->get_Path(out); });
+        });
+    }
+
+    ISiteAdministration& site_;
+    const Questions questions_;
+    std::vector<std::string> machines_, cloudForRasters_;  // in small letters
+    SiteStores found_;
+};
+
 }  // namespace
 
-SiteStores storesOf(ISiteAdministration& site) {
-    SiteStores found;
-    const auto add = [&](const std::string& name, int32_t kind, const Json& info, const std::string& provider = {}) {
-        if (!name.empty()) found.stores.push_back({{name, kind, info}, provider});
-    };
-    const auto query = queryAs<ISiteQuery>(&site);
-    if (!query) fail(E_FAIL, "The site can't be asked for its stores.");
-    const Questions questions(query);
-
-    std::vector<std::string> machines;
-    Ref<IEnumSite> listed;
-    check(site.get_Machines(listed.out()));
-    forEach(listed, [&](const Ref<IUnknown>& item) {
-        const std::string name = textFrom([&](BSTR* out) { return item.query<ISiteMachine>()->get_Name(out); });
-        machines.push_back(lowerCase(name.substr(0, name.find('.')) + "_tmp"));
-        if (const auto machine = item.query<ISitePlatform>())
-            found.platform = textFrom([&](BSTR* out) { return machine->get_Platform(out); });
-    });
-
-    std::vector<std::string> forRasters;  // cloud stores
-    forEach(questions.ask("/rasterStores", 1), [&](const Ref<IUnknown>& one) {
-        const Item item(one);
-        Json connection = parseJson(textIn(item.info, "connectionString"));
-        const std::string path = textIn(connection, "path"), lower = lowerCase(path);
-        if (equalNoCase(textIn(item.info, "connectionType"), "fileShare")) {
-            if (std::ranges::any_of(machines, [&](const std::string& name) { return lower.find(name) != lower.npos; }))
-                return found.machineFolders.push_back(path);
-            item.addClientPath(connection);
-            add(path, fileShare | storeRasters, connection);
-            add(item.path, fileShare, connection);
-        } else if (lower.starts_with("/cloudstores/")) {
-            add(path, cloud | storeRasters, connection);
-            add(item.path, cloud, connection);
-            forRasters.push_back(lower);
-        }
-    });
-    forEach(questions.fileShares(), [&](const Ref<IUnknown>& one) {
-        Item item(one);
-        Ref<IPropertySet> properties;
-        check(item.item->get_Properties(properties.out()));
-        const Variant path = property(properties.get(), "path");
-        if (item.path.empty() || path.type() != VT_BSTR) return;
-        item.addClientPath(item.info);
-        const int32_t use = item.path.find("/_raster_store") != std::string::npos  ? storeRasters
-                            : item.path.find("/_raster_temp") != std::string::npos ? storeTemporary
-                                                                                   : 0;
-        add(path.text(), fileShare | use, item.info);
-        if (use == 0) add(item.path, fileShare, item.info);
-    });
-    forEach(questions.ask("/cloudStores", 0, 6), [&](const Ref<IUnknown>& one) {
-        const Item item(one);
-        if (!item.info.is_object()) return;
-        const bool rasters = std::ranges::find(forRasters, lowerCase(item.path)) != forRasters.end();
-        add(item.path, rasters ? cloud | storeRasters : cloud, item.info,
-            textFrom([&](BSTR* out) { return item.item->get_Provider(out); }));
-    });
-    forEach(questions.ask("/enterpriseDatabases", 3, 6), [&](const Ref<IUnknown>& one) {
-        const Item item(one);
-        if (item.info.is_object()) add(item.path, storeOfSite | storeDatabase, item.info);
-    });
-
-    Ref<IEnumSite> folders;
-    check(site.get_Folders(folders.out()));
-    forEach(folders, [&](const Ref<IUnknown>& item) {
-        int32_t kind = -1;
-        if (const auto folder = item.query<ISiteFolderKind>()) check(folder->get_Kind(&kind));
-        if (kind == 0 && found.temporaryFolder.empty())
-            found.temporaryFolder = textFrom([&](BSTR* out) { return item.query<ISiteFolder>()->get_Path(out); });
-    });
-    return found;
-}
+SiteStores storesOf(ISiteAdministration& site) { return Survey(site).run(); }
 
 }  // namespace vexa
