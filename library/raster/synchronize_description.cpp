@@ -43,72 +43,58 @@ std::string formatTitle(const std::string& format) {
     return format;
 }
 
-}  // namespace
+// The elements of a description, as one synchronization writes them.
+class Description {
+public:
+    Description(const Ref<IPropertySet>& metadata, int32_t action, int32_t option)
+        : metadata_(metadata), elements_(metadata.query<IMetadataElements>()), option_(option) {
+        check(properties_.query<IMetadataSyncAction>()->put_Action(action));
+    }
+    IPropertySet* get() const { return metadata_.get(); }
+    void tell(const char* name, const Variant& what) const {
+        check(properties_->WriteProperty(get(), Bstr(name), what));
+    }
+    void write(const std::string& path, const std::string& text) const {
+        check(elements_->SetElement(Bstr(path), Variant(text), 0, option_, VARIANT_TRUE));
+    }
+    void writeCells(const std::string& name, const std::string& text) const {
+        write("spdoinfo/rastinfo/" + name, text);
+    }
 
-HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands, int32_t action,
-                               int32_t value) {
-    const auto description = queryAs<IMetadata>(raster);
-    Ref<IPropertySet> metadata;
-    check(description->get_Metadata(metadata.out()));
-    const auto elements = queryAs<IMetadataElements>(metadata.get());
-    if (!elements) return E_NOINTERFACE;
-    if (bands.empty()) fail(E_UNEXPECTED, "The raster has no band.");
+private:
+    const Ref<IPropertySet> metadata_;
+    const Ref<IMetadataElements> elements_;
+    const Ref<IMetadataPropertyWriter> properties_ = create<IMetadataPropertyWriter>(classes::MetadataPropertyWriter);
+    const int32_t option_;
+};
 
-    const auto synchronizer = create<IMetadataSynchronizer>(classes::MetadataSynchronizer);
-    MetadataSyncPlan plan;
-    check(synchronizer->Plan(metadata.get(), action, value, &plan));
-    if (!plan.isNeeded) return S_FALSE;
-    const auto properties = create<IMetadataPropertyWriter>(classes::MetadataPropertyWriter);
-    check(properties.query<IMetadataSyncAction>()->put_Action(action));
-    check(synchronizer->Begin(metadata.get()));
-    const auto tell = [&](const char* name, const Variant& what) {
-        check(properties->WriteProperty(metadata.get(), Bstr(name), what));
-    };
-    const auto write = [&](const char* path, const std::string& text) {
-        check(elements->SetElement(Bstr(path), Variant(text), 0, plan.option, VARIANT_TRUE));
-    };
-
-    const bool isBand = queryAs<IRasterBand>(raster) != nullptr;
-    const std::string format = textOf(raster, &IRasterDataset::get_Format),
-                      path = textOf(raster, &IRasterDataset::get_CompleteName);
-    const bool isGrid = format == "GRID";
-    tell("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
-    if (!isBand) tell("DatasetLocation", path);
-    tell("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
-    Ref<INativeType> native;
-    check(queryAs<INativeTypeInfo>(raster)->get_NativeType(native.out()));
-    if (native) tell("NativeForm", textOf(native.get(), &INativeType::get_Name));
-    const auto place = queryAs<IGeoDataset>(raster);
-    check(synchronizer->WritePlace(place.get(), metadata.get()));
-    tell("GeometryType", "Raster");
-    write("spdoinfo/rastinfo/rasttype", isGrid ? "Grid Cell" : "Pixel");
-    tell("RasterDataset", Variant(Ref<IUnknown>(raster)));
-    tell("RasterBand", Variant(Ref<IUnknown>(bands[0])));
-
+void writeGrid(const Description& to, IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands) {
     const auto shape = bands[0].query<IRasterProps>();
     if (!shape) fail(E_UNEXPECTED, "The first band doesn't tell its size.");
     Ref<IEnvelope> extent;
-    check(place->get_Extent(extent.out()));
+    check(queryAs<IGeoDataset>(raster)->get_Extent(extent.out()));
     const auto columns = valueOf(shape, &IRasterProps::get_Width), rows = valueOf(shape, &IRasterProps::get_Height);
     const std::string width = lengthText(valueOf(extent, &IEnvelope::get_Width) / columns),
                       height = lengthText(valueOf(extent, &IEnvelope::get_Height) / rows);
-    const int bits = bitsPerPixel(valueOf(shape, &IRasterProps::get_PixelType));
-    write("spdoinfo/rastinfo/rowcount", std::to_string(rows));
-    write("spdoinfo/rastinfo/colcount", std::to_string(columns));
-    write("spdoinfo/rastinfo/rastxsz", width);
-    write("spdoinfo/rastinfo/rastysz", height);
-    write("spdoinfo/rastinfo/rastbpp", std::to_string(bits));
-    write("spdoinfo/rastinfo/vrtcount", "1");
-    write("spdoinfo/rastinfo/rastorig", "Upper Left");
-    write("spdoinfo/rastinfo/rastcmap", valueOf(bands[0], &IRasterBand::HasColormap) ? "TRUE" : "FALSE");
+    to.writeCells("rowcount", std::to_string(rows));
+    to.writeCells("colcount", std::to_string(columns));
+    to.writeCells("rastxsz", width);
+    to.writeCells("rastysz", height);
+    to.writeCells("rastbpp", std::to_string(bitsPerPixel(valueOf(shape, &IRasterProps::get_PixelType))));
+    to.writeCells("vrtcount", "1");
+    to.writeCells("rastorig", "Upper Left");
+    to.writeCells("rastcmap", valueOf(bands[0], &IRasterBand::HasColormap) ? "TRUE" : "FALSE");
     Bstr compression;
     const bool isTold = succeeded(raster->get_CompressionType(compression.out()));
-    write("spdoinfo/rastinfo/rastcomp", isTold ? compression.str() : "None");
-    write("spref/horizsys/planar/planci/plance", "row and column");
-    write("spref/horizsys/planar/planci/coordrep/absres", width);
-    write("spref/horizsys/planar/planci/coordrep/ordres", height);
-    write("spdoinfo/rastinfo/rastband", std::to_string(bands.size()));
+    to.writeCells("rastcomp", isTold ? compression.str() : "None");
+    to.write("spref/horizsys/planar/planci/plance", "row and column");
+    to.write("spref/horizsys/planar/planci/coordrep/absres", width);
+    to.write("spref/horizsys/planar/planci/coordrep/ordres", height);
+}
 
+void writeBands(const Description& to, IMetadataSynchronizer& synchronizer, std::span<const Ref<IRasterBand>> bands,
+                bool isGrid) {
+    to.writeCells("rastband", std::to_string(bands.size()));
     int32_t kind = 0;
     bool hasPyramid = false;
     for (size_t i = 0; i < bands.size(); ++i) {
@@ -117,14 +103,51 @@ HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRast
         if (!valueOf(bands[i], &IRasterBand::HasTable)) continue;  // counting its values would take long
         Ref<ITable> table;
         check(bands[i]->get_AttributeTable(table.out()));
-        if (table) check(synchronizer->WriteTable(table.get(), static_cast<int32_t>(i), metadata.get()));
+        if (table) check(synchronizer.WriteTable(table.get(), static_cast<int32_t>(i), to.get()));
     }
-    write("spdoinfo/rastinfo/rastdtyp", isGrid      ? kind == 1 ? "matrix values" : "matrix coded"
-                                        : bits < 24 ? "pixel codes"
-                                                    : "pixel RGB");
-    write("spdoinfo/rastinfo/rastplyr", hasPyramid ? "TRUE" : "FALSE");
+    const int bits = bitsPerPixel(valueOf(bands[0].query<IRasterProps>(), &IRasterProps::get_PixelType));
+    to.writeCells("rastdtyp", isGrid      ? kind == 1 ? "matrix values" : "matrix coded"
+                              : bits < 24 ? "pixel codes"
+                                          : "pixel RGB");
+    to.writeCells("rastplyr", hasPyramid ? "TRUE" : "FALSE");
+}
+
+}  // namespace
+
+HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands, int32_t action,
+                               int32_t value) {
+    const auto description = queryAs<IMetadata>(raster);
+    Ref<IPropertySet> metadata;
+    check(description->get_Metadata(metadata.out()));
+    if (!queryAs<IMetadataElements>(metadata.get())) return E_NOINTERFACE;
+    if (bands.empty()) fail(E_UNEXPECTED, "The raster has no band.");
+
+    const auto synchronizer = create<IMetadataSynchronizer>(classes::MetadataSynchronizer);
+    MetadataSyncPlan plan;
+    check(synchronizer->Plan(metadata.get(), action, value, &plan));
+    if (!plan.isNeeded) return S_FALSE;
+    const Description to(metadata, action, plan.option);
+    check(synchronizer->Begin(metadata.get()));
+
+    const bool isBand = queryAs<IRasterBand>(raster) != nullptr;
+    const std::string format = textOf(raster, &IRasterDataset::get_Format),
+                      path = textOf(raster, &IRasterDataset::get_CompleteName);
+    const bool isGrid = format == "GRID";
+    to.tell("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
+    if (!isBand) to.tell("DatasetLocation", path);
+    to.tell("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
+    Ref<INativeType> native;
+    check(queryAs<INativeTypeInfo>(raster)->get_NativeType(native.out()));
+    if (native) to.tell("NativeForm", textOf(native.get(), &INativeType::get_Name));
+    check(synchronizer->WritePlace(queryAs<IGeoDataset>(raster).get(), metadata.get()));
+    to.tell("GeometryType", "Raster");
+    to.writeCells("rasttype", isGrid ? "Grid Cell" : "Pixel");
+    to.tell("RasterDataset", Variant(Ref<IUnknown>(raster)));
+    to.tell("RasterBand", Variant(Ref<IUnknown>(bands[0])));
+    writeGrid(to, raster, bands);
+    writeBands(to, *synchronizer, bands, isGrid);
     check(synchronizer->WriteFormat(Bstr(path), Bstr(format), metadata.get()));
-    write("spdoinfo/rastinfo/rastifor", isBand ? format : formatTitle(format));
+    to.writeCells("rastifor", isBand ? format : formatTitle(format));
     check(synchronizer->Finish(metadata.get()));
     return description->put_Metadata(metadata.get());
 }
