@@ -106,8 +106,8 @@ struct Order {
 // What the images have in common, from their rows alone.
 struct Survey {
     Survey(const Table& catalog, const Order& order) {
-        const auto raster = static_cast<size_t>(catalog.schema().findRaster()),
-                   lowest = static_cast<size_t>(catalog.schema().find("LowPS"));
+        const auto raster = static_cast<size_t>(catalog.schema().findRaster());
+        const int lowest = catalog.schema().find("LowPS");  // others may have dropped it
         Cursor rows = order.search(catalog, "Raster, LowPS");
         for (Row row; rows.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
@@ -115,7 +115,7 @@ struct Survey {
             const ItemRecord item = ItemRecord::unpack(*bytes);
             areMoved = areMoved || !item.xform.empty();
             areCoded = areCoded || (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors);
-            const double size = numberOf(row.values.at(lowest));
+            const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (count == 0) {
                 first = finest = size;
                 for (const BandInfo& band : item.raster.bands) colorRoles.push_back(band.colorRole);
@@ -160,7 +160,7 @@ void appendImages(const Ref<IRaster>& mosaic, const Table& catalog, const Order&
     Cursor rows = order.search(catalog, "Raster, " + catalog.schema().shapeName);
     for (Row row; rows.next(row);) {
         const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
-        if (!bytes) continue;
+        if (!bytes || (clips && row.shape.isEmpty())) continue;
         const ItemRecord item = ItemRecord::unpack(*bytes);
         if (bands == 0) bands = item.raster.bands.size();
         if (item.raster.bands.size() != bands) continue;

@@ -81,6 +81,16 @@ TEST_F(MosaicDefinitionTest, ClipsImages) {
     EXPECT_EQ(valueAt(city, 7, 2), 7);
     EXPECT_EQ(valueAt(city, 7, 7), 9);
     EXPECT_EQ(valueAt(city, 9, 2), 9);
+    {  // another program takes the other one's footprint away
+        MosaicStore store = MosaicStore::open(path("City.qmd"));
+        Table rows = store.catalog();
+        Row row = rows.get(2).value();
+        const Shape footprint = std::exchange(row.shape, {});
+        rows.update(row);
+        EXPECT_EQ(valueAt(open(), 7, 2), 7);
+        row.shape = footprint;
+        rows.update(row);
+    }
     ASSERT_EQ(definition->put_ClipToFootprint(VARIANT_FALSE), S_OK);
     ASSERT_EQ(definition->put_ClipToBoundary(VARIANT_TRUE), S_OK);
     EXPECT_EQ(valueAt(city, 2, 7), -1);

@@ -152,7 +152,14 @@ MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
                 equalNoCase(std::string_view(table).substr(table.size() - catalogEnding.size()), catalogEnding))
                 return {base, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()), mode};
     }
-    fail(E_FAIL, path + " is no mosaic dataset.");
+    fail(E_FAIL, path + " is no mosaic dataset, or another program keeps it locked.");
+}
+
+Table MosaicStore::catalog() const {
+    Table rows = table("CAT");
+    if (rows.schema().findRaster() < 0)
+        fail(E_FAIL, rows.name() + " has lost its field of rasters: another program has changed or copied it.");
+    return rows;
 }
 
 MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel) {

@@ -44,7 +44,7 @@ public:
 
     const std::string& name() const { return name_; }  // "City"
     Database database() const { return base_; }
-    Table catalog() const { return table("CAT"); }
+    Table catalog() const;  // raises E_FAIL when another program took its field of rasters away
     Table stereoPairs() const { return table("STR"); }
     // What colour correction keeps for the images; it is made when somebody first corrects them.
     std::optional<Table> colorCorrection() const;
