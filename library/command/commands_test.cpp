@@ -12,7 +12,9 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/slices.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_variables.h"
 
 #include <gtest/gtest.h>
 
@@ -237,6 +239,27 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
     }
     const std::vector<uint8_t> pixels = pixelsIn(target);
     EXPECT_EQ(pixels, pixelsIn(wanted));
+}
+
+TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
+    writeSea(path("sea.nc"));
+    const auto grid = RasterSource::open(path("sea.nc"))->info()->grid();
+    const auto tile = [&](const char* name, const std::vector<DimensionRange>& ranges) {
+        Variant result;
+        check(run("GenerateRaster",
+                  {{"Raster", path("sea.nc")},
+                   {name, Variant(newDefinition(ranges))},
+                   {"Extent", envelope(grid.extent(), 4326)},
+                   {"Width", grid.columns},
+                   {"Height", grid.rows}},
+                  &result));
+        std::vector<float> corners;
+        for (const Plane& plane : planesOf(result.object<IPixelBlock>().get()))
+            corners.push_back(static_cast<const float*>(plane.pixels)[0]);
+        return corners;
+    };
+    EXPECT_EQ(tile("SourceMdDef", {{"temp", "depth", {10}, {100}}}), (std::vector<float>{20, 60, 100}));
+    EXPECT_EQ(tile("MdDef", {}).size(), 6u);
 }
 
 TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {

@@ -44,6 +44,13 @@ Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
     return rasterOf(openPath(path).get(), inImageSpace);
 }
 
+Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {
+    const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
+    check(arguments->putref_Raster(raster));
+    check(arguments->putref_Definition(definition));
+    return rasterOf(computed(classes::SliceFilterFunction, arguments).get(), false);
+}
+
 Ref<IRaster> bandOf(IRaster* raster, int32_t band) {
     if (!raster || band < 0) fail(E_INVALIDARG, "There is no such band.");
     const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
@@ -71,12 +78,8 @@ Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variabl
     check(info->GetValues(Bstr(dimension), Bstr(variable), values.out()));
 
     const Ref<IArray> slices = newArray();
-    for (const double value : valuesOf(values.get())) {
-        const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
-        check(arguments->putref_Raster(raster));
-        check(arguments->putref_Definition(newDefinition({{variable, dimension, {value}, {value}}}).get()));
-        check(slices->Add(computed(classes::SliceFilterFunction, arguments).get()));
-    }
+    for (const double value : valuesOf(values.get()))
+        check(slices->Add(chosenSlices(raster, newDefinition({{variable, dimension, {value}, {value}}}).get()).get()));
     const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
     check(bands->putref_Rasters(slices.get()));
     return rasterOf(computed(classes::BandCompositeFunction, bands).get(), false);

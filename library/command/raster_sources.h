@@ -16,6 +16,8 @@ Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpa
 // At a path: a dataset, or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 
+// What has no slices is shown as it is.
+Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> bandOf(IRaster* raster, int32_t band);  // counted from 0
 
 // A band, or as many as the raster has there, for each value of the dimension, rising. Without names those that come

@@ -2,6 +2,7 @@
 
 #include "command/dataset_lock.h"
 #include "command/open_input.h"
+#include "command/raster_sources.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 
@@ -42,8 +43,8 @@ void setGrid(IRaster* raster, const GridGeometry& grid) {
 Ref<IRaster> rasterOfTile(const Args& args) {
     const auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
     const Tile tile = tileOf(args);
-    Ref<IRaster> raster;
-    check(dataset->CreateFullRaster(raster.out()));
+    const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
+    const Ref<IRaster> raster = slices ? chosenSlices(dataset.get(), slices.get()) : rasterOf(dataset.get(), false);
     if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
     setGrid(raster.get(), GridGeometry::divided(tile.extent, tile.width, tile.height));
     if (const int32_t method = args.number("ResamplingType", 0); method >= 0)

@@ -11,7 +11,7 @@
 namespace vexa {
 
 // The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
-// "Height", "ResamplingType". It is the command's own.
+// "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". It is the command's own.
 Ref<IRaster> rasterOfTile(const Args& args);
 void setGrid(IRaster* raster, const GridGeometry& grid);
 
