@@ -135,8 +135,10 @@ std::string rasterNamed(const std::string& path) {
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
-    const bool isHidden = file && file->GetMetadataItem("_NCProperties") &&
-                          file->GetDriver() != GDALGetDriverByName("netCDF") && !IsSubDataset(name);
+    // A TIFF file would look through all that stands in it and beside it for the answer.
+    const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&
+                          file->GetDriver() != GDALGetDriverByName("netCDF") &&
+                          file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
     if (!isHidden) return file;
     const std::string whole = "NETCDF:\"" + name + "\"";
     file.reset(GDALDataset::Open(whole.c_str(), flags));
