@@ -41,7 +41,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
 }
 
 // Far from where a projection is meant to be used, it may answer with a place that belongs to another one: only what leads
-// back again is true.
+// back again is true. Between two datums the way back may be another one, some hundred metres apart.
 void MapWay::project(std::span<Coord> places) const {
     const std::vector<Coord> wanted(places.begin(), places.end());
     toSource_->apply(places);
@@ -54,7 +54,7 @@ void MapWay::project(std::span<Coord> places) const {
         const double y = std::abs(back[i].y - wanted[i].y);
         if (unit > 0)  // all longitudes are one at a pole
             x = std::abs(std::remainder(x * unit, 360)) * std::cos(wanted[i].y * unit * std::numbers::pi / 180);
-        const double most = unit > 0 ? 1e-4 : 10 / map_.unitFactor();
+        const double most = unit > 0 ? 0.01 : 1000 / map_.unitFactor();
         if (!(x < most && y < most))
             places[i] = {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
     }

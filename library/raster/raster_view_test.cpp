@@ -294,6 +294,16 @@ TEST(RasterView, blursByABell) {
             << method;
 }
 
+// Datums are tied together in other ways here and there: at this border by twelve metres.
+TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
+    const auto source = rampIn({440000, 5700000, 1000, 1000, 40, 40}, "EPSG:32633");
+    const RasterView view({{-740000, -900000, 1000, 1000, 30, 25}, SpatialReference::fromCode(5514), nullptr},
+                          {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+    const OwnedPlane pixels(30, 25, PT_F32);
+    view.readFrom(1, 0, 0, {&pixels.plane(), 1});
+    EXPECT_TRUE(pixels.plane().valid.allValid()) << pixels.plane().valid.countValid();
+}
+
 TEST(RasterView, leavesNoGapAtTheDateLine) {
     const auto source = rampIn({-180, 90, 10, 10, 36, 18}, "EPSG:4326");
     for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
