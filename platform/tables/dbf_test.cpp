@@ -183,6 +183,36 @@ TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     EXPECT_EQ(valuesOf(openShapefile(shapes)), expected);
 }
 
+// Files without the deleted rows take the places of the old ones one by one: a process may be killed between any two steps.
+TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
+    const auto write = [&](const std::string& name, int64_t first) {
+        createShapefile(folder + "/" + name + ".shp",
+                        {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
+        Table table = openShapefile(folder + "/" + name + ".shp");
+        for (int64_t i = first; i < 5; ++i)
+            table.insert({.values = {i}, .shape = pointShape({static_cast<double>(i), 0})});
+        table.database().keep();
+    };
+    const std::string old = folder + "/s", packed = folder + "/s_packed";
+    for (int steps = 1; steps <= 5; ++steps) {
+        write("s", 0), write("s_packed", 2);
+        for (int step = 0; step < steps; ++step) {
+            const std::string part = std::array{".dbf", ".shp", ".shx"}[static_cast<size_t>(step / 2)];
+            if (step % 2 == 0) std::filesystem::remove(old + part);
+            else std::filesystem::rename(packed + part, old + part);
+        }
+        Cursor rows = openShapefile(old + ".shp").search();
+        int64_t next = 2;
+        for (Row row; rows.next(row); ++next) {
+            EXPECT_EQ(row.values[0], Value(next)) << steps;
+            EXPECT_EQ(row.shape.points[0].x, static_cast<double>(next)) << steps;
+        }
+        EXPECT_EQ(next, 5) << steps;
+        EXPECT_FALSE(std::filesystem::exists(packed + ".shp")) << steps;
+        std::filesystem::remove(packed + ".cpg");
+    }
+}
+
 TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     GDALAllRegister();
     const auto driver = GDALGetDriverByName("ESRI Shapefile");

@@ -3,18 +3,15 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
-#include "platform/core/scratch.h"
 #include "platform/geometry/wkb.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
-#include "platform/tables/locked_file.h"
 #include "platform/tables/same_rows.h"
+#include "platform/tables/shapefile_parts.h"
 
 #include <ogrsf_frmts.h>
 
-#include <fcntl.h>
 #include <filesystem>
-#include <unistd.h>
 
 namespace vexa {
 namespace fs = std::filesystem;
@@ -23,14 +20,6 @@ namespace {
 GDALDriver* driver() {
     RegisterOGRShape();  // once is enough, more do no harm
     return GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
-}
-
-// In the letter case that the file's own extension has.
-std::string beside(const std::string& path, const char* extension) {
-    const fs::path file(path);
-    std::string own = extension;
-    if (file.extension() == ".SHP") std::ranges::transform(own, own.begin(), ::toupper);
-    return fs::path(path).replace_extension(own).string();
 }
 
 // What GDAL complains of between its making and `check` is raised. Values that don't fit are only a warning to it.
@@ -62,38 +51,6 @@ void close(GDALDatasetUniquePtr file, const std::string& path) {
     file->FlushCache(true);
     file.reset();
     complaints.check(path);
-}
-
-// Takes room on the disk for what a file will grow by. GDAL works in place: where it runs out of room, nobody can read the
-// file any more.
-void reserveRoom(const std::string& path, size_t more, const std::string& name) {
-    if (more == 0) return;
-    const int file = ::open(path.c_str(), O_WRONLY | O_CLOEXEC);
-    if (file < 0 && errno == ENOENT) return;
-    const bool isDone = file >= 0 && ::fallocate(file, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(stampOf(path).size),
-                                                 static_cast<off_t>(more)) == 0;
-    const int error = errno;
-    if (file >= 0) ::close(file);
-    errno = error;
-    if (!isDone && errno != EOPNOTSUPP && errno != ENOSYS) failWithErrno(name, "can't be written");
-}
-void reserveRoom(const std::string& path, size_t more) { reserveRoom(path, more, path); }
-
-// For files that GDAL makes beside this one.
-void checkRoom(const std::string& path, size_t size) {
-    const std::string tried = reserveNameBeside(path);
-    const ScratchFileHelper scratch(tried);
-    reserveRoom(tried, size, path);
-}
-
-// The file is away for a moment while somebody deletes rows; its attributes stay.
-std::unique_ptr<LockedFile> lockShapes(const std::string& path, LockedFile::Mode mode) {
-    for (int turns = 200;; --turns) try {
-            return std::make_unique<LockedFile>(path, mode);
-        } catch (const Failure& failure) {
-            if (failure.code() != STG_E_FILENOTFOUND || turns == 0 || !fileExists(beside(path, ".dbf"))) throw;
-            ::usleep(5000);
-        }
 }
 
 struct Kind {
@@ -199,7 +156,7 @@ struct OpenFile {
     Records records;
     std::vector<FileStamp> stamps;  // when the table had all that the file has; none: others have changed it since
 
-    std::vector<FileStamp> stampsNow() const { return {stampOf(path), stampOf(beside(path, ".dbf"))}; }
+    std::vector<FileStamp> stampsNow() const { return {stampOf(path), stampOf(partOf(path, ".dbf"))}; }
     void checkColumns(OGRLayer& layer) const {
         const std::vector<std::string> now = columnsOf(layer);
         if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin()))
@@ -257,7 +214,7 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
 // Brings the table to what others have made of the file.
 void OpenFile::renew(Table table) {
     if (stampsNow() == stamps) return;
-    const auto lock = lockShapes(path, LockedFile::read);
+    const ShapefileLock lock(path, LockedFile::read);
     const std::vector<FileStamp> now = stampsNow();
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
@@ -281,7 +238,7 @@ void OpenFile::renew(Table table) {
 }
 
 void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
-    const auto lock = lockShapes(path, LockedFile::write);
+    const ShapefileLock lock(path, LockedFile::write);
     const bool isOurs = stampsNow() == stamps;
     size_t shapes = 0;
     bool deletes = false;
@@ -289,7 +246,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         if (const std::optional<Row> row = table.get(id)) shapes += 100 + 2 * toWkb(row->shape).size();
         else deletes = true;
     reserveRoom(path, shapes);
-    reserveRoom(beside(path, ".shx"), 8 * rows.size());
+    reserveRoom(partOf(path, ".shx"), 8 * rows.size());
     GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
@@ -302,11 +259,11 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i)
         width += static_cast<size_t>(layer.GetLayerDefn()->GetFieldDefn(i)->GetWidth());
     const size_t added = 254 * (fields.size() - columns.size());
-    reserveRoom(beside(path, ".dbf"), (width + added) * rows.size() + added * records.size());
+    reserveRoom(partOf(path, ".dbf"), (width + added) * rows.size() + added * records.size());
     if (deletes) {  // they are packed into copies then
         size_t size = 1 << 16;
-        for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(beside(path, part)).size;
-        checkRoom(path, size);
+        for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(partOf(path, part)).size;
+        checkRoomBeside(path, size);
     }
     FieldNames names(longestDbfName);
     for (size_t i = 0; i < fields.size(); ++i) {
@@ -353,7 +310,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
 }  // namespace
 
 void createShapefile(const std::string& path, const TableSchema& schema) {
-    checkRoom(path, 1 << 16);
+    checkRoomBeside(path, 1 << 16);
     const Complaints complaints;
     GDALDatasetUniquePtr file(driver()->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
@@ -370,11 +327,11 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
         complaints.check(path, layer->CreateField(definition.get()) == OGRERR_NONE);
     }
     close(std::move(file), path);
-    if (schema.reference.isKnown()) replaceFile(beside(path, ".prj"), schema.reference.prjText());
+    if (schema.reference.isKnown()) replaceFile(partOf(path, ".prj"), schema.reference.prjText());
 }
 
 Table openShapefile(const std::string& path) {
-    const auto lock = lockShapes(path, LockedFile::read);
+    const ShapefileLock lock(path, LockedFile::read);
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
     TableSchema schema;
@@ -382,7 +339,7 @@ Table openShapefile(const std::string& path) {
         if (kind.type == wkbFlatten(layer.GetGeomType())) schema.shape = kind.shape;
     schema.hasZ = wkbHasZ(layer.GetGeomType());
     std::string reference;
-    if (readFileIfThere(beside(path, ".prj"), reference) && !reference.empty())
+    if (readFileIfThere(partOf(path, ".prj"), reference) && !reference.empty())
         schema.reference = SpatialReference::fromText(reference);
     FieldNames names;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
