@@ -169,7 +169,8 @@ private:
             await();
         } catch (const Failure& failure) {
             results_ = nullptr;
-            if (failure.code() == E_CANCELLED) fail(E_ABORT, "The transfer was cancelled.");
+            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT)
+                fail(E_ABORT, "The transfer was cancelled.");
             throw;
         }
         results_ = nullptr;

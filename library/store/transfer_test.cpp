@@ -175,7 +175,7 @@ TEST_F(Transfers, TellsWhatWasNotCopied) {
 
     cancel = create<ITrackCancel>(classes::TrackCancel);
     check(cancel->Cancel());
-    EXPECT_EQ(run({path("in")}, path("other")).substr(0, 8), toHex(E_ABORT));
+    EXPECT_EQ(run({path("in")}, path("other")), toHex(E_ABORT) + " The transfer was cancelled.");
     EXPECT_TRUE(contents(path("other")).empty());
 }
 

@@ -84,8 +84,8 @@ class Nibble final : public NearestSourceOperation {
         bool changed = true;
         for (unsigned pass = 0; changed; ++pass) {
             changed = false;
-            stopIfCancelled();
-            for (int32_t y = 0; y < all.height; ++y)
+            for (int32_t y = 0; y < all.height; ++y) {
+                if (y % 64 == 0) stopIfCancelled();
                 for (int32_t x = 0; x < all.width; ++x) {
                     const int32_t column = pass & 1 ? all.width - 1 - x : x, row = pass & 2 ? all.height - 1 - y : y;
                     const size_t i = found.index(column, row);
@@ -107,6 +107,7 @@ class Nibble final : public NearestSourceOperation {
                         changed = true;
                     }
                 }
+            }
         }
     }
 
