@@ -3,7 +3,7 @@
 #include <vexa/persist.h>
 
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/convert.h"
+#include "platform/raster_core/pixel_source_object.h"
 
 namespace vexa {
 namespace {
@@ -11,6 +11,8 @@ namespace {
 constexpr int32_t mostAcross = 4096;  // cells of a ground; a larger area gets larger ones
 constexpr int32_t leastAcross = 64;   // whoever asks for one place will soon ask for its neighbours
 constexpr int seaLevel = 5773;        // heights above the EGM96 geoid
+// What is read at most before somebody asks for it: many files lie in rows.
+constexpr int32_t columnsAhead = 4000, rowsAhead = 1000;
 
 CellSize cellOf(IRaster* dem, ISpatialReference* map) {
     const auto props = queryAs<IRasterProps>(dem);
@@ -97,25 +99,33 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     check(props->put_Extent(newEnvelope(grid.extent(), map).get()));
     check(props->put_Width(grid.columns));
     check(props->put_Height(grid.rows));
-    check(raster->put_ResampleMethod(ResampleBilinear));
-    const Ref<IPixelBlock> block = newPixelBlock({1, grid.columns, grid.rows, PT_F32});
-    check(raster->Read(newPnt(0, 0).get(), block.get()));
+    const bool sparse = width > 1.5 * own.width && height > 1.5 * own.height;  // then only what is hit needs to be read
+    check(raster->put_ResampleMethod(sparse ? ResampleNearest : ResampleBilinear));
 
-    ground->heights_.assign(static_cast<size_t>(grid.cellCount()), static_cast<float>(noHeight));
+    ground->plane_ = std::make_unique<const OwnedPlane>(grid.columns, grid.rows, PT_F32);
+    pixelsOf(raster.get())
+        .read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, {&ground->plane_->plane(), 1});
+    const PlaneView<float> view = ground->plane_->plane().as<float>();
+    ground->heights_ = view.pixels;
+
     const SpatialReference reference = systemOf(map);
     const auto sea =
         scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid.extent(), reference) : nullptr;
-    const PlaneView<float> view = planeOf(block.get(), 0).as<float>();
+    constexpr auto none = static_cast<float>(noHeight);
+    view.fillInvalid(none);
+    float lowest = INFINITY, highest = -INFINITY;
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
-            const double value = view.at(column, row);
-            if (!view.isValid(column, row) || !isHeight(value)) continue;
-            double height = value * scale.factor + scale.offset;
-            if (sea) height += sea->at(grid.centreOf(column, row));
-            ground->heights_[view.index(column, row)] = static_cast<float>(height);
-            if (ground->lowest_ == noHeight || height < ground->lowest_) ground->lowest_ = height;
-            ground->highest_ = std::max(ground->highest_, height);
+            float& height = view.at(column, row);
+            if (!isHeight(height)) {
+                height = none;
+                continue;
+            }
+            const double level = sea ? sea->at(grid.centreOf(column, row)) : 0;
+            height = static_cast<float>(height * scale.factor + scale.offset + level);
+            lowest = std::min(lowest, height), highest = std::max(highest, height);
         }
+    if (lowest <= highest) ground->lowest_ = lowest, ground->highest_ = highest;
     return ground;
 }
 
@@ -127,11 +137,27 @@ bool Ground::covers(const Box2& area) const {
     const Box2 part = partOf(area);
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
-        return cell <= 1.001 * std::max(finest, length / mostAcross);
+        return cell <= (length <= mostAcross * finest ? 1.001 * finest : 2 * length / mostAcross);
     };
     return part.isEmpty() ||
            (Box2{first.x, last.y, last.x, first.y}.holds(part) && fine(grid_.cellWidth, finest_.width, part.width()) &&
             fine(grid_.cellHeight, finest_.height, part.height()));
+}
+
+Box2 Ground::nextFor(const Box2& area) const {
+    const Box2 here = grid_.extent();
+    const bool near = !here.grown(here.width() / 4, here.height() / 4).common(area).isEmpty();
+    if (!near || here.holds(area)) return area;
+    Box2 next = area;
+    const auto readOn = [](double& low, double& high, double lowHere, double highHere, double most) {
+        const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));
+        const bool up = high > highHere, down = low < lowHere;
+        const double upwards = up == down ? 0.5 : up;  // the part of it that lies there
+        high += more * upwards, low -= more * (1 - upwards);
+    };
+    readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest_.width);
+    readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest_.height);
+    return next;
 }
 
 double Ground::at(Coord place) const {
@@ -174,7 +200,12 @@ std::shared_ptr<const Ground> Grounds::over(const Box2& area, const Read& read) 
     if (auto ground = find(area)) return ground;
     const std::lock_guard reading(reading_);
     if (auto ground = find(area)) return ground;  // somebody else has just read it
-    auto ground = read();
+    Box2 wanted = area;
+    {
+        const std::lock_guard lock(listing_);
+        for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area);
+    }
+    auto ground = read(wanted);
     const std::lock_guard lock(listing_);
     recent_.insert(recent_.begin(), ground);
     if (recent_.size() > most) recent_.pop_back();

@@ -4,6 +4,7 @@
 #include <vexa/raster.h>
 
 #include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/owned_plane.h"
 #include "xform/through.h"
 
 #include <functional>
@@ -36,12 +37,15 @@ public:
     const GridGeometry& grid() const { return grid_; }
     bool reaches(const Box2& area) const;  // there is no more to be read in it
     bool covers(const Box2& area) const;   // with cells as small as if it were read for this area alone
+    // An area beside this one is wanted by somebody who reads on: with it twice as much as here, as far as that is fast.
+    Box2 nextFor(const Box2& area) const;
 
 private:
     Box2 partOf(const Box2& area) const { return whole_.isEmpty() ? area : whole_.common(area); }
 
     GridGeometry grid_;
-    std::vector<float> heights_;
+    std::unique_ptr<const OwnedPlane> plane_;
+    const float* heights_ = nullptr;  // in the plane
     double lowest_ = noHeight, highest_ = noHeight;
     CellSize finest_{};  // that any area gets
     Box2 whole_;         // what the raster covers; empty where that isn't known
@@ -50,8 +54,8 @@ private:
 // The grounds that were read last. Threads read different parts of an image, and each comes back to its own.
 class Grounds {
 public:
-    using Read = std::function<std::shared_ptr<const Ground>()>;
-    // One that covers the area; read, by one thread at a time, when there is none.
+    using Read = std::function<std::shared_ptr<const Ground>(const Box2& area)>;
+    // One that covers the area; read, by one thread at a time, when there is none, and then often for more than that.
     std::shared_ptr<const Ground> over(const Box2& area, const Read& read);
     bool has(const Box2& area) { return find(area) != nullptr; }
     void clear();

@@ -132,14 +132,14 @@ protected:
     HRESULT forgetGround() { return grounds_.clear(), S_OK; }
 
     std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
-        return grounds_.over(area, [&] { return readGround(area, cell); });
+        return grounds_.over(area, [&](const Box2& wanted) { return readGround(wanted, cell); });
     }
-    // Of all the points that lie somewhere.
-    std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points) {
+    // Of all the points that lie somewhere, and a part of its size more on each side.
+    std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points, double more = 0) {
         Box2 area;
         for (const WKSPointZ& p : points)
             if (std::isfinite(p.x) && std::isfinite(p.y)) area.add(Coord{p.x, p.y});
-        return area.isEmpty() ? nullptr : groundOf(area);
+        return area.isEmpty() ? nullptr : groundOf(area.grown(more * area.width(), more * area.height()));
     }
 
     // Places on both sides of the date line are near each other, and so is the ground that is read for them: longitudes
@@ -182,7 +182,7 @@ protected:
             for (WKSPointZ& p : moved)
                 if (!isHeight(p.z)) p.z = state().constantZ;
             toHeight(moved);
-            auto ground = groundUnder(moved);
+            auto ground = groundUnder(moved, 1 / 16.0);  // heights move them
             for (int reads = 0; ground && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
                 double sensorHeight = INFINITY;

@@ -21,7 +21,9 @@ public:
     Box2 extent{0, 0, 1000, 1000};
     int32_t width = 1000, height = 1000;
 
+    static inline int copies = 0;  // one or two each time that ground is read
     void takeFrom(IUnknown& other) {
+        ++copies;
         const auto same = implementation<Hillside>(&other);
         extent = same->extent, width = same->width, height = same->height;
     }
@@ -186,6 +188,17 @@ TEST(SensorXform, SeesTheHillInFrontAndTheSky) {
     EXPECT_NEAR(points[0].x, 350, 1);
     EXPECT_TRUE(std::isnan(points[1].x));
     EXPECT_NEAR(points[2].x, 10 / 0.3, 0.01);
+}
+
+TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
+    const Ref<LeaningXform> xform = make<LeaningXform>();
+    ASSERT_EQ(xform->putref_DEM(make<Hillside>().get()), S_OK);
+    Hillside::copies = 0;
+    for (double x = 10; x < 990; x += 10) {
+        WKSPointZ point{x, 50, noHeight};
+        ASSERT_EQ(xform->Transform3D(TransformReverse, 1, &point), S_OK);
+    }
+    EXPECT_LT(Hillside::copies, 15);
 }
 
 // Blocks of an image are read with whatever ground lies under them, and must fit each other.
