@@ -12,8 +12,7 @@
 
 #include <cpl_vsi.h>
 
-#include <algorithm>
-#include <list>
+#include <deque>
 #include <mutex>
 
 namespace vexa {
@@ -21,19 +20,17 @@ namespace {
 
 constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
-// Of all catalogs, the last one first. Never destroyed: sources may outlive the end of main.
+// Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
 std::mutex& recentMutex = *new std::mutex;
-auto& recent = *new std::list<std::shared_ptr<RasterSource>>;
+auto& recent = *new std::deque<std::shared_ptr<RasterSource>>;
 
 void keepOpen(const std::shared_ptr<RasterSource>& file) {
     std::shared_ptr<RasterSource> closed;  // when the lock is gone
     const std::lock_guard lock(recentMutex);
-    const auto known = std::ranges::find(recent, file);
-    if (known != recent.end()) return recent.splice(recent.begin(), recent, known);
-    recent.push_front(file);
+    recent.push_back(file);
     if (recent.size() <= mostOpen) return;
-    closed = std::move(recent.back());
-    recent.pop_back();
+    closed = std::move(recent.front());
+    recent.pop_front();
 }
 
 class ItemSource final : public PixelSource, public ColoredSource {
@@ -61,9 +58,7 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const Deeper here;  // a function raster can show the very catalog that it is an image of
-        const std::shared_ptr<RasterSource> file = open();
-        keepOpen(file);
-        file->read(first, area, planes, resampling);
+        open()->read(first, area, planes, resampling);
     }
 
     std::shared_ptr<RasterSource> open() const {
@@ -75,6 +70,7 @@ private:
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands)
             fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
+        keepOpen(file);
         file_ = file;
         return file;
     }

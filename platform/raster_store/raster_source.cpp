@@ -198,7 +198,7 @@ RasterSource::~RasterSource() {
 std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) { return open({.path = path}, 0); }
 
 std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_t stamp) {
-    const std::string path = rasterNamed(known.path);
+    const std::string path = stamp != 0 ? known.path : rasterNamed(known.path);
     const auto find = [](const std::string& identity) {
         const std::lock_guard lock(livingMutex);
         const auto entry = living.find(identity);
@@ -210,8 +210,7 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_
 
     std::shared_ptr<RasterSource> source(new RasterSource(std::move(state)));
     source->state_->companions = companionsOf(path);
-    if (stamp != 0 && path == known.path && stampOfAll(source->state_->companions) == stamp)
-        source->state_->take(known);
+    if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(known);
     else source->state_->describe(*source->state_->handles.take());
     const auto sooner = find(source->state_->identity);  // by another thread
     if (sooner && !sooner->state_->handles.isOutdated()) return sooner;
