@@ -300,6 +300,11 @@ TEST(Operations, distances_on_the_ground_know_no_seam) {
         EXPECT_NEAR(results["LocalDirection"].at(19, 5), 360, 0);  // straight north
         EXPECT_EQ(results["LocalDirection"].at(19, 3), 0);
     }
+    const Raster nothing{36, 18, std::vector<double>(648, none)};
+    const Variant open = object(nothing, PT_U8, {0, 90, 10, 10, 36, 18}, SpatialReference::fromCode(4326));
+    EXPECT_EQ(runOperation(classes::DistanceOperation, {{"Source", open}, {"DistanceMethod", "GEODESIC"}},
+                           {"Distance"})["Distance"],
+              nothing);
 }
 
 TEST(Operations, costs_accumulate_around_the_world) {

@@ -80,7 +80,7 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
     const std::vector<Coord> places = placesOf(cells);
     for (size_t i = 0; i < found.size(); ++i) {
         found[i] = {};
-        if (!std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
+        if (tree_->points.empty() || !std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
         const Point here = inSpace(places[i], ellipsoid);
         // Of equally near ones the least value counts, then the upper and the left one.
         std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
@@ -99,7 +99,6 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
             found[i].source = source;
             if (same) break;
         }
-        if (tree_->points.empty()) continue;
         found[i].distance = std::get<0>(best) * unitsPerMetre;
         if (directed && found[i].distance > 0) found[i].direction = directionOf(places[i], azimuth);
     }

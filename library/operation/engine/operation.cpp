@@ -276,11 +276,11 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
     if (found == outputs_.end()) return;
     Output& output = found->second;
     std::vector<OwnedPlane> cut;
-    std::vector<Plane> planes;
-    for (const Plane& band : bands) {
-        cut.emplace_back(part.width, part.height, band.type);
-        copyPart(band, part.column - box.column, part.row - box.row, cut.back().plane(), 0, 0, part.width, part.height);
-        planes.push_back(cut.back().plane());
+    std::vector<Plane> planes(bands.begin(), bands.end());
+    for (Plane& band : planes) {
+        if (part == box) break;
+        const Plane whole = std::exchange(band, cut.emplace_back(part.width, part.height, band.type).plane());
+        copyPart(whole, part.column - box.column, part.row - box.row, band, 0, 0, part.width, part.height);
     }
     BandStatistics values;
     if (const auto& whole = output.what.histogram) values.defineHistogram(whole->count, 1, whole->first, whole->first);

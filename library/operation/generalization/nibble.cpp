@@ -17,6 +17,7 @@ class Nibble final : public NearestSourceOperation {
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
+        shared = zones_ ? 0 : 2;
         chosen_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
         output("Nibble",
                {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
@@ -28,8 +29,22 @@ class Nibble final : public NearestSourceOperation {
         return {area, std::max(1, area.width), std::max(1, area.height)};
     }
 
+    std::vector<rstPixelType> layout() const override {
+        return zones_ ? std::vector<rstPixelType>() : NearestSourceOperation::layout();
+    }
+    void create(Block& block) override {
+        if (!zones_) NearestSourceOperation::create(block);
+    }
+    void relax(Block& block) override {
+        if (!zones_) NearestSourceOperation::relax(block);
+    }
+    void writeResults(const Block& block) override {
+        if (!zones_) return NearestSourceOperation::writeResults(block);
+        const OwnedPlane nearest(block.own.width, block.own.height, PT_F64);
+        writeNearest(block, nearest.plane());
+    }
+
     void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
-        if (zones_) return;
         const OwnedPlane values(block.box.width, block.box.height, PT_F64),
             mask(block.box.width, block.box.height, PT_U8);
         readChosen(*this, *raster_, chosen_, block.box, values.plane());
