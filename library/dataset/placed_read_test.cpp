@@ -83,8 +83,9 @@ protected:
         GDALDatasetH source = GDALOpen(file.c_str(), GA_ReadOnly);
         GDALDatasetH target = GDALWarp("", nullptr, 1, &source, options, nullptr);
         std::vector<uint8_t> result(static_cast<size_t>(columns) * rows * 2);
-        (void)GDALDatasetRasterIO(target, GF_Read, 0, 0, columns, rows, result.data(), columns, rows, GDT_Byte, 2,
-                                  nullptr, 0, 0, 0);
+        EXPECT_EQ(GDALDatasetRasterIO(target, GF_Read, 0, 0, columns, rows, result.data(), columns, rows, GDT_Byte, 2,
+                                      nullptr, 0, 0, 0),
+                  CE_None);
         GDALClose(target), GDALClose(source);
         GDALWarpAppOptionsFree(options);
         return result;  // the pixels, then their validity

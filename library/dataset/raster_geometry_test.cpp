@@ -42,7 +42,8 @@ protected:
         for (int row = 0; row < 20; ++row)
             for (int column = 0; column < 30; ++column) {
                 uint8_t value = static_cast<uint8_t>(column + row * 8);
-                (void)made->GetRasterBand(1)->RasterIO(GF_Write, column, row, 1, 1, &value, 1, 1, GDT_Byte, 0, 0);
+                EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, column, row, 1, 1, &value, 1, 1, GDT_Byte, 0, 0),
+                          CE_None);
             }
         GDALClose(made);
         return open(name);

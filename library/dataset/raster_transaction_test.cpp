@@ -213,7 +213,7 @@ TEST_F(RasterTransactionTest, CommitsIntoTheFileBehindALinkUnlessItIsReadOnly) {
     std::filesystem::permissions(path("real"), std::filesystem::perms::all);
     std::filesystem::permissions(path("real/a.tif"), std::filesystem::perms{0444});
     const uid_t user = ::geteuid();
-    if (user == 0) ASSERT_EQ(::seteuid(65534), 0);  // nothing is read-only to root
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is read-only to root
     const HRESULT refused = transaction->Commit();
     ASSERT_EQ(::seteuid(user), 0);
     EXPECT_EQ(refused, STG_E_ACCESSDENIED);

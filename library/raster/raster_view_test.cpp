@@ -33,6 +33,11 @@ std::shared_ptr<MemorySource> rampIn(const GridGeometry& grid, const char* refer
     return source;
 }
 
+std::vector<BandOfRaster> onlyBandOf(const std::shared_ptr<const PixelSource>& source) {
+    const std::shared_ptr<const SourceShape> shape = source->shape();
+    return {{{source, 1, 1}, {}, {}, shape}};
+}
+
 // Two sources side by side.
 class Halves final : public PixelSource {
 public:
@@ -129,7 +134,7 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
          {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearGaussBlur})
         for (const int32_t size : {230, 37}) {  // the second takes in many pixels each
             const GridGeometry grid = GridGeometry::divided(extent, size, size + 3);
-            const RasterView view({grid, map, bend, method}, {{{halves, 1, 1}, {}}}, PT_F32, smooth);
+            const RasterView view({grid, map, bend, method}, onlyBandOf(halves), PT_F32, smooth);
             const OwnedPlane whole(grid.columns, grid.rows, PT_F32), parts(grid.columns, grid.rows, PT_F32);
             view.readFrom(1, 0, 0, {&whole.plane(), 1});
             EXPECT_GT(whole.plane().valid.countValid(), whole.plane().size() / 3);
@@ -231,8 +236,8 @@ TEST(RasterView, ProjectsAsGdalDoes) {
                                                      one.to.columns, one.to.rows, GDT_Float32, 0, 0, nullptr),
                       CE_None);
 
-            const RasterView view({one.to, SpatialReference::fromText(one.target), nullptr, method},
-                                  {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+            const RasterView view({one.to, SpatialReference::fromText(one.target), nullptr, method}, onlyBandOf(source),
+                                  PT_F32, nullptr);
             const OwnedPlane read(one.to.columns, one.to.rows, PT_F32);
             view.readFrom(1, 0, 0, {&read.plane(), 1});
             double sum = 0;
@@ -265,8 +270,8 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
         const SpatialReference reference = SpatialReference::fromText(target);
         const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
         const auto read = [&](rstResamplingTypes method, Resampling wanted) {
-            const RasterView view({GridGeometry::divided(box, 60, 60), reference, nullptr, method},
-                                  {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+            const RasterView view({GridGeometry::divided(box, 60, 60), reference, nullptr, method}, onlyBandOf(source),
+                                  PT_F32, nullptr);
             const OwnedPlane plane(30, 30, PT_F32);
             view.read(1, {10.3, 12.6, 30, 30}, plane.plane(), wanted);
             return bytesOf(plane.plane());
@@ -283,7 +288,7 @@ TEST(RasterView, blursByABell) {
     const auto shareOf = [&](int32_t cell, rstResamplingTypes method) {
         const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F32}}, {}});
         source->plane(1).as<float>().at(cell, cell) = 64;
-        const RasterView view({{0, 64, 8, 8, 8, 8}, {}, nullptr, method}, {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+        const RasterView view({{0, 64, 8, 8, 8, 8}, {}, nullptr, method}, onlyBandOf(source), PT_F32, nullptr);
         const OwnedPlane pixels(8, 8, PT_F32);
         view.readFrom(1, 0, 0, {&pixels.plane(), 1});
         return pixels.plane().as<float>().at(3, 3);
@@ -308,7 +313,7 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
     const auto source = rampIn({-180, 90, 10, 10, 36, 18}, "EPSG:4326");
     for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
         const RasterView view({{longitude - 5, 5, 10, 10, 1, 1}, source->shape()->reference, nullptr, ResampleBilinear},
-                              {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+                              onlyBandOf(source), PT_F32, nullptr);
         const OwnedPlane pixel(1, 1, PT_F32);
         view.readFrom(1, 0, 0, {&pixel.plane(), 1});
         EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude;

@@ -90,7 +90,8 @@ TEST(TransformGrid, StaysWithinItsTolerance) {
         EXPECT_LT(calls, 90000u) << "most of those inside are interpolated";
         for (size_t i = 0; i < all.size(); ++i) {
             ASSERT_EQ(std::isnan(all[i].x), std::isnan(exact[i].x));
-            if (!std::isnan(exact[i].x)) ASSERT_LT(distance(all[i], exact[i]), tolerance);
+            if (std::isnan(exact[i].x)) continue;
+            ASSERT_LT(distance(all[i], exact[i]), tolerance);
         }
         // A window beside it shares the nodes: the same answers, bit for bit.
         const auto next = TransformGrid::over({200, 100, 1100, 800}, 1, 16, tolerance, counted);

@@ -191,8 +191,8 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
     for (size_t band = 0; band < 3; ++band)
         for (size_t i = 0; i < 6; ++i) {
             ASSERT_EQ(all[band].valid.isValid(i), band != 1 || i != 3) << band << i;
-            if (all[band].valid.isValid(i))
-                EXPECT_EQ(static_cast<double*>(all[band].pixels)[i], values[i] * static_cast<double>(band + 1));
+            if (!all[band].valid.isValid(i)) continue;
+            EXPECT_EQ(static_cast<double*>(all[band].pixels)[i], values[i] * static_cast<double>(band + 1));
         }
 }
 

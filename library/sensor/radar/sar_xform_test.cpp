@@ -17,11 +17,11 @@ namespace {
 
 Ref<ISARXform> sarTransform(const Json& all) {
     const auto xform = create<ISARXform>(classes::SARXform);
-    for (const auto& [name, value] : all.items())
-        if (name.starts_with("SAR_Product_"))
-            EXPECT_EQ(xform->PutSensorModelProperty(
-                          Bstr(name), Variant(value.is_string() ? value.get<std::string>() : value.dump()).get()),
-                      S_OK);
+    for (const auto& [name, value] : all.items()) {
+        if (!name.starts_with("SAR_Product_")) continue;
+        const std::string text = value.is_string() ? value.get<std::string>() : value.dump();
+        EXPECT_EQ(xform->PutSensorModelProperty(Bstr(name), Variant(text).get()), S_OK);
+    }
     return xform;
 }
 
