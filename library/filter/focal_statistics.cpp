@@ -1,9 +1,9 @@
 #include "filter/focal_statistics.h"
 
+#include "filter/focal_counts.h"
 #include "filter/focal_extremes.h"
 #include "filter/focal_means.h"
 #include "filter/focal_medians.h"
-#include "filter/focal_orders.h"
 #include "filter/window_mask.h"
 
 namespace vexa {
@@ -54,8 +54,10 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
         case FocalStatistic::standardDeviation: return run(Means<T, double, true>(plane, window, holes));
         case FocalStatistic::median:
             if (pixels <= WindowMedian<OrderKey<T>>::most) return run(Medians<T>(plane, window, holes));
-            return run(Ordered<T>(plane, window, statistic));
-        default: run(Ordered<T>(plane, window, statistic));
+            return run(CountedWindows<T, MedianCounts>(plane, window));
+        case FocalStatistic::majority:
+        case FocalStatistic::minority:
+            return run(CountedWindows<T, FrequencyCounts>(plane, window, statistic == FocalStatistic::majority));
     }
 }
 

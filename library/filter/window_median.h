@@ -29,7 +29,7 @@ template<class T> class WindowMedian {
     using Key = OrderKey<T>;
 
 public:
-    static constexpr int64_t most = 225;  // pixels of a window
+    static constexpr int64_t most = 150;  // pixels of a window; in greater ones it takes less to count
 
     WindowMedian(size_t rows, size_t columns)
         : rows_(rows), columns_(columns), kept_((rows * columns | 1) / 2 + 2), places_(kept_) {}

@@ -1,0 +1,130 @@
+// Majority and minority of a window, and medians of great ones: the window slides along the rows, and the counts of the
+// values in it change by a column of pixels each time.
+#pragma once
+
+#include "filter/basic_filter.h"
+#include "filter/value_ranks.h"
+
+namespace vexa {
+
+// The value that is there the most or the least often. Where several are, or there is only one for the minority, there is
+// none.
+class FrequencyCounts {
+public:
+    FrequencyCounts(size_t values, size_t pixels, bool most) : most_(most), counts_(values), alike_(pixels + 1) {}
+
+    void add(uint32_t rank) {
+        const uint32_t count = counts_[rank]++;
+        move(rank, count, count + 1);
+        ++size_;
+        if (count == 0) least_ = 1;
+        greatest_ = std::max(greatest_, count + 1);
+    }
+    void remove(uint32_t rank) {
+        const uint32_t count = counts_[rank]--;
+        move(rank, count, count - 1);
+        --size_;
+        if (count > 1) least_ = std::min(least_, count - 1);
+        if (alike_[greatest_].values == 0) --greatest_;
+    }
+    uint32_t find() {
+        if (size_ == 0) return noRank;
+        while (alike_[least_].values == 0) ++least_;
+        const Alike& found = alike_[most_ ? greatest_ : least_];
+        return found.values > 1 || (!most_ && least_ == size_) ? noRank : found.ranks;
+    }
+
+private:
+    // The values that are there equally often: their number, and their ranks in one, which is that of a single value.
+    struct Alike {
+        uint32_t values = 0, ranks = 0;
+    };
+    void move(uint32_t rank, uint32_t from, uint32_t to) {
+        --alike_[from].values, alike_[from].ranks ^= rank;
+        ++alike_[to].values, alike_[to].ranks ^= rank;
+    }
+
+    const bool most_;
+    std::vector<uint32_t> counts_;
+    std::vector<Alike> alike_;  // by their count; what the first says of those that aren't there means nothing
+    uint32_t size_ = 0, least_ = 1, greatest_ = 0;
+};
+
+// The value in the middle, the lower one of two. It lies near that of the window before, and many values that aren't there
+// are passed over at once.
+class MedianCounts {
+public:
+    MedianCounts(size_t values, size_t) : counts_(values), together_(values / step + 1) {}
+
+    void add(uint32_t rank) {
+        ++counts_[rank], ++together_[rank / step], ++size_;
+        below_ += rank < middle_;
+    }
+    void remove(uint32_t rank) {
+        --counts_[rank], --together_[rank / step], --size_;
+        below_ -= rank < middle_;
+    }
+    uint32_t find() {
+        if (size_ == 0) return noRank;
+        const uint32_t wanted = (size_ - 1) / 2;  // so many lie below it
+        while (below_ > wanted) {
+            if (middle_ % step == 0 && below_ - together_[middle_ / step - 1] > wanted)
+                middle_ -= step, below_ -= together_[middle_ / step];
+            else below_ -= counts_[--middle_];
+        }
+        while (below_ + counts_[middle_] <= wanted) {
+            if (middle_ % step == 0 && below_ + together_[middle_ / step] <= wanted)
+                below_ += together_[middle_ / step], middle_ += step;
+            else below_ += counts_[middle_++];
+        }
+        return middle_;
+    }
+
+private:
+    static constexpr uint32_t step = 32;
+    std::vector<uint32_t> counts_, together_;  // of each value, and of so many
+    uint32_t size_ = 0, middle_ = 0, below_ = 0;
+};
+
+template<class T, class Counts> class CountedWindows {
+public:
+    template<class... How>
+    CountedWindows(const PlaneView<T>& plane, const FilterWindow& window, How... how)
+        : columns_(static_cast<size_t>(window.columns)),
+          rows_(static_cast<size_t>(window.rows)),
+          width_(static_cast<size_t>(plane.width)),
+          ranks_(plane),
+          counts_(ranks_.values().size(), columns_ * rows_, how...),
+          defined_(width_) {}
+
+    void enter(int32_t) {}  // all rows were read at the beginning
+    const T* find(T* results, size_t positions, int32_t y) {
+        const uint32_t* const ranks = ranks_.ofPixels().data() + static_cast<size_t>(y) * width_;
+        const auto forColumn = [&](size_t x, auto&& work) {
+            for (size_t r = 0; r < rows_; ++r)
+                if (const uint32_t rank = ranks[r * width_ + x]; rank != noRank) work(rank);
+        };
+        const auto add = [&](uint32_t rank) { counts_.add(rank); };
+        const auto remove = [&](uint32_t rank) { counts_.remove(rank); };
+        for (size_t x = 0; x + 1 < columns_; ++x) forColumn(x, add);
+        for (size_t x = 0; x < positions; ++x) {
+            forColumn(x + columns_ - 1, add);
+            const uint32_t rank = counts_.find();
+            defined_[x] = rank != noRank;
+            if (defined_[x]) results[x] = ranks_.values()[rank];
+            forColumn(x, remove);
+        }
+        for (size_t x = positions; x + 1 < positions + columns_; ++x) forColumn(x, remove);
+        return results;
+    }
+    // 1 for each position with a result.
+    const uint8_t* defined() const { return defined_.data(); }
+
+private:
+    const size_t columns_, rows_, width_;
+    const ValueRanks<T> ranks_;
+    Counts counts_;
+    std::vector<uint8_t> defined_;
+};
+
+}  // namespace vexa

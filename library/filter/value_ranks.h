@@ -1,0 +1,47 @@
+// The values of a plane by their place among all that it has, for statistics that count them.
+#pragma once
+
+#include "filter/order_key.h"
+#include "platform/raster_core/plane_view.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+
+inline constexpr uint32_t noRank = UINT32_MAX;
+
+template<class T> class ValueRanks {
+public:
+    explicit ValueRanks(const PlaneView<T>& plane) : ranks_(plane.size(), noRank) {
+        if constexpr (sizeof(T) <= 2) {  // so few that all that there could be have one
+            constexpr int32_t least = std::numeric_limits<T>::min(), greatest = std::numeric_limits<T>::max();
+            for (int32_t value = least; value <= greatest; ++value) values_.push_back(static_cast<T>(value));
+            plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+                for (size_t i = first; i < end; ++i) ranks_[i] = static_cast<uint32_t>(plane.pixels[i] - least);
+            });
+        } else {
+            std::vector<std::pair<OrderKey<T>, uint32_t>> order;
+            plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+                for (size_t i = first; i < end; ++i)  // adding 0 makes one of both zeros
+                    order.emplace_back(keyOf(static_cast<T>(plane.pixels[i] + T{0})), static_cast<uint32_t>(i));
+            });
+            std::sort(order.begin(), order.end());
+            for (const auto& [key, pixel] : order) {
+                const T value = valueOf<T>(key);
+                if (values_.empty() || values_.back() != value) values_.push_back(value);  // NaN equals nothing
+                ranks_[pixel] = static_cast<uint32_t>(values_.size() - 1);
+            }
+        }
+    }
+
+    const std::vector<uint32_t>& ofPixels() const { return ranks_; }  // noRank for invalid ones
+    const std::vector<T>& values() const { return values_; }          // by rank, the greatest last
+
+private:
+    std::vector<uint32_t> ranks_;
+    std::vector<T> values_;
+};
+
+}  // namespace vexa
