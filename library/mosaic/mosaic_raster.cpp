@@ -563,16 +563,19 @@ private:
     // where nobody has any, the failure is told.
     template<class Take> void forColormaps(Take&& take) const {
         std::optional<Failure> missing;
+        bool isAny = false;
         const size_t count = members_.size();
         for (size_t i = 0; i < count; ++i) {
             const size_t member = colormapMode_ == 2 ? count - 1 - i : i;
             try {
-                if (const auto own = colormapOf(members_[member]); own && take(member, own)) return;
+                const Ref<IRasterColormap> own = colormapOf(members_[member]);
+                isAny = isAny || own;
+                if (own && take(member, own)) return;
             } catch (const Failure& problem) {
                 missing = problem;
             }
         }
-        if (missing) throw Failure(*missing);
+        if (missing && !isAny) throw Failure(*missing);
     }
 
     // The mosaic's colours begin with those that it was given. Members without colours keep their values; where the others

@@ -278,7 +278,18 @@ TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
     for (int i = 0; i < 4; ++i)
         town.add({image(std::to_string(i) + ".tif", 500000 + i * 100, 1, {.colors = palettes[i]})});
     for (const bool isFirstThere : {true, false}) {
-        if (!isFirstThere) std::filesystem::remove(path("0.tif"));
+        if (!isFirstThere) {  // and older rows don't tell its colours
+            std::filesystem::remove(path("0.tif"));
+            Table rows = town.catalog();
+            const auto field = static_cast<size_t>(rows.schema().findRaster());
+            for (int64_t id = 1; id <= 4; ++id) {
+                ItemRecord item = town.item(id);
+                item.colors.clear();
+                Row row = rows.get(id).value();
+                row.values[field] = item.pack();
+                rows.update(row);
+            }
+        }
         const auto city = create<IMosaicDataset>(classes::MosaicDataset);
         ASSERT_EQ(city->Open(Bstr(path("Town.qmd"))), S_OK);
         Ref<IRaster> raster;
