@@ -5,6 +5,9 @@
 //     check(block.query<IPixelBlockImpl>()->Init(3, 512, 512, PT_U8), "making the block");
 //
 // For hosts alone. Their operations that a library calls must let no exception out.
+//
+// A host may fork at any time to start programs. A child that goes on by itself may use the libraries only where none of
+// the parent's other threads was at work in them: locks that these held stay locked.
 #pragma once
 
 #include <vexa/ref.h>

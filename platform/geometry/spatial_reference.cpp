@@ -10,14 +10,25 @@
 #include <map>
 #include <mutex>
 #include <numbers>
+#include <pthread.h>
 
 namespace vexa {
 namespace {
 
+// PROJ opens its database under a lock that its own handler for forks takes, too: the child of a fork that comes in
+// between would hang before it began. So forks wait until it is open.
+std::mutex opening;
+
 struct Context {
-    Context() : handle(proj_context_create()) {
+    Context() {
+        static const int forksWait =
+            ::pthread_atfork([] { opening.lock(); }, [] { opening.unlock(); }, [] { opening.unlock(); });
+        const std::lock_guard lock(opening);
+        handle = forksWait == 0 ? proj_context_create() : nullptr;
+        if (!handle) throw std::bad_alloc();
         proj_context_set_enable_network(handle, 0);
         proj_log_level(handle, PJ_LOG_NONE);  // callers hear of errors by result
+        proj_context_get_database_path(handle);
     }
     ~Context() { proj_context_destroy(handle); }
     PJ_CONTEXT* handle;

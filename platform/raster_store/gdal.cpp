@@ -1,5 +1,6 @@
 #include "platform/raster_store/gdal.h"
 
+#include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/variable_path.h"
@@ -38,6 +39,7 @@ void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
         ::pthread_atfork(nullptr, nullptr, [] { ++forks; });
+        projContext();  // opens PROJ's database, and lets forks wait for it; GDAL wouldn't
         const auto suggest = [](const char* name, const char* value) {
             if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
         };
