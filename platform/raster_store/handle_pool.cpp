@@ -48,13 +48,14 @@ HandlePool::~HandlePool() {
     idle_.clear();
 }
 
-HandlePool::Use HandlePool::take() {
+HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
     uint64_t generation;
     {
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
         ++inUse_;
+        if (closed) return {*this, {}, generation};
         while (!idle_.empty()) {
             DatasetHandle handle = std::move(idle_.back());
             idle_.pop_back();

@@ -30,13 +30,16 @@ public:
         Use(const Use&) = delete;
         GDALDataset& operator*() const { return *handle_; }
         GDALDataset* operator->() const { return handle_.get(); }
+        explicit operator bool() const { return handle_ != nullptr; }
 
     private:
         HandlePool& pool_;
         DatasetHandle handle_;
         uint64_t generation_;
     };
-    Use take();
+    // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back.
+    Use take(const std::atomic<bool>& closed);
+    Use take() { return take(false); }
     void forget();            // the file has changed: handles from before aren't used again
     bool isOutdated() const;  // it has, and nobody told
     bool seemsOutdated();   // the same, but it looks only every hundredth of a second: a look takes longer than a read

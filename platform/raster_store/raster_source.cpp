@@ -263,8 +263,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
                 fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
             continue;
         }
-        const HandlePool::Use handle = state.handles.take();
-        if (!state.isWriting) return work(*handle);  // else the writer waits for this handle
+        if (const HandlePool::Use handle = state.handles.take(state.isWriting)) return work(*handle);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <array>
 #include <cmath>
 #include <thread>
 
@@ -257,10 +258,12 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
              {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW"});
     const auto source = RasterSource::open(path("shared.tif"));
     std::atomic<int> wrong = 0;
+    std::atomic<bool> done = false;
+    std::array<std::atomic<int>, 8> reads{};
     std::vector<std::thread> threads;
     for (int t = 0; t < 8; ++t)
         threads.emplace_back([&, t] {
-            for (int turn = 0; turn < 200; ++turn) {
+            for (int turn = 0; !done; ++turn, ++reads[static_cast<size_t>(t)]) {
                 const int x = (t * 31 + turn * 7) % 70, y = (t * 17 + turn * 11) % 50;
                 const OwnedPlane read(20, 20, PT_U16);
                 source->read(1, {static_cast<double>(x), static_cast<double>(y), 20, 20}, read.plane());
@@ -272,8 +275,11 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
     *static_cast<uint16_t*>(same.plane().pixels) = static_cast<uint16_t>(valueAt(1, 0, 0));
     for (int i = 0; i < 20; ++i) {
         source->write(1, 0, 0, same.plane());
-        if (i % 3 == 0) source->flush();
+        for (std::atomic<int>& count : reads)  // nobody waits for the flush
+            for (const int before = count; count == before;) std::this_thread::yield();
+        source->flush();
     }
+    done = true;
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(wrong, 0);
 
