@@ -157,10 +157,12 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
     };
     EXPECT_EQ(inChild([&](const auto&) { littleDisk(); }), 3);
     EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 9), littleDisk(); }), 3);
+    std::filesystem::permissions(path(""), std::filesystem::perms(0555));
     EXPECT_EQ(inChild([](const auto&) {
                   if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
               }),
               3);
+    std::filesystem::permissions(path(""), std::filesystem::perms(0755));
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
     EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 1); }), -SIGKILL);
     EXPECT_FALSE(std::filesystem::exists(path("b.tif")));

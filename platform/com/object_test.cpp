@@ -98,6 +98,7 @@ protected:
 
 TEST(Object, AnswersItsInterfacesAndKeepsItsIdentity) {
     const auto before = thisModule.live.load();
+    ended = 0;
     {
         const Ref<Thing> thing = make<Thing>();
         const auto size = Ref<IName>(thing).query<ISize>();
