@@ -1,22 +1,16 @@
 // Objects that hold objects are read and written by recursion; what comes from outside may not decide how deep it goes.
+// The limit of 256 lets chains of sixty function rasters through, for which a thread needs 400 kB of stack. Documents made to
+// harm could take 2 MB; a thread that has less refuses what it has no room for.
 #pragma once
-
-#include "platform/com/error.h"
 
 namespace vexa {
 
 class Deeper {
 public:
-    Deeper() {
-        if (depth() >= 256) fail(E_FAIL, "The objects stand in one another too deeply.");
-        ++depth();
-    }
-    ~Deeper() { --depth(); }
+    Deeper();  // raises E_FAIL
+    ~Deeper();
     Deeper(const Deeper&) = delete;
     Deeper& operator=(const Deeper&) = delete;
-
-private:
-    static int& depth();
 };
 
 }  // namespace vexa

@@ -208,7 +208,6 @@ private:
         if constexpr (Flat<T>) {
             values = in.list<T>(count);
         } else {
-            const Deeper here;
             values.clear();
             for (size_t left = in.checked(count, 1); left > 0; --left) load(values.emplace_back());
         }
@@ -362,7 +361,6 @@ private:
     template<class T> bool loadItems(const char* name, T& values, const char* type) {
         const std::vector<Element> found = element.children(name);
         if (found.empty()) return false;
-        const Deeper here;
         values.clear();
         for (const Element& item : found) {
             if constexpr (Fielded<typename T::value_type>) {

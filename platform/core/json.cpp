@@ -324,7 +324,7 @@ std::string asJsonName(std::string_view name) {
 
 Json parseJson(std::string_view text) {
     const auto shallow = [](int depth, nlohmann::detail::parse_event_t, Json&) {
-        if (depth > 600) fail(E_FAIL, "The JSON text nests too deeply.");
+        if (depth > 1000) fail(E_FAIL, "The JSON text nests too deeply.");
         return true;
     };
     try {

@@ -16,7 +16,7 @@ namespace vexa {
 namespace {
 
 constexpr size_t blockSize = 1 << 16;
-constexpr size_t deepest = 600;  // as for texts that are read whole
+constexpr size_t deepest = 1000;  // as for texts that are read whole
 
 class JSONWriter final : public Object<JSONWriter, IJSONWriter> {
 public:

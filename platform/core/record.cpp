@@ -61,11 +61,6 @@ constinit static StandIns::Find findStandIn = nullptr;
 StandIns::StandIns(Find find) { findStandIn = find; }
 Ref<IUnknown> standInFor(IUnknown* object) { return findStandIn ? findStandIn(object) : nullptr; }
 
-int& Deeper::depth() {
-    static thread_local int here = 0;
-    return here;
-}
-
 vexaQuorinVersion documentVersionOf(IStream* stream) {
     vexaQuorinVersion version = currentDocumentVersion;
     if (const auto document = queryAs<IDocumentVersion>(stream)) check(document->get_DocumentVersion(&version));

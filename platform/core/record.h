@@ -2,7 +2,7 @@
 // it isn't known) and the data that the object's own IPersistStream wrote; a null object is an empty id.
 //
 // Reading one is safe with any bytes: only classes of loaded or registered libraries are made, only those that are meant to be
-// stored, none reads past its record, and records stand in records at most 64 deep.
+// stored, none reads past its record, and records stand in records as deep as depth.h allows.
 #pragma once
 
 #include <vexa/persist.h>

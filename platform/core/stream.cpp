@@ -80,6 +80,7 @@ bool isFlat(VARTYPE type) { return type != VT_BSTR && type != VT_UNKNOWN && type
 }  // namespace
 
 void StreamWriter::variant(const VARIANT& value) {
+    const Deeper here;
     const Variant direct(value);
     const VARIANT& v = direct.get();
     if (const SAFEARRAY* array = arrayOf(v); array && array->elementSize != sizeOfVartype(array->type))

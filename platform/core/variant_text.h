@@ -10,6 +10,7 @@
 namespace vexa {
 
 template<class Element> void storeText(Element& element, const char* name, const Variant& value) {
+    const Deeper here;
     Element place = element.add(name);
     place.set("Kind", static_cast<int64_t>(value.type()));
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
