@@ -53,11 +53,16 @@ void narrow(IMultidimensionalRaster& raster, IMultidimensionalDefinition* defini
     check(raster.putref_MultidimensionalDefinition(newDefinition(ranges).get()));
 }
 
+struct IBandNames : IUnknown {
+    static constexpr Guid iid{"5A0C6B1E-93D2-4D0B-8F57-2E8C41D96A30"};
+    virtual std::vector<std::string> bandNames() = 0;
+};
+
 // Some bands of a file, with the slices that they are.
-class SlicesOfFile final : public Object<SlicesOfFile, IPixelSource, IMultidimensionalDataset> {
+class SlicesOfFile final : public Object<SlicesOfFile, IPixelSource, IMultidimensionalDataset, IBandNames> {
 public:
-    SlicesOfFile(std::shared_ptr<const PixelSource> pixels, Slices slices)
-        : pixels_(std::move(pixels)), slices_(newMultidimensionalInfo(std::move(slices))) {}
+    SlicesOfFile(std::shared_ptr<const PixelSource> pixels, Slices slices, std::vector<std::string> names)
+        : pixels_(std::move(pixels)), slices_(newMultidimensionalInfo(std::move(slices))), names_(std::move(names)) {}
 
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
@@ -66,10 +71,12 @@ public:
     }
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override { return give(info, slices_); }
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override { return give(is, true); }
+    std::vector<std::string> bandNames() override { return names_; }
 
 private:
     const std::shared_ptr<const PixelSource> pixels_;
     const Ref<IMultidimensionalInfo> slices_;
+    const std::vector<std::string> names_;
 };
 
 Ref<IUnknown> chosenIn(const std::shared_ptr<const RasterSource>& file, const Ref<IUnknown>& otherwise) {
@@ -83,11 +90,34 @@ Ref<IUnknown> chosenIn(const std::shared_ptr<const RasterSource>& file, const Re
     }
     if (kept.empty()) failWithoutSlices();
     std::vector<int32_t> bands;
-    for (const size_t slice : kept) bands.push_back(static_cast<int32_t>(slice + 1));
-    return Ref<IPixelSource>(make<SlicesOfFile>(selectBands(file, bands), slices->only(kept)));
+    std::vector<std::string> names;
+    for (const size_t slice : kept) {
+        bands.push_back(static_cast<int32_t>(slice + 1));
+        names.push_back(file->info()->bands[slice].name);
+    }
+    return Ref<IPixelSource>(make<SlicesOfFile>(selectBands(file, bands), slices->only(kept), std::move(names)));
 }
 
 }  // namespace
+
+std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input) {
+    if (const auto known = input.query<IBandNames>()) return known->bandNames();
+    const Ref<IUnknown> raster =
+        input.query<IFunctionTemplate>() ? newFunctionRaster(input.query<IFunctionTemplate>().get()) : input;
+    const auto bands = raster.query<IRasterBandCollection>();
+    if (!bands) fail(E_INVALIDARG, "The bands of this raster have no names.");
+    int32_t count = 0;
+    std::vector<std::string> names;
+    check(bands->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        Bstr name;
+        check(bands->Item(i, band.out()));
+        check(band->get_BandName(name.out()));
+        names.push_back(name.str());
+    }
+    return names;
+}
 
 ChosenSlices::ChosenSlices(IMultidimensionalDefinition* definition)
     : definition(definition), outer(std::exchange(chosen, this)) {}

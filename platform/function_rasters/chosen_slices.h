@@ -5,6 +5,9 @@
 #include <vexa/function_raster.h>
 #include <vexa/ref.h>
 
+#include <string>
+#include <vector>
+
 namespace vexa {
 
 // While it lives, for the calling thread. What is chosen further out counts, too.
@@ -20,5 +23,6 @@ public:
 
 // What a function reads in the place of an input; the input itself while nothing is chosen.
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input);
+std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input);  // also of what the other gives; raises E_INVALIDARG
 
 }  // namespace vexa

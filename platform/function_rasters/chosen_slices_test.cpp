@@ -1,4 +1,5 @@
 #include "platform/com/activation.h"
+#include "platform/core/containers.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/slices.h"
@@ -49,7 +50,8 @@ std::vector<float> corners(const Ref<IUnknown>& raster) {
 TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     writeSea(path("sea.nc"));
     const Variant file(path("sea.nc"));
-    const DimensionRange second{"temp", "time", {day + 1}, {day + 1}}, deep{"", "depth", {10}, {100}};
+    const DimensionRange second{"temp", "time", {day + 1}, {day + 1}}, deep{"", "depth", {10}, {100}},
+        shallow{"", "depth", {0}, {5}};
     EXPECT_EQ(corners(filtered(file, {second, deep})), (std::vector<float>{60}));
     EXPECT_EQ(corners(filtered(file, {deep})), (std::vector<float>{20, 60, 100}));
     const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
@@ -69,6 +71,17 @@ TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     EXPECT_EQ(corners(chosen), (std::vector<float>{1020, 1060, 1100}));
     EXPECT_EQ(corners(filtered(Variant(chosen), {second})), (std::vector<float>{1060}));
     EXPECT_EQ(corners(warmer).size(), 6u);
+
+    // Bands by name below the filter, from a file and from what is computed.
+    const auto named = [&](const Variant& raster, const char* name) {
+        return computed(classes::BandExtractionFunction, classes::BandExtractionFunctionArguments,
+                        {{"Raster", raster}, {"BandNames", Variant(newStringArray(std::vector<std::string>{name}))}});
+    };
+    EXPECT_EQ(corners(filtered(Variant(named(file, "Band_4")), {deep})), (std::vector<float>{60}));
+    check(named(file, "Band_4").query<IMultidimensionalDataset>()->get_MultidimensionalInfo(info.out()));
+    check(info.query<ISliceQuery>()->get_SliceCount(&count));
+    EXPECT_EQ(count, 1);
+    EXPECT_THROW(filtered(Variant(named(file, "Band_4")), {shallow}), Failure);
 
     for (const DimensionRange& none : {DimensionRange{"salt", "", {}, {}}, {"temp", "depth", {7}, {8}}})
         EXPECT_THROW(filtered(Variant(warmer), {none}), Failure);

@@ -19,15 +19,17 @@
 namespace vexa {
 namespace {
 
-// Of all functions and arguments in a chain.
+// Of all functions and arguments in a chain. Datasets among them know theirs.
 uint64_t lastChangeIn(const FunctionChain& chain) {
     const Deeper here;
     uint64_t last = 0;
     for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
         if (own) last = std::max(last, own->revision());
     if (chain.arguments)
-        for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get()))
-            last = std::max(last, lastChangeIn(functionOf(input.get())));
+        for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get())) {
+            const auto known = input.query<IArgumentsRevision>();
+            last = std::max(last, known ? known->revision() : lastChangeIn(functionOf(input.get())));
+        }
     if (chain.function.query<IFunctionTemplate>())
         last = std::max(last, lastChangeIn(functionOf(chain.function.get())));
     return last;
@@ -36,7 +38,7 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
 class FunctionRasterDataset final
     : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
                     IRasterDataset2, IRasterDatasetImpl, IGeoDataset2, ISaveAs2, IMultidimensionalDataset,
-                    OwnKeyProperties, IPixelSource> {
+                    OwnKeyProperties, IPixelSource, IArgumentsRevision> {
     using ObjectBase::guarded;
 
 public:
@@ -55,6 +57,7 @@ public:
         chain_ = std::move(chain);
         file_ = file;
         seen_ = boundAt_ = lastArgumentsRevision();
+        lookedAt_ = 0;
     }
 
     // IFunctionRasterDataset
@@ -115,9 +118,17 @@ public:
     HRESULT put_AutoRefresh(VARIANT_BOOL on) override { return refreshes_ = on != 0, S_OK; }
     HRESULT get_AutoRefresh(VARIANT_BOOL* on) override { return give(on, refreshes_); }
 
+    // Looks once after each change of any arguments: all datasets above ask, and each would go through all that lies below.
+    uint64_t revision() override {
+        if (const uint64_t now = lastArgumentsRevision(); std::exchange(lookedAt_, now) != now)
+            lastChange_ = lastChangeIn(chain_);
+        return lastChange_;
+    }
+
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
         return guarded([&] {
+            if (binding_) fail(E_INVALIDARG, "A function raster can't read itself.");
             const Pixels& pixels = bound().pixels;
             *bands = {pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())};
         });
@@ -295,7 +306,7 @@ private:
     void catchUp() {
         if (!refreshes_ || binding_ || !chain_.function || seen_ == lastArgumentsRevision()) return;
         seen_ = lastArgumentsRevision();
-        if (lastChangeIn(chain_) > boundAt_) rebind();
+        if (revision() > boundAt_) rebind();
     }
     const PlacedPixels& bound() {
         catchUp();
@@ -352,6 +363,7 @@ private:
     PlacedPixels bound_;
     std::string file_;                 // from which it was read, or to which it was saved
     uint64_t boundAt_ = 0, seen_ = 0;  // changes of arguments until then
+    uint64_t lookedAt_ = 0, lastChange_ = 0;
     bool refreshes_ = true, binding_ = false;
 };
 REGISTER_CLASS(FunctionRasterDataset);

@@ -7,7 +7,9 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
+#include "platform/core/persisted_check.h"
 #include "platform/core/record.h"
+#include "platform/core/small_thread.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
@@ -249,6 +251,55 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     circle.replace(circle.find("heights.tif"), 11, "chain.qfr");
     files::write(path("there/chain.qfr"), circle);
     EXPECT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out())));
+}
+
+// On a thread with as little room as some hosts give theirs.
+TEST_F(FunctionRasters, FiftyInARowAreKeptInEveryForm) {
+    const auto plusOne = [](const Ref<IUnknown>& raster) {
+        const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+        check(sum->PutValue(Bstr("Raster"), Variant(raster)));
+        check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+        return Ref<IUnknown>(datasetOf(classes::ArithmeticFunction, sum));
+    };
+    Ref<IUnknown> last = write("ground.tif", ground, 1);
+    for (int i = 0; i < 50; ++i) last = plusOne(last);
+    Ref<IName> name;
+    check(last.query<IDataset>()->get_FullName(name.out()));
+    onSmallThread(512, [&] {
+        for (const Ref<IUnknown>& kept : {fromRecord(recordOf(name.get())), fromXml(toXml(name.get())),
+                                          fromJson(toJson(name.get())), copyOf(name).query<IUnknown>()}) {
+            Ref<IUnknown> again;
+            ASSERT_EQ(kept.query<IName>()->Open(again.out()), S_OK);
+            EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 170, 90, 1,
+                                  [](int, Coord place) {
+                                      const Value value = ground.in(1, place);
+                                      return value ? Value(*value + 50) : value;
+                                  }),
+                      0);
+        }
+    });
+
+    // What is too long to be read again isn't written.
+    for (int i = 50; i < 70; ++i) last = plusOne(last);
+    check(last.query<IDataset>()->get_FullName(name.out()));
+    EXPECT_THROW(recordOf(name.get()), Failure);
+    EXPECT_THROW(toXml(name.get()), Failure);
+    EXPECT_THROW(toJson(name.get()), Failure);
+    EXPECT_TRUE(failed(last.query<IFunctionRasterFile>()->Save(Bstr(path("long.qfr")), nullptr)));
+    EXPECT_FALSE(std::filesystem::exists(path("long.qfr")));
+}
+
+TEST_F(FunctionRasters, OneThatReadsItselfIsRefused) {
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    for (const char* raster : {"Raster", "Raster2"})
+        check(sum->PutValue(Bstr(raster), Variant(write(raster, ground, 1))));
+    const auto dataset = datasetOf(classes::ArithmeticFunction, sum);
+    for (const char* raster : {"Raster", "Raster2"}) check(sum->PutValue(Bstr(raster), Variant(dataset)));
+    Ref<IRaster> shown;
+    EXPECT_TRUE(failed(dataset->CreateFullRaster(shown.out())));
+    EXPECT_TRUE(failed(dataset->CreateFullRaster(shown.out())));
+    SourceBands bands;
+    EXPECT_TRUE(failed(dataset.query<IPixelSource>()->GetPixelSource(&bands)));
 }
 
 TEST_F(FunctionRasters, BandsAreFoundByName) {

@@ -17,14 +17,17 @@ public:
     // For the whole's own `answer`; null where the dataset doesn't know the interface, either.
     void* answer(IUnknown* whole, const Guid& id) {
         void* found = nullptr;
-        if (!made(whole) || failed(dataset_->QueryInterface(id, &found))) return nullptr;
+        if (failed(make(whole)) || !dataset_ || failed(dataset_->QueryInterface(id, &found))) return nullptr;
         whole->Release();  // who asks counts
         return found;
     }
     // Of the dataset inside, also where the whole answers for itself.
     template<class I> Ref<I> as(IUnknown* whole) {
-        Ref<I> part = queryAs<I>(made(whole));
-        if (!part) fail(E_FAIL, "This dataset needs the raster library, which isn't loaded.");
+        const HRESULT made = make(whole);
+        if (made == REGDB_E_CLASSNOTREG) fail(E_FAIL, "This dataset needs the raster library, which isn't loaded.");
+        check(made);
+        Ref<I> part = dataset_.query<I>();
+        if (!part) fail(E_NOINTERFACE, "This dataset can't do that.");
         return part;
     }
     // With the whole's last reference: the dataset inside may ask for the whole once more.
@@ -35,10 +38,9 @@ public:
     bool isEnding() const { return isEnding_; }
 
 private:
-    IUnknown* made(IUnknown* whole) {
-        if (!dataset_ && !isEnding_)
-            JxCreateInstance(kind_, whole, 23, IUnknown::iid, reinterpret_cast<void**>(dataset_.out()));
-        return dataset_.get();
+    HRESULT make(IUnknown* whole) {
+        if (dataset_ || isEnding_) return S_OK;
+        return JxCreateInstance(kind_, whole, 23, IUnknown::iid, reinterpret_cast<void**>(dataset_.out()));
     }
 
     Guid kind_;
@@ -106,10 +108,11 @@ protected:
             return (within<I>().get()->*operation)(values...);
         });
     }
-    void* answerInside(const Guid& id) {  // for the whole's `answer`
+    // For the whole's `answer`. What can't be filled anew isn't handed out as it was before; one that isn't open yet is empty.
+    void* answerInside(const Guid& id) {
         void* const found = inside_.answer(whole(), id);
-        if (found) guarded([&] { ready(); });
-        return found;
+        const HRESULT filled = found ? guarded([&] { ready(); }) : S_OK;
+        return failed(filled) && filled != E_PENDING ? nullptr : found;
     }
 
     InnerDataset inside_;

@@ -194,12 +194,9 @@ Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices) {
     made->state = std::move(slices);
     return made;
 }
-Ref<IMultidimensionalInfo> inLayout(IMultidimensionalInfo* info, vexaSliceLayout layout) {
+std::optional<Slices> slicesBehind(IMultidimensionalInfo* info) {
     const auto own = implementation<MultidimensionalInfo>(info);
-    if (!own) fail(E_NOTIMPL, "The slices of this raster can't be put in another order.");
-    Slices slices = own->state;
-    slices.layout = layout;
-    return newMultidimensionalInfo(std::move(slices));
+    return own ? std::optional(own->state) : std::nullopt;
 }
 
 }  // namespace vexa

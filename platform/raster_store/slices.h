@@ -5,6 +5,7 @@
 #include <vexa/multidimensional.h>
 #include <vexa/ref.h>
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -55,6 +56,6 @@ std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition);  
 Ref<IMultidimensionalDefinition> newDefinition(const std::vector<DimensionRange>& ranges, int32_t slice = -1);
 int32_t sliceIndexOf(IMultidimensionalDefinition* definition);  // -1: it stands for no single one
 Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices);
-Ref<IMultidimensionalInfo> inLayout(IMultidimensionalInfo* info, vexaSliceLayout layout);  // a copy
+std::optional<Slices> slicesBehind(IMultidimensionalInfo* info);  // none for that of another maker
 
 }  // namespace vexa

@@ -1,8 +1,10 @@
 // Some bands of a raster, in any order.
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
+#include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
+#include "platform/raster_store/slices.h"
 
 namespace vexa {
 namespace {
@@ -26,25 +28,20 @@ public:
     static Pixels compute(const FunctionInputs& inputs) {
         std::vector<int32_t> bands =
             inputs.value("Bands").empty() ? numbersOf(inputs) : valuesOf(inputs.object<ILongArray>("Bands").get());
+        const std::vector<size_t> kept(bands.begin(), bands.end());
         for (int32_t& band : bands) ++band;
-        return selectBands(inputs.raster(), bands);
+        const Pixels source = inputs.raster(), selected = selectBands(source, bands);
+        const std::optional<Slices> slices = slicesBehind(inputs.slices().get());
+        const bool isSliceEach = slices && slices->size() == source->shape()->bands.size();
+        inputs.setSlices(isSliceEach ? newMultidimensionalInfo(slices->only(kept)) : nullptr);
+        return selected;
     }
 
 private:
     static std::vector<int32_t> numbersOf(const FunctionInputs& inputs) {
         const auto names = inputs.object<IStringArray>("BandNames");
-        const auto bands = inputs.dataset("Raster").query<IRasterBandCollection>();
-        if (!names || !bands) fail(E_INVALIDARG, "No band is selected.");
-        int32_t count = 0;
-        std::vector<std::string> own;
-        check(bands->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            Bstr name;
-            check(bands->Item(i, band.out()));
-            check(band->get_BandName(name.out()));
-            own.push_back(name.str());
-        }
+        if (!names) fail(E_INVALIDARG, "No band is selected.");
+        const std::vector<std::string> own = bandNamesOf(inputs.dataset("Raster"));
         std::vector<int32_t> numbers;
         for (const std::string& name : valuesOf(names.get())) {
             const auto found = std::ranges::find_if(own, [&](const auto& one) { return equalNoCase(one, name); });

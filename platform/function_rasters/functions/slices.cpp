@@ -51,7 +51,11 @@ public:
 
     static Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
-        if (inputs.slices()) inputs.setSlices(inLayout(inputs.slices().get(), SlicesTogether));
+        if (!inputs.slices()) return source;
+        std::optional<Slices> slices = slicesBehind(inputs.slices().get());
+        if (!slices) fail(E_NOTIMPL, "The slices of this raster can't be put in another order.");
+        slices->layout = SlicesTogether;
+        inputs.setSlices(newMultidimensionalInfo(std::move(*slices)));
         return source;
     }
 };
