@@ -18,15 +18,10 @@ std::shared_ptr<RasterSource> withValues(std::shared_ptr<RasterSource> file, HRE
 
 }  // namespace
 
-HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
+HRESULT RasterDataset::ComputeStatistics(int32_t) {  // of all pixels, whatever the level
     return guarded([&] {
-        int32_t count = 0;
-        check(get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            check(Item(i, band.out()));
-            check(band.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
-        }
+        const std::shared_ptr<RasterSource> file = this->file();
+        computeStatistics(file, 1, static_cast<int32_t>(file->info()->bands.size()));
     });
 }
 

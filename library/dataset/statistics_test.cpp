@@ -1,4 +1,5 @@
 // Statistics of rasters in files, and those that a filter gathers while somebody reads.
+#include <vexa/dataset_edit.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>
 
@@ -7,6 +8,7 @@
 #include "filter/test_kernel.h"
 #include "platform/com/safe_array.h"
 #include "platform/core/containers.h"
+#include "platform/raster_store/raster_source.h"
 #include "statistics/stats_histogram.h"
 
 #include <cmath>
@@ -29,6 +31,27 @@ Ref<IArray> newTargets(int count) {
     const Ref<IArray> targets = newArray();
     for (int i = 0; i < count; ++i) check(targets->Add(create<IStatsHistogram>(classes::StatsHistogram).get()));
     return targets;
+}
+
+// In one change: band by band, a raster of 300 bands takes minutes.
+TEST_F(Statistics, OfAllBandsAreStoredAtOnce) {
+    constexpr int32_t bands = 20;
+    make("many.tif", bands, PT_S32);
+    for (const int32_t highest : {7000000, 8000000}) {  // the second time in place of the first
+        const Ref<IRasterDataset> dataset = open("many.tif");
+        const Ref<IPixelBlock> corner = newPixelBlock({bands, 1, 1, PT_S32});
+        for (const Plane& plane : planesOf(corner.get())) plane.as<int32_t>().at(0, 0) = highest;
+        check(full(dataset).query<IRasterEdit>()->Write(newPnt(9, 9).get(), corner.get()));
+        ASSERT_EQ(dataset.query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+        const auto info = RasterSource::open(path("many.tif"))->info();
+        for (int32_t band = 0; band < bands; ++band) {
+            const auto& stored = info->bands[static_cast<size_t>(band)].statistics;
+            ASSERT_TRUE(stored) << band;
+            EXPECT_EQ(stored->minimum, valueAt(0, 0, band)) << band;
+            EXPECT_EQ(stored->maximum, highest) << band;
+            EXPECT_TRUE(info->bands[static_cast<size_t>(band)].hasHistogram) << band;
+        }
+    }
 }
 
 TEST_F(Statistics, AreGatheredWhileARasterIsRead) {

@@ -72,6 +72,9 @@ struct BandScan {
     std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
 };
 
+// Of as many bands from `first` on, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
+void computeStatistics(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count);
+
 struct BandValues {
     uint64_t revision = 0;
     AttributeTable table;
@@ -256,7 +259,6 @@ private:
     // The last scan if the pixels are still the same; null when there is none.
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
-    BandScan scan();
     AttributeTable countedValues();  // as a table: those that occur, in rising order
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);

@@ -41,23 +41,40 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
     return histogram;
 }
 
-}  // namespace
-
 // Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
-BandScan RasterBand::scan() {
-    BandScan scan{.revision = file()->revision()};
+std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
+    std::vector<BandScan> scans;
+    const uint64_t revision = file->revision();
     try {
-        const BandStatistics found = scanStatistics({file(), number(), 1}).at(0);
-        if (!found.isValid()) return scan;
-        scan.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
-                           found.sampleCount};
-        scan.statistics->median = found.median();
-        scan.histogram = withBins(histogramOf(found), usualBins);
+        for (const BandStatistics& found : scanStatistics({file, first, count})) {
+            BandScan& band = scans.emplace_back(BandScan{.revision = revision});
+            if (!found.isValid()) continue;
+            band.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
+                               found.sampleCount};
+            band.statistics->median = found.median();
+            band.histogram = withBins(histogramOf(found), usualBins);
+        }
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) fail(E_SCAN_STOPPED, "The statistics weren't computed to the end.");
         throw;
     }
-    return scan;
+    return scans;
+}
+
+}  // namespace
+
+void computeStatistics(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
+    constexpr int32_t together = 16;  // files often hold the bands of a pixel side by side
+    std::vector<StatisticsOfBand> found;
+    for (int32_t done = 0; done < count; done += together) {
+        int32_t band = first + done;
+        for (BandScan& one : scan(file, band, std::min(together, count - done))) {
+            if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
+            ++band;
+        }
+    }
+    if (!found.empty()) file->setStatistics(found);
+    if (found.size() < static_cast<size_t>(count)) fail(E_FAIL, "A band has no valid pixels.");
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
@@ -70,7 +87,7 @@ std::shared_ptr<const BandScan> RasterBand::lastScan() const {
 // Nothing is locked during the scan, as it calls hosts, who may ask the band in turn.
 std::shared_ptr<const BandScan> RasterBand::scanned() {
     if (auto last = lastScan()) return last;
-    auto fresh = std::make_shared<const BandScan>(scan());
+    auto fresh = std::make_shared<const BandScan>(std::move(scan(file(), number(), 1)[0]));
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan = std::move(fresh);
 }
@@ -109,11 +126,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
 }
 
 HRESULT RasterBand::ComputeStatsAndHist() {
-    return guarded([&] {
-        const BandScan fresh = scan();
-        if (!fresh.statistics) fail(E_FAIL, "The band has no valid pixels.");
-        file()->setStatistics(number(), *fresh.statistics, fresh.histogram);
-    });
+    return guarded([&] { computeStatistics(file(), number(), 1); });
 }
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
     VARIANT_BOOL valid = VARIANT_FALSE;

@@ -163,28 +163,39 @@ FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
 }
 
 // GDAL goes on to show the first one that a band got.
-void makeRoomForHistogram(RasterSource& file, int32_t band) {
-    if (file.histogram(band) && dropAuxHistograms(file.path(), band)) file.refresh();
+void makeRoomForHistograms(RasterSource& file, const std::vector<int32_t>& bands) {
+    bool any = false;
+    for (const int32_t band : bands)
+        if (file.histogram(band)) any |= dropAuxHistograms(file.path(), band);
+    if (any) file.refresh();
 }
 
 }  // namespace
 
-void RasterSource::setStatistics(int32_t band, const StoredStatistics& statistics,
-                                 const std::optional<BandHistogram>& histogram) {
-    const FileChange first = statisticsChange(band, statistics);
-    if (!histogram) return change(first);
-    makeRoomForHistogram(*this, band);
-    const FileChange second = histogramChange(band, *histogram);
+void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
+    std::vector<FileChange> changes;
+    std::vector<int32_t> counted;
+    for (const StatisticsOfBand& one : bands) {
+        changes.push_back(statisticsChange(one.band, one.statistics));
+        if (!one.histogram) continue;
+        changes.push_back(histogramChange(one.band, *one.histogram));
+        counted.push_back(one.band);
+    }
+    makeRoomForHistograms(*this, counted);
     change({.make =
                 [&](GDALDataset& dataset) {
-                    const CPLErr made = first.make(dataset);
-                    return made == CE_None ? second.make(dataset) : made;
+                    for (const FileChange& one : changes)
+                        if (const CPLErr made = one.make(dataset); made != CE_None) return made;
+                    return CE_None;
                 },
-            .isThere = [&](GDALDataset& dataset) { return first.isThere(dataset) && second.isThere(dataset); }});
+            .isThere =
+                [&](GDALDataset& dataset) {
+                    return std::ranges::all_of(changes, [&](const FileChange& one) { return one.isThere(dataset); });
+                }});
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
-    makeRoomForHistogram(*this, band);
+    makeRoomForHistograms(*this, {band});
     change(histogramChange(band, histogram));
 }
 

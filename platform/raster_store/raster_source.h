@@ -24,6 +24,12 @@ struct FileChange;
 
 SourceShape shapeOf(const RasterInfo& info);  // of the raster that it describes
 
+struct StatisticsOfBand {
+    int32_t band;
+    StoredStatistics statistics;
+    std::optional<BandHistogram> histogram;  // none: that which is there stays
+};
+
 class RasterSource final : public PixelSource {
 public:
     // Raises STG_E_FILENOTFOUND when there is nothing, E_FAIL when it is no raster.
@@ -59,9 +65,11 @@ public:
 
     // None takes the value away, here and below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
-    // With a histogram both are saved at once; without one, that which is there stays.
+    void setStatistics(const std::vector<StatisticsOfBand>& bands);  // all in one change
     void setStatistics(int32_t band, const StoredStatistics& statistics,
-                       const std::optional<BandHistogram>& histogram = {});
+                       const std::optional<BandHistogram>& histogram = {}) {
+        setStatistics({{band, statistics, histogram}});
+    }
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setTable(int32_t band, const AttributeTable& table);
     void setColors(int32_t band, const Colors& colors);
