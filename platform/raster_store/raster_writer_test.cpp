@@ -209,6 +209,25 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
 }
 
 // One band's value for "no data" is data in another.
+// Tiles of 256 cells a side would take 256 times the room.
+TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
+    for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
+        RasterShape shape = plain;
+        shape.columns = columns, shape.rows = rows;
+        const std::string file = path(std::to_string(columns) + ".tif");
+        RasterWriter writer(file, formatNamed("TIFF"), shape);
+        const OwnedPlane end(1, 1, PT_U8);
+        *static_cast<uint8_t*>(end.plane().pixels) = 9;
+        end.plane().valid.setAll();
+        writer.write(columns - 1, rows - 1, std::vector{end.plane()});
+        writer.finish();
+        EXPECT_LT(std::filesystem::file_size(file), static_cast<uintmax_t>(most));
+        const OwnedPlane read(1, 1, PT_U8);
+        RasterSource::open(file)->read(1, {columns - 1.0, rows - 1.0, 1, 1}, read.plane());
+        EXPECT_EQ(*static_cast<uint8_t*>(read.plane().pixels), 9);
+    }
+}
+
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     RasterShape shape = plain;
     shape.bands = 2;

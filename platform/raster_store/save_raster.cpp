@@ -99,9 +99,11 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     const std::vector<Description> descriptions =
         info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
     const std::shared_ptr<RasterSource> saved = writer.finish();
+    std::vector<StatisticsOfBand> known;
     for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
         if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
-            saved->setStatistics(band, *statistics);
+            known.push_back({band, *statistics, std::nullopt});
+    if (!known.empty()) saved->setStatistics(known);
     if (!descriptions.empty()) {
         writeDescriptions(descriptions, path);
         saved->refresh();  // it still tells the names and units from before
@@ -133,7 +135,7 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
         add({"-srcwin"});
         for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
     }
-    const CPLStringList creation = creationOptions(format, type, options.options);
+    const CPLStringList creation = creationOptions(format, type, part.columns, part.rows, options.options);
     for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
     return arguments;
 }

@@ -56,14 +56,31 @@ rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
 
 bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
 
-CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const std::vector<std::string>& more) {
+namespace {
+
+// Of 65,536 pixels. The usual tiles of a long and narrow raster would hold hardly anything but their filling.
+std::vector<std::string> blockOptions(int64_t columns, int64_t rows) {
+    constexpr int64_t pixels = 1 << 16, usual = 256;
+    const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
+    if (columns < usual && rows > pixels) return {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / columns)};
+    if (rows < usual && columns > pixels)
+        return {"TILED=YES", "BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(rows, 16)),
+                "BLOCKYSIZE=" + sixteens(rows)};
+    return {"TILED=YES"};
+}
+
+}  // namespace
+
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, int64_t columns, int64_t rows,
+                              const std::vector<std::string>& more) {
     CPLStringList options;
     const auto add = [&](const std::string& option) {
         const size_t equals = option.find('=');
         if (equals == std::string::npos) fail(E_INVALIDARG, "\"" + option + "\" is no option: it has no value.");
         options.SetNameValue(option.substr(0, equals).c_str(), option.c_str() + equals + 1);
     };
-    if (format.driver == "GTiff") add("TILED=YES");
+    if (format.driver == "GTiff")
+        for (const std::string& option : blockOptions(columns, rows)) add(option);
     if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
     for (const std::string& option : format.options) add(option);

@@ -15,7 +15,8 @@ bool holdsAll(rstPixelType type, rstPixelType values);
 std::optional<double> usableNoData(std::optional<double> value, rstPixelType type);
 
 // The caller's options come last and win.
-CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const std::vector<std::string>& more);
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, int64_t columns, int64_t rows,
+                              const std::vector<std::string>& more);
 
 struct WantedFile {
     int32_t columns = 0, rows = 0;
