@@ -50,7 +50,7 @@ struct IRasterLoaderHelper : IUnknown {
     virtual HRESULT Reserved9() = 0;
     virtual HRESULT GetPlaneData(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask) = 0;
     virtual HRESULT Reserved10() = 0;
-    virtual HRESULT get_Owner(IUnknown** owner) = 0;  // whatever was put in by the interface below
+    virtual HRESULT get_Pixels(IUnknown** block) = 0;  // an IPixelBlock of that size; null: they come later
     virtual HRESULT Reserved11() = 0;
     virtual HRESULT Reserved12() = 0;
 };
@@ -71,6 +71,13 @@ struct IRasterLoaderHelper5 : IRasterLoaderHelper4 {
     static constexpr Guid iid{"B8E4EDFD-C492-42D7-B432-208F5C170977"};
 };
 
+// Answered by values of raster fields (IRasterValue): the row gets the raster that the loader tells of. Without pixels it has
+// no data; whoever has them later puts another value into the row.
+struct IRasterValueLoading : IUnknown {
+    static constexpr Guid iid{"70C410FA-40A6-44C3-A20F-C8294E96768D"};
+    virtual HRESULT putref_Loader(IRasterLoaderHelper* loader) = 0;
+};
+
 // The cells that a storage definition asks for. Class RasterStorageDef.
 struct IRasterCellSizeDef : IUnknown {
     static constexpr Guid iid{"B1D6C3A4-0F52-4C8E-9E37-52A86D1F7C02"};
@@ -88,7 +95,7 @@ struct IEmptyRasterLoaderHelper : IUnknown {
     virtual HRESULT putref_Extent(IGeometry* extent) = 0;  // a copy of it
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT SetFromDefinition(IRasterStorageDef* definition, VARIANT_BOOL useOrigin) = 0;
-    virtual HRESULT putref_Owner(IUnknown* owner) = 0;
+    virtual HRESULT putref_Pixels(IUnknown* block) = 0;
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
 };
 struct IEmptyRasterLoaderHelper2 : IEmptyRasterLoaderHelper {

@@ -127,7 +127,7 @@ public:
         });
     }
     HRESULT Reserved10() override { return S_FALSE; }
-    HRESULT get_Owner(IUnknown** owner) override { return give(owner, owner_); }
+    HRESULT get_Pixels(IUnknown** block) override { return give(block, pixels_); }
     HRESULT Reserved11() override { return S_OK; }
     HRESULT Reserved12() override { return S_OK; }
 
@@ -163,7 +163,7 @@ public:
             check(extent_->PutCoords(left, top - height, left + width, top));
         });
     }
-    HRESULT putref_Owner(IUnknown* owner) override { return owner_ = Ref(owner), S_OK; }
+    HRESULT putref_Pixels(IUnknown* block) override { return pixels_ = Ref(block), S_OK; }
     HRESULT putref_Colormap(IRasterColormap* colormap) override {
         return colormap_ = Ref(colormap), colormapBytes_.clear(), S_OK;
     }
@@ -174,7 +174,7 @@ private:
     Ref<IRaster> raster_;
     Ref<IEnvelope> extent_ = newEnvelope({empty_raster::left, empty_raster::top - empty_raster::cellSize,
                                           empty_raster::left + empty_raster::cellSize, empty_raster::top});
-    Ref<IUnknown> owner_;
+    Ref<IUnknown> pixels_;
     Ref<IRasterColormap> colormap_;
     int32_t bands_ = 1, columns_ = 1, rows_ = 1;
     rstPixelType type_ = PT_U8;

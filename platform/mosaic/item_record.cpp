@@ -162,8 +162,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     return record;
 }
 
-ItemRecord ItemRecord::holding(IRaster* raster) {
-    const SourceBands pixels = pixelsOf(raster);
+ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     if (pixels.first != 1 || pixels.count != static_cast<int32_t>(pixels.source->shape()->bands.size()))
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
     const MemoryFolder folder;

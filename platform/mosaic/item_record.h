@@ -6,6 +6,7 @@
 #include <vexa/raster.h>
 
 #include "platform/com/variant.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_info.h"
 
 #include <span>
@@ -25,8 +26,8 @@ struct ItemRecord {
     int64_t stamp = 0;          // that the image's files had when they were described; 0: they have to be each time
     std::vector<uint8_t> file;  // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
-    static ItemRecord of(const std::string& image);  // opens it
-    static ItemRecord holding(IRaster* raster);      // a copy of its pixels
+    static ItemRecord of(const std::string& image);        // opens it
+    static ItemRecord holding(const SourceBands& pixels);  // a copy of them
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged

@@ -1,9 +1,11 @@
 // How the images of a mosaic dataset are shown together, and what is kept beside them.
 #include <vexa/colormap.h>
+#include <vexa/empty_raster.h>
 #include <vexa/function_raster.h>
 
 #include "platform/core/containers.h"
 #include "platform/mosaic/mosaic_folder.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/gdal.h"
 
 #include <gdal_priv.h>
@@ -194,6 +196,53 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
             if (!all[band].valid.isValid(i)) continue;
             EXPECT_EQ(static_cast<double*>(all[band].pixels)[i], values[i] * static_cast<double>(band + 1));
         }
+}
+
+// A place is kept for a raster whose pixels come later, by another value in its row.
+TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
+    const auto city = open();
+    Ref<ITable> table;
+    Ref<IRow> row;
+    check(city.query<IMosaicTables>()->CreateColorCorrectionTable());
+    check(city->get_ColorCorrectionTable(table.out()));
+    check(table->CreateRowBuffer(row.out()));
+
+    const auto loader = create<IEmptyRasterLoaderHelper>(classes::EmptyRasterLoaderHelper);
+    check(loader->put_BandCount(2));
+    check(loader->put_PixelType(PT_F64));
+    check(loader->put_ColumnCount(4));
+    check(loader->put_RowCount(3));
+    check(loader->putref_Extent(newEnvelope({500000, 4999940, 500080, 5000000}).get()));
+    check(loader->putref_SpatialReference(newReference(utm33).get()));
+    const Ref<IPixelBlock> block = newPixelBlock({2, 4, 3, PT_F64});
+    for (const Plane& plane : planesOf(block.get()))
+        for (int i = 0; i < 12; ++i) static_cast<double*>(plane.pixels)[i] = i / 7.0;
+    for (const bool isFilled : {false, true}) {
+        const auto value = create<IRasterValue>(classes::RasterValue);
+        if (isFilled) check(loader->putref_Pixels(block.get()));
+        ASSERT_EQ(value.query<IRasterValueLoading>()->putref_Loader(loader.query<IRasterLoaderHelper>().get()), S_OK);
+        check(row->put_Value(1, Variant(value)));
+        check(row->Store());
+
+        Ref<IRow> stored;
+        Ref<IRasterDataset> dataset;
+        check(table->GetRow(1, stored.out()));
+        check(stored.query<IRasterCatalogItem>()->get_RasterDataset(dataset.out()));
+        EXPECT_EQ(extentOfDataset(dataset), (Box2{500000, 4999940, 500080, 5000000}));
+        Ref<IRaster> raster;
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        const OwnedPlane planes[] = {{4, 3, PT_F64}, {4, 3, PT_F64}};
+        pixelsOf(raster.get()).read({0, 0, 4, 3}, std::vector{planes[0].plane(), planes[1].plane()});
+        for (const OwnedPlane& plane : planes) {
+            EXPECT_EQ(plane.plane().valid.countValid(), isFilled ? 12u : 0u);
+            if (isFilled) EXPECT_EQ(static_cast<double*>(plane.plane().pixels)[11], 11 / 7.0);
+        }
+    }
+    check(loader->put_ColumnCount(5));
+    EXPECT_EQ(
+        create<IRasterValueLoading>(classes::RasterValue)->putref_Loader(loader.query<IRasterLoaderHelper>().get()),
+        E_INVALIDARG)
+        << "it has other pixels";
 }
 
 // Whatever came in first, the whole has the cells of the finest image.

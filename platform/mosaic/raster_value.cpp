@@ -1,16 +1,49 @@
 // What the rows of a catalog hold in their field of rasters.
+#include <vexa/empty_raster.h>
 #include <vexa/mosaic.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/geometry/objects.h"
 #include "platform/mosaic/item_dataset.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/memory_source.h"
 #include "platform/tables/raster_field.h"
 
 namespace vexa {
 namespace {
 
-class RasterValue final : public Object<RasterValue, IRasterValue, IKeptInRow> {
+std::shared_ptr<const PixelSource> toldBy(IRasterLoaderHelper& loader) {
+    int32_t columns = 0, rows = 0, bands = 0;
+    rstPixelType type = PT_U8;
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+    Ref<IUnknown> pixels;
+    check(loader.get_ColumnCount(&columns));
+    check(loader.get_RowCount(&rows));
+    check(loader.get_BandCount(&bands));
+    check(loader.get_PixelType(&type));
+    check(loader.get_Extent(extent.out()));
+    check(loader.get_SpatialReference(reference.out()));
+    check(loader.get_Pixels(pixels.out()));
+    if (!extent || columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "The loader tells of no raster.");
+    const auto made = std::make_shared<MemorySource>(
+        SourceShape{GridGeometry::divided(boxOf(extent.get()), columns, rows), systemOf(reference.get()),
+                    std::vector<SourceBand>(static_cast<size_t>(bands), {type})});
+    const auto block = pixels.query<IPixelBlock>();
+    const std::vector<Plane> planes = block ? planesOf(block.get()) : std::vector<Plane>();
+    if (block &&
+        (planes.size() != static_cast<size_t>(bands) || planes[0].width != columns || planes[0].height != rows))
+        fail(E_INVALIDARG, "The loader's pixels aren't those of its raster.");
+    for (int32_t band = 1; band <= bands; ++band)
+        if (block) convertPlane(planes[static_cast<size_t>(band - 1)], made->plane(band));
+        else made->plane(band).valid.clearAll();
+    return made;
+}
+
+class RasterValue final : public Object<RasterValue, IRasterValue, IRasterValueLoading, IKeptInRow> {
 public:
     static constexpr Guid clsid = classes::RasterValue;
     static constexpr auto className = "RasterValue";
@@ -28,7 +61,14 @@ public:
 
     HRESULT putref_Raster(IRaster* raster) override {
         if (!raster) return E_POINTER;
-        return guarded([&] { bytes_ = ItemRecord::holding(raster).pack(); });
+        return guarded([&] { bytes_ = ItemRecord::holding(pixelsOf(raster)).pack(); });
+    }
+    HRESULT putref_Loader(IRasterLoaderHelper* loader) override {
+        if (!loader) return E_POINTER;
+        return guarded([&] {
+            const auto pixels = toldBy(*loader);
+            bytes_ = ItemRecord::holding({pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())}).pack();
+        });
     }
 
     void read(const Ref<IRow>& row, int32_t, const Blob& bytes) override {
