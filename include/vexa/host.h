@@ -4,7 +4,24 @@
 //     const auto block = create<IPixelBlock>(classes::PixelBlock);
 //     check(block.query<IPixelBlockImpl>()->Init(3, 512, 512, PT_U8), "making the block");
 //
+// A raster is opened, shown in another reference, and saved (raster_dataset.h, spatial_reference.h):
+//
+//     const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+//     check(dataset->OpenFromFile(Bstr("/data/a.tif")));
+//     Ref<IRaster> raster;
+//     check(dataset->CreateDefaultRaster(raster.out()));  // of all bands, in their own grid
+//     Ref<ISpatialReference> reference;
+//     check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
+//               ->CreateFromText(Bstr("EPSG:3857"), reference.out()));
+//     check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
+//     Ref<IWorkspace> folder;
+//     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr("/data"), 0, folder.out()));
+//     Ref<IDataset> saved;  // in the format that the name's extension tells, or in one of formats.h
+//     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
+//
 // For hosts alone. Their operations that a library calls must let no exception out.
+//
+// Threads may share a dataset; each makes a raster of its own of it, as it does with all other objects.
 //
 // A host may fork at any time to start programs. A child that goes on by itself may use the libraries only where none of
 // the parent's other threads was at work in them: locks that these held stay locked.

@@ -140,6 +140,8 @@ TEST_F(Jobs, AnotherProcessHearsTheEventsAndCantStopTheJob) {
     socklen_t size = sizeof address;
     ASSERT_EQ(::bind(server, reinterpret_cast<sockaddr*>(&address), size), 0);
     ASSERT_EQ(::listen(server, 1), 0);
+    const timeval patience{30, 0};
+    ASSERT_EQ(::setsockopt(server, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience), 0);
     ASSERT_EQ(::getsockname(server, reinterpret_cast<sockaddr*>(&address), &size), 0);
 
     const auto listener = create<ISocketListener>(classes::SocketListener);
@@ -148,6 +150,7 @@ TEST_F(Jobs, AnotherProcessHearsTheEventsAndCantStopTheJob) {
     EXPECT_EQ(status->FireStep(1), S_OK);  // nobody is connected
     ASSERT_EQ(listener->put_Address(Bstr("127.0.0.1:" + numberText(ntohs(address.sin_port)))), S_OK);
     const int client = ::accept(server, nullptr, nullptr);
+    ASSERT_GE(client, 0) << "nobody has connected";
     EXPECT_EQ(status->FireStep(7), S_OK);
     char got[18];
     ASSERT_EQ(::recv(client, got, sizeof got, MSG_WAITALL), 18);

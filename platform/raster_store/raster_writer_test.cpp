@@ -382,11 +382,13 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
                       }),
                       3);
         EXPECT_EQ(listing(), before);
+        std::filesystem::permissions(path(""), std::filesystem::perms(0555));
         EXPECT_EQ(tryToReplace([&] {
                       if (::getuid() == 0 && ::setuid(65534) != 0) ::_exit(9);
                       ::chdir("/");
                   }),
                   2);
+        std::filesystem::permissions(path(""), std::filesystem::perms(0755));
         EXPECT_EQ(listing(), before);
         EXPECT_EQ(differences(original.plane(), readAll(*RasterSource::open(path(file)), 1).plane()), 0);
     }
