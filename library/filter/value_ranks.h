@@ -5,6 +5,7 @@
 #include "platform/raster_core/plane_view.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -23,11 +24,12 @@ public:
             });
         } else {
             std::vector<std::pair<OrderKey<T>, uint32_t>> order;
+            order.reserve(plane.size());
             plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i)  // adding 0 makes one of both zeros
                     order.emplace_back(keyOf(static_cast<T>(plane.pixels[i] + T{0})), static_cast<uint32_t>(i));
             });
-            std::sort(order.begin(), order.end());
+            sortByKey(order);
             for (const auto& [key, pixel] : order) {
                 const T value = valueOf<T>(key);
                 if (values_.empty() || values_.back() != value) values_.push_back(value);  // NaN equals nothing
@@ -40,6 +42,24 @@ public:
     const std::vector<T>& values() const { return values_; }          // by rank, the greatest last
 
 private:
+    // By sixteen bits of the key after the other, the lowest first: whole planes take far longer by comparisons.
+    template<class Key> static void sortByKey(std::vector<std::pair<Key, uint32_t>>& order) {
+        constexpr size_t digits = 1 << 16, last = sizeof(Key) * 8 - 16;
+        std::vector<std::pair<Key, uint32_t>> sorted(order.size());
+        std::vector<uint32_t> places(digits);
+        for (size_t shift = 0; shift <= last; shift += 16) {
+            const size_t sign = shift == last && std::is_signed_v<Key> ? digits / 2 : 0;
+            const auto digitOf = [=](Key key) {
+                return (static_cast<std::make_unsigned_t<Key>>(key) >> shift & (digits - 1)) ^ sign;
+            };
+            std::fill(places.begin(), places.end(), 0);
+            for (const auto& [key, pixel] : order) ++places[digitOf(key)];
+            std::exclusive_scan(places.begin(), places.end(), places.begin(), uint32_t{0});
+            for (const auto& one : order) sorted[places[digitOf(one.first)]++] = one;
+            order.swap(sorted);
+        }
+    }
+
     std::vector<uint32_t> ranks_;
     std::vector<T> values_;
 };
