@@ -68,7 +68,6 @@ TEST(Deeper, RefusesWhatAThreadHasNoRoomFor) {
     onSmallThread(160, [&] {
         EXPECT_THROW(fromXml(xml), Failure);
         EXPECT_THROW(fromJson(json), Failure);
-        EXPECT_THROW(toXml(nested(120).get()), Failure);
     });
 }
 

@@ -8,10 +8,16 @@
 
 namespace vexa {
 
+#ifdef __SANITIZE_ADDRESS__
+inline constexpr size_t roomForChecks = 16;  // times as much stack for the same work
+#else
+inline constexpr size_t roomForChecks = 1;
+#endif
+
 inline void onSmallThread(size_t kilobytes, std::function<void()> work) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setstacksize(&attributes, kilobytes << 10);
+    pthread_attr_setstacksize(&attributes, roomForChecks * kilobytes << 10);
     const auto run = [](void* body) -> void* { return (*static_cast<std::function<void()>*>(body))(), nullptr; };
     pthread_t thread;
     if (pthread_create(&thread, &attributes, run, &work) != 0) throw std::runtime_error("no thread");
