@@ -95,7 +95,7 @@ void RasterWriter::State::begin() {
     const GdalErrors errors(save.target());
     const InternalMasks masks;
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
-    CPLStringList options = creationOptions(made, type, shape.columns, shape.rows,
+    CPLStringList options = creationOptions(made, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)},
                                             format.canCreate ? shape.options : std::vector<std::string>());
     // Left to itself, the driver takes the last of four bands for their opacity.
     std::vector<int32_t> roles = shape.colorRoles;
@@ -215,8 +215,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
     if (!s.format.canCreate) {
         const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {
-            const CPLStringList options =
-                creationOptions(s.format, s.type, s.shape.columns, s.shape.rows, s.shape.options);
+            const CPLStringList options = creationOptions(
+                s.format, s.type, {s.shape.columns, s.shape.rows, static_cast<size_t>(s.shape.bands)}, s.shape.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));

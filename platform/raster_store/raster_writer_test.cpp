@@ -228,6 +228,16 @@ TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     }
 }
 
+// Whoever reads or changes one of them would go through all.
+TEST_F(RasterWriterTest, keepsManyBandsApart) {
+    for (const auto& [bands, layout] : {std::pair(3, "PIXEL"), {300, "BAND"}}) {
+        RasterShape shape = plain;
+        shape.bands = bands;
+        const auto made = RasterWriter(path(std::to_string(bands) + ".tif"), formatNamed("TIFF"), shape).finish();
+        EXPECT_EQ(made->metadata("IMAGE_STRUCTURE").at("INTERLEAVE"), layout);
+    }
+}
+
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     RasterShape shape = plain;
     shape.bands = 2;

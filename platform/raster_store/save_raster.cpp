@@ -135,7 +135,8 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
         add({"-srcwin"});
         for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
     }
-    const CPLStringList creation = creationOptions(format, type, part.columns, part.rows, options.options);
+    const CPLStringList creation =
+        creationOptions(format, type, {part.columns, part.rows, info.bands.size()}, options.options);
     for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
     return arguments;
 }

@@ -58,20 +58,24 @@ bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type,
 
 namespace {
 
-// Of 65,536 pixels. The usual tiles of a long and narrow raster would hold hardly anything but their filling.
-std::vector<std::string> blockOptions(int64_t columns, int64_t rows) {
+// Blocks have 65,536 pixels. The usual tiles of a long and narrow raster would hold hardly anything but their filling. Many
+// bands lie one after the other, as GDAL goes through all of them for each one otherwise.
+std::vector<std::string> layoutOptions(const FileSize& size) {
     constexpr int64_t pixels = 1 << 16, usual = 256;
     const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
-    if (columns < usual && rows > pixels) return {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / columns)};
-    if (rows < usual && columns > pixels)
-        return {"TILED=YES", "BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(rows, 16)),
-                "BLOCKYSIZE=" + sixteens(rows)};
-    return {"TILED=YES"};
+    std::vector<std::string> options{"TILED=YES"};
+    if (size.columns < usual && size.rows > pixels)
+        options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / size.columns)};
+    else if (size.rows < usual && size.columns > pixels)
+        options.insert(options.end(), {"BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(size.rows, 16)),
+                                       "BLOCKYSIZE=" + sixteens(size.rows)});
+    if (size.bands > 16) options.push_back("INTERLEAVE=BAND");
+    return options;
 }
 
 }  // namespace
 
-CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, int64_t columns, int64_t rows,
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more) {
     CPLStringList options;
     const auto add = [&](const std::string& option) {
@@ -80,7 +84,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, int
         options.SetNameValue(option.substr(0, equals).c_str(), option.c_str() + equals + 1);
     };
     if (format.driver == "GTiff")
-        for (const std::string& option : blockOptions(columns, rows)) add(option);
+        for (const std::string& option : layoutOptions(size)) add(option);
     if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
     for (const std::string& option : format.options) add(option);

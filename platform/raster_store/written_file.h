@@ -14,8 +14,12 @@ bool holdsAll(rstPixelType type, rstPixelType values);
 // A value that the pixels can't have marks none of them.
 std::optional<double> usableNoData(std::optional<double> value, rstPixelType type);
 
+struct FileSize {
+    int64_t columns, rows;
+    size_t bands;
+};
 // The caller's options come last and win.
-CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, int64_t columns, int64_t rows,
+CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
 
 struct WantedFile {
