@@ -96,7 +96,7 @@ struct ISpatialReferenceFactory : IUnknown {
     virtual HRESULT CreateFromText(BSTR text, ISpatialReference** reference) = 0;
     virtual HRESULT CreateFromPrjFile(BSTR path, ISpatialReference** reference) = 0;
     virtual HRESULT CreateUnknown(ISpatialReference** reference) = 0;
-    // Whether there is a transformation with the grids that are installed; E_FAIL and the reason when there is none.
+    // Whether places can be brought from one to the other, if need be without a shift; E_FAIL and the reason if not.
     virtual HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) = 0;
     // The best one that serves the whole area (null: everywhere). With heights when both references have them.
     virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area,
