@@ -71,20 +71,52 @@ Pixels shownIn(const Ref<IUnknown>& object, const SpatialReference& map) {
     return allOf(pixelsOf(raster.get()));
 }
 
+// A file as the bands of its dataset show it: with edits that are still kept aside.
+class EditableFile final : public PixelSource, public ColoredSource {
+public:
+    EditableFile(std::shared_ptr<const RasterSource> file, const Ref<IRasterBandCollection>& bands)
+        : file_(std::move(file)), bands_(file_->shape()->bands.size()) {
+        for (size_t i = 0; i < bands_.size(); ++i) check(bands->Item(static_cast<int32_t>(i), bands_[i].out()));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
+    Colors colors(int32_t band) const override { return file_->colors(band); }
+    uint64_t revision() const override {
+        uint64_t last = 0;
+        for (const Ref<IRasterBand>& band : bands_) last = std::max(last, pixelsOf(band.get()).source->revision());
+        return last;
+    }
+
+private:
+    // Those without edits are read together.
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const auto shown = [&](size_t plane) { return pixelsOf(bands_[static_cast<size_t>(first - 1) + plane].get()); };
+        for (size_t i = 0, end; i < planes.size(); i = end) {
+            const SourceBands band = shown(i);
+            for (end = i + 1; end < planes.size() && band.source == file_ && shown(end).source == file_;) ++end;
+            band.source->read(band.first, area, planes.subspan(i, end - i), resampling);
+        }
+    }
+
+    const std::shared_ptr<const RasterSource> file_;
+    std::vector<Ref<IRasterBand>> bands_;
+};
+
 Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     const auto dataset = object.query<IRasterDataset2>();
     if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
     const std::shared_ptr<RasterSource> file = fileBehind(object);
-    return file ? file : shownIn(object, {});
+    if (!file) return shownIn(object, {});
+    return std::make_shared<EditableFile>(file, object.query<IRasterBandCollection>());
 }
 
-Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object, const Pixels& pixels) {
+Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
     Ref<IMultidimensionalInfo> slices;
     if (const auto dataset = object.query<IMultidimensionalDataset>())
         check(dataset->get_MultidimensionalInfo(slices.out()));
     else if (const auto raster = object.query<IMultidimensionalRaster>())
         check(raster->get_MultidimensionalInfo(slices.out()));
-    else if (const auto* file = dynamic_cast<const RasterSource*>(pixels.get()))
+    else if (const auto file = fileBehind(object))
         if (std::optional<Slices> bands = slicesOfBands(*file)) slices = newMultidimensionalInfo(std::move(*bands));
     return slices;
 }
@@ -104,7 +136,7 @@ PlacedPixels inputBehind(const Variant& input) {
     const Ref<IUnknown> object = opened(withoutVariables(input));
     if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
     PlacedPixels found{ownPixelsOf(object), nullptr, nullptr};
-    found.slices = slicesOf(object, found.pixels);
+    found.slices = slicesOf(object);
     if (const auto placed = object.query<IGeoDataset2>(); placed && !object.query<IRaster>())
         check(placed->get_GeodataXform(found.place.out()));
     return found;

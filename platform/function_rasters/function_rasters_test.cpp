@@ -2,6 +2,7 @@
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
+#include <vexa/raster_edit.h>
 #include <vexa/table.h>
 #include <vexa/xforms.h>
 
@@ -14,6 +15,7 @@
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
@@ -376,6 +378,34 @@ TEST_F(FunctionRasters, StatisticsStayWithTheirDataset) {
 }
 
 // Arguments change below a dataset that is open.
+TEST_F(FunctionRasters, EditsOfABandShowBeforeTheyAreInItsFile) {
+    const auto arguments = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const Ref<IUnknown> file = write("heights.tif", heights, 2);
+    check(arguments->putref_Raster(file.get()));
+    check(arguments.query<IRasterFunctionArguments>()->PutValue(Bstr("Raster2"), Variant(10)));
+    const Ref<IRasterDataset2> sum = datasetOf(classes::ArithmeticFunction, arguments);
+
+    Ref<IRasterBand> band;
+    check(file.query<IRasterBandCollection>()->Item(1, band.out()));
+    const auto edit = band.query<IRasterTransaction2>();
+    check(edit->put_MaxOperations(1));
+    check(edit->BeginOperation());
+    const Ref<IPixelBlock> block = newPixelBlock({1, 40, 30, PT_F32});
+    fillPlane(planesOf(block.get())[0], 5);
+    planesOf(block.get())[0].valid.setAll();
+    check(band.query<IRawPixels>()->Write(newPnt(20, 60).get(), block.get()));
+    check(edit->EndOperation());
+    EXPECT_EQ(differences(*pixelsOf(sum.get()).source, 37, 41, 4,
+                          [](int number, Coord place) {
+                              const Coord cell = heights.grid.cellsAt(place);
+                              const bool isEdited =
+                                  number == 2 && cell.x > 20 && cell.x < 60 && cell.y > 60 && cell.y < 90;
+                              const Value value = isEdited ? Value(5) : heights.in(number, place);
+                              return value ? Value(*value + 10) : value;
+                          }),
+              0);
+}
+
 TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     const auto below = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(below->putref_Raster(write("heights.tif", heights, 1).get()));

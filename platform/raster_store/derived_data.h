@@ -8,6 +8,8 @@ namespace vexa {
 
 // True when there was anything.
 bool dropDerivedCompanions(const std::string& path);  // in the files beside the raster
+bool dropDerivedUnopened(const std::string& path);    // and what has to go before its own file is opened for changes
 bool dropDerivedData(GDALDataset& dataset);           // in its own file, which is open for changes
+bool hasDerivedData(GDALDataset& dataset);
 
 }  // namespace vexa

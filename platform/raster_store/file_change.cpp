@@ -20,7 +20,8 @@ namespace {
 
 bool isThere(const std::string& path, const FileChange& change) {
     const GdalErrors errors(path);
-    return change.isThere(*openRasterFile(path, false));
+    const DatasetHandle dataset = openRasterFile(path, false);
+    return change.isThere(*dataset) && !(change.dropsDerivedData && hasDerivedData(*dataset));
 }
 
 // False when the format doesn't listen to its companion.
@@ -46,7 +47,7 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
 // them in their companion. Where that doesn't help, the reason why they couldn't be opened is the one to tell.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
-    if (change.dropsDerivedData) dropDerivedCompanions(path);
+    if (change.dropsDerivedData) dropDerivedUnopened(path);
     std::exception_ptr reason;
     DatasetHandle dataset = [&] {
         try {
@@ -61,16 +62,17 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
         refuse(path);
     };
     const GdalErrors errors(path);
+    if (change.dropsDerivedData && !reason) dropDerivedData(*dataset);
     if (change.make(*dataset) != CE_None) giveUp();
     closeChecked(std::move(dataset), errors);
     restoreAuxElements(path, foreign);
-    if (!isThere(path, change)) giveUp();
+    if (!change.isThere(*openRasterFile(path, false))) giveUp();  // pyramids may be those of other files
 }
 
 void changeCopy(const std::string& path, const FileChange& change) {
     editRasterFiles(path, [&](const std::string& copy) {
         const std::vector<std::string> foreign = foreignAuxElements(copy);
-        if (change.dropsDerivedData) dropDerivedCompanions(copy);
+        if (change.dropsDerivedData) dropDerivedUnopened(copy);
         const GdalErrors errors(path);
         DatasetHandle dataset = [&] {
             try {

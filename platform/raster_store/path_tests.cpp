@@ -85,7 +85,7 @@ bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
     for (const std::string_view companion :
-         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".part"})
+         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".stx", ".part"})
         if (endsNoCase(path, companion)) return false;
     return true;
 }

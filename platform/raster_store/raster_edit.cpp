@@ -234,10 +234,8 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    GDALRasterBand& target = bandOf(dataset, band);
-                    const std::optional<double> found = noDataOf(target);
-                    const bool same = value ? found && closeTo(*found, *value) : !found;
-                    return same && target.GetOverviewCount() == 0 && !target.GetMetadataItem("STATISTICS_MEAN");
+                    const std::optional<double> found = noDataOf(bandOf(dataset, band));
+                    return value ? found && closeTo(*found, *value) : !found;
                 },
             .dropsDerivedData = true});
 }

@@ -163,7 +163,7 @@ struct RasterSource::State {
                 if (!lookAgain())
                     fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
             }
-            bool dropped = dropDerivedCompanions(handles.path());
+            bool dropped = dropDerivedUnopened(handles.path());
             writer = openRasterFile(handles.path(), true);
             if (dropDerivedData(*writer)) {
                 const GdalErrors errors(handles.path());

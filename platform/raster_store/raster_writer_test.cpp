@@ -505,4 +505,10 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     EXPECT_EQ(listing(), left);
     EXPECT_THROW(removeRasterFiles(path("")), Failure);
     EXPECT_EQ(listing(), left);
+
+    write("c.bil", "BIL", plain, false, false);
+    std::ofstream(path("c.stx")) << "1 0 99 50 28";
+    std::filesystem::create_directory(path("away"));
+    moveRasterFiles(path("c.bil"), path("away/c.bil"));
+    for (const char* end : {".hdr", ".prj", ".stx"}) EXPECT_TRUE(fileExists(path(std::string("away/c") + end))) << end;
 }

@@ -57,6 +57,16 @@ uint16_t valueIn(const RasterSource& source, int32_t row) {
     return *static_cast<uint16_t*>(plane.plane().pixels);
 }
 
+// As other programs do, where the format has a place for them.
+void storeStatisticsInside(const std::string& path) {
+    const GdalErrors errors(path);
+    const DatasetHandle dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+    double found[4];
+    if (dataset)
+        dataset->GetRasterBand(1)->ComputeStatistics(FALSE, &found[0], &found[1], &found[2], &found[3], nullptr,
+                                                     nullptr);
+}
+
 }  // namespace
 
 class SharedFileTest : public TestFolder {
@@ -122,10 +132,12 @@ TEST_F(SharedFileTest, DISABLED_anotherProcess) {
 // Neither this process nor a new one, nor GDAL itself, is told of pixels that are no longer there.
 TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
     for (const auto& [file, format] :
-         {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}, {"a.dat", "ENVI"}})
+         {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}, {"a.dat", "ENVI"}, {"a.bil", "BIL"}})
         for (const bool noData : {false, true}) {
             SCOPED_TRACE(std::string(file) + (noData ? ", NoData" : ", pixels"));
-            const auto source = make(file, format, {});
+            make(file, format, {});
+            storeStatisticsInside(path(file));
+            const auto source = RasterSource::open(path(file));
             source->setStatistics(1, {1, 97, 40, 5});
             source->setHistogram(1, {-0.5, 2.5, {3, 4, 5}});
             source->setMetadata("kept", "yes");
