@@ -1,11 +1,13 @@
 #!/usr/bin/python3
-"""Chains of functions beside GDAL's virtual rasters and numpy: chains.py build/bench_chains [folder]"""
-import os, subprocess, sys, tempfile, time
+"""Chains of functions beside GDAL's virtual rasters and numpy: bench/chains.py [folder]"""
+import os, subprocess, sys, tempfile
 import numpy as np
-from osgeo import gdal, ogr
+from osgeo import gdal
+
+from measure import BUILD, best, build
 
 size = 10000
-folder = sys.argv[2] if len(sys.argv) > 2 else tempfile.mkdtemp()
+folder = sys.argv[1] if len(sys.argv) > 1 else tempfile.mkdtemp()
 files = [os.path.join(folder, name) for name in ("first.tif", "second.tif")]
 for seed, file in enumerate(files):
     raster = gdal.GetDriverByName("GTiff").Create(file, size, size, 1, gdal.GDT_Float32, ["TILED=YES"])
@@ -14,13 +16,8 @@ for seed, file in enumerate(files):
     raster = None
 
 
-def best(name, work):
-    times = []
-    for _ in range(3):
-        start = time.perf_counter()
-        work()
-        times.append(time.perf_counter() - start)
-    print(f"{name}: {min(times):.3f} s")
+def tell(name, work):
+    print(f"{name}: {best(work)[0]:.3f} s")
 
 
 def read(path):
@@ -29,17 +26,18 @@ def read(path):
         raster.ReadAsArray(0, row, size, 1000)
 
 
-subprocess.run([sys.argv[1], *files], check=True)
+build("bench_chains")
+subprocess.run([os.path.join(BUILD, "bench_chains"), *files], check=True)
 sources = "".join(f"<SimpleSource><SourceFilename>{file}</SourceFilename></SimpleSource>" for file in files)
 difference = (f'<VRTDataset rasterXSize="{size}" rasterYSize="{size}"><VRTRasterBand dataType="Float32" band="1" '
               f'subClass="VRTDerivedRasterBand"><PixelFunctionType>diff</PixelFunctionType>{sources}'
               "</VRTRasterBand></VRTDataset>")
-best("GDAL, difference", lambda: read(difference))
+tell("GDAL, difference", lambda: read(difference))
 area = os.path.join(folder, "area.geojson")
 with open(area, "w") as text:
     text.write('{"type":"Polygon","coordinates":[[[0,5000],[5000,10000],[10000,5000],[5000,0],[0,5000]]]}')
 stretched, clipped = os.path.join(folder, "stretched.vrt"), os.path.join(folder, "clipped.vrt")
 gdal.Translate(stretched, files[0], format="VRT", scaleParams=[[0, 100, 0, 255]])
 gdal.Warp(clipped, stretched, format="VRT", cutlineDSName=area, dstNodata=-1, multithread=True)
-best("GDAL, clip of a stretch", lambda: read(clipped))
-best("numpy, difference", lambda: gdal.Open(files[0]).ReadAsArray() - gdal.Open(files[1]).ReadAsArray())
+tell("GDAL, clip of a stretch", lambda: read(clipped))
+tell("numpy, difference", lambda: gdal.Open(files[0]).ReadAsArray() - gdal.Open(files[1]).ReadAsArray())

@@ -16,9 +16,10 @@ import tempfile
 
 import numpy as np
 
-from distance_network import ENGINE as RASTERS, ROOT, run, run_grass
+from distance_network import ENGINE as RASTERS, run_grass
+from measure import BUILD, build, run_timed
 
-ENGINE = os.path.join(ROOT, "build", "bench_distance_march")
+ENGINE = os.path.join(BUILD, "bench_distance_march")
 
 SKFMM = """
 import sys, time, numpy as np, skfmm
@@ -35,8 +36,7 @@ print(time.perf_counter() - start)
 
 def main():
     sizes = [int(size) for size in sys.argv[1:]] or [4096, 10000]
-    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_distance_network",
-                    "bench_distance_march", "bench_distance_march_itk"], check=True, stdout=subprocess.DEVNULL)
+    build("bench_distance_network", "bench_distance_march", "bench_distance_march_itk")
     print("| cells | raster | engine | scikit-fmm | ITK | GRASS | faster than the best | mean difference |")
     print("|---|---|---|---|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:
@@ -45,12 +45,12 @@ def main():
             for kind in ("uniform", "random", "maze", "hills"):
                 subprocess.run([RASTERS, "make", kind, str(size), raster], check=True)
                 task = "walk" if kind == "hills" else "cost"
-                engine = run([ENGINE, task, str(size), raster, ours])
+                engine = run_timed(ENGINE, task, str(size), raster, ours)
                 if task == "walk":
                     peers, apart = [None, None, run_grass(task, size, raster, theirs)], ""
                 else:
-                    peers = [run([sys.executable, "-c", SKFMM, str(size), raster]),
-                             run([ENGINE + "_itk", str(size), raster, theirs]), None]
+                    peers = [run_timed(sys.executable, "-c", SKFMM, str(size), raster),
+                             run_timed(ENGINE + "_itk", str(size), raster, theirs), None]
                     apart = ""
                     if kind == "uniform":
                         found = [np.fromfile(result, np.float32) for result in (ours, theirs)]

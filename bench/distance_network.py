@@ -16,8 +16,9 @@ import tempfile
 
 import numpy as np
 
-ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
-ENGINE = os.path.join(ROOT, "build", "bench_distance_network")
+from measure import BUILD, build, run_timed
+
+ENGINE = os.path.join(BUILD, "bench_distance_network")
 
 SKIMAGE = """
 import sys, time, numpy as np
@@ -47,28 +48,17 @@ r.out.bin -f --quiet input=found output="$result" bytes=4
 """
 
 
-def run(command, **options):
-    """Runs a command whose last line is the seconds it took. Returns them and its peak memory in megabytes."""
-    process = subprocess.Popen(command, stdout=subprocess.PIPE, text=True, **options)
-    output = process.stdout.read()
-    _, status, usage = os.wait4(process.pid, 0)
-    if status:
-        raise SystemExit(f"{command[0]} failed:\n{output}")
-    return float(output.split()[-1]), usage.ru_maxrss / 1024
-
-
 def run_grass(task, size, raster, result):
     with tempfile.NamedTemporaryFile("w", suffix=".sh") as script:
         script.write(GRASS)
         script.flush()
         command = f'exec 3>&1; bash -e {script.name} {task} {size} "{raster}" "{result}" 2>&3'
-        return run(["grass", "--tmp-location", "XY", "--exec", "bash", "-c", command], stderr=subprocess.DEVNULL)
+        return run_timed("grass", "--tmp-location", "XY", "--exec", "bash", "-c", command, stderr=subprocess.DEVNULL)
 
 
 def main():
     sizes = [int(size) for size in sys.argv[1:]] or [4096, 10000]
-    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_distance_network"], check=True,
-                   stdout=subprocess.DEVNULL)
+    build("bench_distance_network")
     print("| cells | raster | engine | MCP_Geometric | GRASS | faster than the best | largest difference |")
     print("|---|---|---|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:
@@ -77,11 +67,11 @@ def main():
                 raster, *results = (os.path.join(folder, name) for name in ("raster", "engine", "grass", "skimage"))
                 subprocess.run([ENGINE, "make", kind, str(size), raster], check=True)
                 task = "walk" if kind == "hills" else "cost"
-                engine = run([ENGINE, task, str(size), raster, results[0]])
+                engine = run_timed(ENGINE, task, str(size), raster, results[0])
                 peers = [run_grass(task, size, raster, results[1])]
                 apart = ""
                 if task == "cost":
-                    peers.insert(0, run([sys.executable, "-c", SKIMAGE, str(size), raster, results[2]]))
+                    peers.insert(0, run_timed(sys.executable, "-c", SKIMAGE, str(size), raster, results[2]))
                     found = [np.fromfile(result, np.float32) for result in results]
                     apart = f"{max(np.max(np.abs(other - found[0]) / np.maximum(found[0], 1)) for other in found[1:]):.1e}"
                     del found

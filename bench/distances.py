@@ -12,14 +12,11 @@ import os
 import subprocess
 import sys
 import tempfile
-import time
 
 import numpy as np
 
-from distance_network import ENGINE, ROOT, run as run_timed, run_grass
-
-BUILD = os.path.join(ROOT, "build")
-VEXA = os.path.join(BUILD, "vexa")
+from distance_network import ENGINE, run_grass
+from measure import BUILD, VEXA, build, run, run_timed, text
 
 SCIPY = """
 import sys, numpy as np
@@ -30,20 +27,6 @@ distances, nearest = distance_transform_edt(sources == 0, return_indices=True)
 distances.astype(np.float32).tofile(sys.argv[3])
 sources[nearest[0], nearest[1]].tofile(sys.argv[4])
 """
-
-
-def run(*command):
-    """Seconds and peak megabytes of a whole command."""
-    start = time.perf_counter()
-    process = subprocess.Popen(command, stdout=subprocess.DEVNULL)
-    _, status, usage = os.wait4(process.pid, 0)
-    if status:
-        raise SystemExit(f"{' '.join(command)} failed")
-    return time.perf_counter() - start, usage.ru_maxrss / 1024
-
-
-def text(result):
-    return f"{result[0]:.1f} s, {result[1]:,.0f} MB"
 
 
 def to_tiff(values, path, *options):
@@ -88,7 +71,7 @@ def accumulated(size):
     for way, engine, options in (("network", ENGINE, ["UseNetworkDistance=true"]),
                                  ("marching", os.path.join(BUILD, "bench_distance_march"), [])):
         ours = run(VEXA, "run", "ZhaoDistance", "Source=middle.tif", "Cost=cost.tif", f"Distance={way}.tif", *options)
-        alone = run_timed([engine, "cost", str(size), "cost.raw", "alone.raw"])
+        alone = run_timed(engine, "cost", str(size), "cost.raw", "alone.raw")
         found, expected = from_tiff(f"{way}.tif", np.float32), np.fromfile("alone.raw", np.float32)
         grass = run_grass("cost", size, "cost.raw", "grass.raw") if way == "network" else None
         if grass:
@@ -99,8 +82,7 @@ def accumulated(size):
 
 
 def main():
-    subprocess.run(["cmake", "--build", BUILD, "--target", "vexa", "vexaraster", "bench_distance_network",
-                    "bench_distance_march", "bench_distance_nearest_opencv"], check=True, stdout=subprocess.DEVNULL)
+    build("vexa", "vexaraster", "bench_distance_network", "bench_distance_march", "bench_distance_nearest_opencv")
     sizes = [int(word) for word in sys.argv[1:]] or [10000]
     with tempfile.TemporaryDirectory() as folder:
         os.chdir(folder)

@@ -12,12 +12,10 @@ import os
 import subprocess
 import sys
 import tempfile
-import time
 
 import numpy as np
 
-ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
-VEXA = os.path.join(ROOT, "build", "vexa")
+from measure import VEXA, build, run, text
 
 
 def hills(size):
@@ -39,24 +37,8 @@ def hills(size):
     return heights
 
 
-def run(*command):
-    """Seconds and peak megabytes of a command and all that it starts."""
-    start = time.perf_counter()
-    process = subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
-    output = process.stdout.read()
-    _, status, usage = os.wait4(process.pid, 0)
-    if status:
-        raise SystemExit(f"{' '.join(command)} failed:\n{output}")
-    return time.perf_counter() - start, usage.ru_maxrss / 1024
-
-
-def text(*runs):
-    return f"{sum(r[0] for r in runs):.1f} s, {max(r[1] for r in runs):,.0f} MB"
-
-
 def main():
-    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "vexa", "vexaraster"], check=True,
-                   stdout=subprocess.DEVNULL)
+    build("vexa", "vexaraster")
     print("| cells | work | vexa run | SAGA | GRASS | faster than the best |")
     print("|---|---|---|---|---|---|")
     for size in [int(word) for word in sys.argv[1:]] or [10000]:

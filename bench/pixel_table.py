@@ -10,13 +10,13 @@ in memory, counted in the file, and read from it as rows. The file was read befo
 import os
 import subprocess
 import tempfile
-import time
 
 import numpy as np
 from osgeo import gdal
 
-ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
-ENGINE = os.path.join(ROOT, "build", "bench_pixel_table")
+from measure import BUILD, best, build
+
+ENGINE = os.path.join(BUILD, "bench_pixel_table")
 SIZE = 10000
 
 CLAUSES = (
@@ -27,23 +27,13 @@ CLAUSES = (
 )
 
 
-def best(work):
-    times = []
-    for _ in range(3):
-        start = time.perf_counter()
-        result = work()
-        times.append(time.perf_counter() - start)
-    return min(times), result
-
-
 def rows(cells, condition):
     places = np.flatnonzero(condition(cells))
     return places + 1, cells[places].astype(np.float64)
 
 
 def main():
-    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_pixel_table"], check=True,
-                   stdout=subprocess.DEVNULL)
+    build("bench_pixel_table")
     print("| pixels | clause | rows | counted in memory | in the file | numpy | as rows | numpy |\n"
           "|---|---|---|---|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:

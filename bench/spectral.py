@@ -9,23 +9,14 @@ Prints a Markdown table of the best of three times; needs the packages in bench/
 import os
 import subprocess
 import tempfile
-import time
 
 import numpy as np
 from osgeo import gdal
 
-ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
-ENGINE = os.path.join(ROOT, "build", "bench_spectral")
+from measure import BUILD, best, build
+
+ENGINE = os.path.join(BUILD, "bench_spectral")
 SIZE, BANDS = 2000, 50
-
-
-def best(work):
-    times = []
-    for _ in range(3):
-        start = time.perf_counter()
-        result = work()
-        times.append(time.perf_counter() - start)
-    return min(times), result
 
 
 def make_raster(path, layout):
@@ -59,8 +50,7 @@ def row(task, name, data, peer):
 
 
 def main():
-    subprocess.run(["cmake", "--build", os.path.join(ROOT, "build"), "--target", "bench_spectral"], check=True,
-                   stdout=subprocess.DEVNULL)
+    build("bench_spectral")
     print("| | ours | numpy | largest difference |\n|---|---|---|---|")
     with tempfile.TemporaryDirectory() as folder:
         path = os.path.join(folder, "data")

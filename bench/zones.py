@@ -8,14 +8,14 @@ file, the others through plain arrays of numbers, which are the fastest there ar
 """
 
 import os
-import subprocess
 import sys
 import tempfile
 from concurrent.futures import ProcessPoolExecutor
 
 import numpy as np
 
-from distances import BUILD, VEXA, from_tiff, run, text, to_tiff
+from distances import from_tiff, to_tiff
+from measure import VEXA, build, run, text
 from operations import hills
 
 START = """
@@ -96,7 +96,7 @@ def compare(size):
 
 
 def main():
-    subprocess.run(["cmake", "--build", BUILD, "--target", "vexa", "vexaraster"], check=True, stdout=subprocess.DEVNULL)
+    build("vexa", "vexaraster")
     print("| cells | work | vexa run | SciPy, scikit-image | OpenCV | faster than the best | other cells |")
     print("|---|---|---|---|---|---|---|")
     for size in [int(word) for word in sys.argv[1:]] or [10000]:
