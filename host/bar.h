@@ -11,7 +11,7 @@
 
 namespace host {
 
-class Bar final : public vexa::IRasterStatusEvent {
+class Bar final : public vexa::Callback<vexa::IRasterStatusEvent> {
 public:
     Bar() {
         if (!isatty(STDERR_FILENO)) return;
@@ -22,13 +22,6 @@ public:
     ~Bar() {
         if (point_) point_->Unadvise(cookie_);
     }
-    vexa::HRESULT QueryInterface(const vexa::Guid& id, void** out) override {
-        *out = id == vexa::IUnknown::iid || id == vexa::IRasterStatusEvent::iid ? this : nullptr;
-        return *out ? vexa::S_OK : vexa::E_NOINTERFACE;
-    }
-    vexa::ULONG AddRef() override { return 2; }  // it lives as long as its block
-    vexa::ULONG Release() override { return 1; }
-
     vexa::HRESULT Start(int32_t minimum, int32_t maximum) override {
         return first_ = minimum, last_ = maximum, vexa::S_OK;
     }

@@ -69,16 +69,9 @@ void convert(const VARIANT& value, VARIANT* out) {
     } else check(VariantCopy(out, &value), "reading a value");
 }
 
-class Commands final : public IRasterCommands {
+class Commands final : public Callback<IRasterCommands> {
 public:
     explicit Commands(const Ref<IJSONArray>& list) : list_(list) { check(list->get_Count(&count), "reading the file"); }
-    HRESULT QueryInterface(const Guid& id, void** out) override {
-        *out = id == IUnknown::iid || id == IRasterCommands::iid ? this : nullptr;
-        return *out ? S_OK : E_NOINTERFACE;
-    }
-    ULONG AddRef() override { return 2; }  // it lives as long as its block
-    ULONG Release() override { return 1; }
-
     HRESULT Next(IRasterCommand** command) override {
         *command = nullptr;
         if (next_ == count) return S_FALSE;

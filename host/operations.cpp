@@ -13,14 +13,8 @@ namespace {
 
 using namespace vexa;
 
-class Notes final : public ILog {
+class Notes final : public Callback<ILog> {
 public:
-    HRESULT QueryInterface(const Guid& id, void** out) override {
-        *out = id == IUnknown::iid || id == ILog::iid ? this : nullptr;
-        return *out ? S_OK : E_NOINTERFACE;
-    }
-    ULONG AddRef() override { return 2; }  // it lives as long as its block
-    ULONG Release() override { return 1; }
     HRESULT AddMessage(int32_t level, int32_t, BSTR text) override {
         if (level < 3) std::fprintf(stderr, "%s\n", bstrToUtf8(text).c_str());
         return S_OK;

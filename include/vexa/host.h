@@ -61,5 +61,16 @@ template<class I> Ref<I> create(const Guid& classId) {
     return object;
 }
 
+// For an object of the host's own that the libraries call: a log, a bar, a list of commands. It lives as long as its block,
+// whoever counts.
+template<class I> struct Callback : I {
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        *out = id == IUnknown::iid || id == I::iid ? this : nullptr;
+        return *out ? S_OK : E_NOINTERFACE;
+    }
+    ULONG AddRef() override { return 2; }
+    ULONG Release() override { return 1; }
+};
+
 }  // namespace hosts
 }  // namespace vexa
