@@ -92,7 +92,7 @@ void runPlain(int count) {
 }
 
 void makeRaster(const std::string& path, int32_t size) {
-    RasterShape shape;
+    NewRaster shape;
     shape.columns = shape.rows = size;
     shape.transform = {300000, 10, 0, 5600000, 0, -10};
     shape.reference = SpatialReference::fromCode(32633);

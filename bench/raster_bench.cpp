@@ -30,14 +30,14 @@ void compare(const std::string& what, double ours, double theirs) {
 void makeFile(const std::string& path, int size, int bands, rstPixelType type, const char* compression,
               int factor = 1) {
     if (std::filesystem::exists(path)) return;
-    RasterShape shape{.columns = size,
-                      .rows = size,
-                      .bands = bands,
-                      .type = type,
-                      .transform = std::array<double, 6>{400000, 10, 0, 5500000, 0, -10},
-                      .reference = SpatialReference::fromCode(32633),
-                      .hasHoles = false,
-                      .options = {std::string("COMPRESS=") + compression, "BLOCKXSIZE=512", "BLOCKYSIZE=512"}};
+    NewRaster shape{.columns = size,
+                    .rows = size,
+                    .bands = bands,
+                    .type = type,
+                    .transform = std::array<double, 6>{400000, 10, 0, 5500000, 0, -10},
+                    .reference = SpatialReference::fromCode(32633),
+                    .hasHoles = false,
+                    .options = {std::string("COMPRESS=") + compression, "BLOCKXSIZE=512", "BLOCKYSIZE=512"}};
     RasterWriter writer(path, formatNamed("TIFF"), shape);
     forEachTile(size, size, 512, 512, [&](int x, int y, int width, int height) {
         std::vector<OwnedPlane> owned;

@@ -32,7 +32,7 @@ protected:
     std::string ramp(const std::string& name, int32_t width, int32_t height, double left = 500000, double top = 5500000,
                      double cell = 10, rstPixelType type = PT_U8) {
         const std::string file = path(name);
-        RasterShape shape;
+        NewRaster shape;
         shape.columns = width, shape.rows = height, shape.bands = 1, shape.type = type;
         shape.transform = {left, cell, 0, top, 0, -cell};
         shape.reference = SpatialReference::fromCode(32633);

@@ -51,9 +51,7 @@ public:
     static constexpr bool raisesErrors = true;
 
     HRESULT get_Path(BSTR* path) override { return give(path, path_); }
-    HRESULT put_Path(BSTR path) override {
-        return guarded([&] { path_ = bstrToUtf8(path); });
-    }
+    HRESULT put_Path(BSTR path) override { return keep(path_, path); }
     HRESULT Cancel() override { return cancelled_ = true, S_OK; }
     HRESULT Reset() override { return cancelled_ = false, S_OK; }
     HRESULT Continue(VARIANT_BOOL* goOn) override {

@@ -6,7 +6,7 @@
 #include "command/args.h"
 #include "command/data_stores.h"
 #include "command/local_results.h"
-#include "command/machine_command.h"
+#include "command/command_object.h"
 #include "command/new_command.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
@@ -100,7 +100,7 @@ public:
 
     HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
         return guarded([&] {
-            state = {bstrToUtf8(name), id, Variant(argument), state.machine};
+            check(MachineCommand::Init(name, id, argument));
             if (state.name.empty()) fail(E_INVALIDARG, "name");
             if (id < -1) fail(E_INVALIDARG, "ID");
             const Args args(state.argument);

@@ -1,41 +1,23 @@
 // The command and the result that everybody uses: values that travel.
-#include <vexa/commands.h>
-
+#include "command/command_object.h"
 #include "platform/core/containers.h"
-#include "platform/core/persisted.h"
 #include "platform/core/server_site.h"
 
 namespace vexa {
 namespace {
 
-class RasterCommand final
-    : public Object<RasterCommand, IRasterCommand, StreamForm<RasterCommand>, VersionForm<RasterCommand>> {
+class RasterCommand final : public CommandObject<RasterCommand, IRasterCommand> {
 public:
     static constexpr Guid clsid = classes::RasterCommand;
     static constexpr auto className = "RasterCommand";
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(12);
-
-    struct State {
-        std::string name;
-        int32_t id = -1;
-        Variant argument;
-        void fields(auto& a) {
-            a("Name", name);
-            a("ID", id);
-            a("Argument", argument);
-        }
-    };
+    using State = CommandState;
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
-    HRESULT get_Argument(VARIANT* argument) override {
-        return argument ? VariantCopy(argument, &state.argument.get()) : E_POINTER;
-    }
     HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
         return guarded([&] {
-            state = {bstrToUtf8(name), id, Variant(argument)};
+            check(CommandObject::Init(name, id, argument));
             // Who works for a site's user takes along who that is; a command without room for it does without.
             Ref<IPropertySet> site;
             const auto properties = state.argument.object<IPropertySet>();
@@ -55,7 +37,7 @@ public:
     static constexpr bool raisesErrors = true;
 
     HRESULT get_Command(IRasterCommand** command) override { return give(command, command_); }
-    HRESULT get_Result(VARIANT* result) override { return result ? VariantCopy(result, &result_.get()) : E_POINTER; }
+    HRESULT get_Result(VARIANT* result) override { return give(result, result_); }
     HRESULT get_Status(int32_t* status) override { return give(status, status_); }
     HRESULT Init(IRasterCommand* command, VARIANT result, int32_t status) override {
         return guarded([&] {

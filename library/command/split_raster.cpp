@@ -20,16 +20,6 @@
 namespace vexa {
 namespace {
 
-GridGeometry gridOf(IRaster* raster) {
-    const auto properties = queryAs<IRasterProps>(raster);
-    Ref<IEnvelope> extent;
-    int32_t width = 0, height = 0;
-    check(properties->get_Extent(extent.out()));
-    check(properties->get_Width(&width));
-    check(properties->get_Height(&height));
-    return GridGeometry::divided(boxOf(extent.get()), width, height);
-}
-
 // False when nothing is left. The caller's geometry stays as it is.
 bool clip(IRaster* raster, IGeometry* area, double overlap) {
     Ref<IGeometry> shape = copyOf(Ref(area));

@@ -31,15 +31,6 @@ Tile tileOf(const Args& args) {
 
 }  // namespace
 
-void setGrid(IRaster* raster, const GridGeometry& grid) {
-    const auto properties = queryAs<IRasterProps>(raster);
-    Ref<ISpatialReference> reference;
-    check(properties->get_SpatialReference(reference.out()));
-    check(properties->put_Extent(newEnvelope(grid.extent(), reference.get()).get()));
-    check(properties->put_Width(grid.columns));
-    check(properties->put_Height(grid.rows));
-}
-
 Ref<IRaster> rasterOfTile(const Args& args) {
     const auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
     const Tile tile = tileOf(args);

@@ -6,6 +6,7 @@
 
 #include "command/args.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_source.h"
 
 namespace vexa {
@@ -13,7 +14,6 @@ namespace vexa {
 // The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
 // "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". It is the command's own.
 Ref<IRaster> rasterOfTile(const Args& args);
-void setGrid(IRaster* raster, const GridGeometry& grid);
 
 // An output dataset that several workers write at once: all of a process share its file's one source, and other
 // processes wait for their turn.

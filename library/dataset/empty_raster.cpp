@@ -26,11 +26,6 @@ public:
     HRESULT IsEmptyCellSize(double width, double height, VARIANT_BOOL* is) override {
         return tell(is, empty_raster::hasCellSize(width, height));
     }
-
-private:
-    static HRESULT tell(VARIANT_BOOL* is, bool answer) {
-        return is ? (*is = answer ? VARIANT_TRUE : VARIANT_FALSE, answer ? S_OK : S_FALSE) : E_POINTER;
-    }
 };
 REGISTER_CLASS(EmptyRasterDef);
 

@@ -25,7 +25,7 @@ struct DatasetEnumerators : TestFolder {
     void SetUp() override {
         TestFolder::SetUp();
         for (const char* name : {"b.tif", "B.tif", ".hidden.tif"}) {
-            RasterShape shape;
+            NewRaster shape;
             shape.columns = shape.rows = 1, shape.bands = 2;
             RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
         }

@@ -11,7 +11,7 @@ namespace vexa {
 namespace {
 
 void writeRaster(const std::string& path, std::string_view format) {
-    RasterShape shape;
+    NewRaster shape;
     shape.columns = shape.rows = 1;
     RasterWriter(path, formatNamed(format), shape).finish();
 }

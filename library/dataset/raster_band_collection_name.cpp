@@ -33,7 +33,7 @@ public:
 
     HRESULT put_NameString(BSTR text) override {
         if (!text) return E_POINTER;
-        return guarded([&] { state.nameString = bstrToUtf8(text); });
+        return keep(state.nameString, text);
     }
     HRESULT get_NameString(BSTR* text) override { return give(text, state.nameString); }
     HRESULT Open(IUnknown** object) override {

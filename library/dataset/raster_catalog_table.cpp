@@ -124,9 +124,7 @@ public:
         *xMin = fields_[1], *yMin = fields_[2], *xMax = fields_[3], *yMax = fields_[4];
         return S_OK;
     }
-    HRESULT put_WhereClause(BSTR clause) override {
-        return guarded([&] { where_ = bstrToUtf8(clause); });
-    }
+    HRESULT put_WhereClause(BSTR clause) override { return keep(where_, clause); }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, where_); }
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {

@@ -10,6 +10,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
@@ -172,9 +173,7 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         return give(fullName, full);
     });
 }
-HRESULT RasterDataset::put_DisplayName(BSTR name) {
-    return guarded([&] { displayName_ = bstrToUtf8(name); });
-}
+HRESULT RasterDataset::put_DisplayName(BSTR name) { return keep(displayName_, name); }
 HRESULT RasterDataset::get_Category(BSTR* category) { return give(category, messageText(634)); }
 HRESULT RasterDataset::get_Subsets(IEnumDataset** subsets) {
     if (!subsets) return E_POINTER;
@@ -321,10 +320,7 @@ HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
     return guarded([&] {
         const GridGeometry cells = file()->info()->grid();
         const GridGeometry full = GridGeometry::fitted(*extent_, cells.cellWidth, cells.cellHeight);
-        const auto properties = queryAs<IRasterProps>(*raster);
-        check(properties->put_Width(full.columns));
-        check(properties->put_Height(full.rows));
-        check(properties->put_Extent(newEnvelope(full.extent()).get()));
+        setGrid(*raster, full);
     });
 }
 

@@ -208,9 +208,8 @@ private:
     void changePart(const Ref<IRaster>& mosaic, const GridGeometry& grid, const CellWindow& part);
     void remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty);  // the file, in the mosaic's grid
 
-    BlockLayout layout() override;
-    void readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
-                   IPixelBlock* block) override;
+    std::shared_ptr<const SourceShape> blocksShape() override { return file()->shape(); }
+    void readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
     void flushBlocks() override { file()->flush(); }
 

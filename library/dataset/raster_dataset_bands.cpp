@@ -97,28 +97,14 @@ HRESULT RasterDataset::Create() {
 
 // ---- blocks and key properties
 
-BlockLayout RasterDataset::layout() {
-    const auto info = file()->info();
-    BlockLayout layout;
-    layout.grid = info->grid();
-    layout.reference = info->reference;
-    for (const BandInfo& band : info->bands)
-        layout.type = &band == info->bands.data() ? band.type : typeHolding(layout.type, band.type);
-    layout.bands = static_cast<int32_t>(info->bands.size());
-    if (info->bands.empty()) return layout;
-    layout.blockWidth = info->bands[0].blockWidth, layout.blockHeight = info->bands[0].blockHeight;
-    layout.levels = static_cast<int32_t>(info->bands[0].pyramids.size());
-    if (info->bands[0].noData) layout.noData = Variant(*info->bands[0].noData);
-    return layout;
-}
-void RasterDataset::readBlock(const BlockLayout& layout, int32_t level, int32_t x, int32_t y, int32_t band,
-                              IPixelBlock* block) {
+void RasterDataset::readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
     // The cells of a level are a little smaller than twice those below where these are odd in number.
-    const GridGeometry grid = layout.at(level);
-    const double across = static_cast<double>(layout.grid.columns) / grid.columns,
-                 down = static_cast<double>(layout.grid.rows) / grid.rows;
+    const auto shape = file()->shape();
+    const GridGeometry grid = gridOfLevel(shape->grid, level);
+    const double across = static_cast<double>(shape->grid.columns) / grid.columns,
+                 down = static_cast<double>(shape->grid.rows) / grid.rows;
     const std::vector<Plane> planes = planesOf(block);
-    const int32_t first = std::max(band, 0), count = band < 0 ? layout.bands : 1;
+    const int32_t first = std::max(band, 0), count = band < 0 ? static_cast<int32_t>(shape->bands.size()) : 1;
     for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
         const Plane& plane = planes[static_cast<size_t>(i)];
         const Ref<RasterBand> own = ownBand(first + i + 1);

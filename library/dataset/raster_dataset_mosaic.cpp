@@ -7,6 +7,7 @@
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/descriptions.h"
@@ -40,18 +41,6 @@ Ref<IRaster> newMosaic(IRaster* source) {
     return mosaic;
 }
 
-Box2 extentOf(IRasterProps& raster) {
-    Ref<IEnvelope> extent;
-    check(raster.get_Extent(extent.out()));
-    return boxOf(extent.get());
-}
-GridGeometry gridOf(IRasterProps& raster) {
-    int32_t columns = 0, rows = 0;
-    check(raster.get_Width(&columns));
-    check(raster.get_Height(&rows));
-    return GridGeometry::divided(extentOf(raster), columns, rows);
-}
-
 // The cells that cover the area, on those of the dataset.
 GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source) {
     const bool hasCells = !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
@@ -71,12 +60,6 @@ struct OtherCells {};
 
 void checkCells(const RasterSource& file, const RasterInfo& expected) {
     if (file.info()->grid() != expected.grid()) throw OtherCells();
-}
-
-void putGrid(IRasterProps& raster, const GridGeometry& grid) {
-    check(raster.put_Width(grid.columns));
-    check(raster.put_Height(grid.rows));
-    check(raster.put_Extent(newEnvelope(grid.extent()).get()));
 }
 
 }  // namespace
@@ -126,7 +109,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     if (systemOf(reference.get()).isKnown()) check(properties->put_SpatialReference(reference.get()));
     check(properties->put_PixelType(info->type()));
 
-    const GridGeometry ownGrid = gridOf(*own), sourceGrid = gridOf(*properties);
+    const GridGeometry ownGrid = gridOf(own.get()), sourceGrid = gridOf(mosaic.get());
     const Box2 added = sourceGrid.extent();
     Box2 area = added;
     if (!isEmpty) {
@@ -140,7 +123,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     const bool isInside = !isEmpty && !xform() && grid.columns == info->columns && grid.rows == info->rows;
     try {
         if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
-        else putGrid(*properties, grid), remakeFrom(mosaic, isEmpty);
+        else setGrid(mosaic.get(), grid), remakeFrom(mosaic, isEmpty);
     } catch (const OtherCells&) {
         return false;
     }
@@ -154,8 +137,8 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
     const Box2 place = grid.extentOf(part);
-    putGrid(*mosaic.query<IRasterProps>(), {place.xMin, place.yMax, grid.cellWidth, grid.cellHeight,
-                                            static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows)});
+    setGrid(mosaic.get(), {place.xMin, place.yMax, grid.cellWidth, grid.cellHeight, static_cast<int32_t>(part.columns),
+                           static_cast<int32_t>(part.rows)});
     const SourceBands pixels = pixelsOf(mosaic.get());
     changePixels(file, info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear, [&](RasterSource& copy) {
         checkCells(copy, *info);

@@ -104,9 +104,7 @@ public:
     }
 
     HRESULT get_Qualifier(BSTR* text) override { return give(text, state.qualifier); }
-    HRESULT put_Qualifier(BSTR text) override {
-        return guarded([&] { state.qualifier = bstrToUtf8(text); });
-    }
+    HRESULT put_Qualifier(BSTR text) override { return keep(state.qualifier, text); }
     HRESULT get_LegacyName(IName** name) override {
         return guarded([&] { return give(name, legacyNameOf(state)); });
     }

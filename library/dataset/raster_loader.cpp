@@ -54,9 +54,9 @@ public:
 
     HRESULT get_MosaicTolerance(double* tolerance) override { return give(tolerance, tolerance_); }
     HRESULT put_MosaicTolerance(double tolerance) override { return tolerance_ = tolerance, S_OK; }
-    HRESULT get_Background(VARIANT* value) override { return copy(value, background_); }
+    HRESULT get_Background(VARIANT* value) override { return give(value, background_); }
     HRESULT put_Background(VARIANT value) override { return background_ = Variant(value), S_OK; }
-    HRESULT get_NoData(VARIANT* value) override { return copy(value, noData_); }
+    HRESULT get_NoData(VARIANT* value) override { return give(value, noData_); }
     HRESULT put_NoData(VARIANT value) override { return noData_ = Variant(value), S_OK; }
     HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, mode_); }
     HRESULT put_ColormapMode(int32_t mode) override { return mode_ = mode, S_OK; }
@@ -132,9 +132,6 @@ private:
         Ref<IRasterColormap> colors;  // that other codes are matched to; null: none are
     };
 
-    static HRESULT copy(VARIANT* to, const Variant& from) {
-        return to ? (*to = {}, VariantCopy(to, &from.get())) : E_POINTER;
-    }
     static bool isEmpty(IRasterDataset* dataset) {
         VARIANT_BOOL is = VARIANT_FALSE;
         if (const auto more = queryAs<IRasterDataset2>(dataset)) check(more->get_IsEmpty(&is));

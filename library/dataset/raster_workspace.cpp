@@ -146,9 +146,7 @@ public:
         });
     }
     HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? path_ : displayName_); }
-    HRESULT put_DisplayName(BSTR name) override {
-        return guarded([&] { displayName_ = bstrToUtf8(name); });
-    }
+    HRESULT put_DisplayName(BSTR name) override { return keep(displayName_, name); }
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(635)); }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return get_Datasets(DatasetAny, subsets); }
     HRESULT get_Workspace(IWorkspace** workspace) override {
@@ -309,7 +307,7 @@ public:
             }
             double x = empty_raster::left, y = empty_raster::top - cellHeight;
             if (origin) check(origin->QueryCoords(&x, &y));
-            RasterShape shape;
+            NewRaster shape;
             shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
             shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};
             shape.reference = systemOf(reference);

@@ -17,7 +17,7 @@ protected:
             for (size_t i = 0; i < view.size(); ++i)
                 view.pixels[i] = static_cast<typename decltype(view)::Value>(static_cast<double>(i) * 0.5);
         });
-        RasterShape shape;
+        NewRaster shape;
         shape.columns = width, shape.rows = height, shape.type = type;
         shape.transform = transformOf(pixels.shape()->grid);
         shape.options = {"BLOCKXSIZE=64", "BLOCKYSIZE=64"};

@@ -39,7 +39,7 @@ TEST(DatasetMemoizers, KeepApartWhatTheyHold) {
 
 using TIFFIOPostProcessors = TestFolder;
 TEST_F(TIFFIOPostProcessors, GiveFilesAReference) {
-    RasterShape shape;
+    NewRaster shape;
     shape.columns = shape.rows = 1;
     RasterWriter(path("a.tif"), formatNamed("TIFF"), shape).finish();
     const auto processor = create<ITIFFIOPostProcessor>(classes::TIFFIOPostProcessor);

@@ -35,9 +35,7 @@ public:
     static constexpr Guid clsid{"2A07E8D8-309F-47F1-B9AE-C546ADD83A83"};
     static constexpr auto className = "WorkspaceProperty";
 
-    HRESULT get_PropertyValue(VARIANT* value) override {
-        return value ? (*value = {}, VariantCopy(value, &value_.get())) : E_POINTER;
-    }
+    HRESULT get_PropertyValue(VARIANT* value) override { return give(value, value_); }
     HRESULT put_PropertyValue(VARIANT value) override {
         return guarded([&] { value_ = Variant(value); });
     }

@@ -63,9 +63,7 @@ public:
     static constexpr Guid clsid = classes::BackgroundFilter;
     static constexpr auto className = "BackgroundFilter";
 
-    HRESULT get_BackgroundValue(VARIANT* value) override {
-        return value ? (*value = {}, VariantCopy(value, &value_.get())) : E_POINTER;
-    }
+    HRESULT get_BackgroundValue(VARIANT* value) override { return give(value, value_); }
     HRESULT put_BackgroundValue(VARIANT value) override {
         return guarded([&] {
             Variant given(value);

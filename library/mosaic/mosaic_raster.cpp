@@ -664,10 +664,7 @@ private:
             extent_ = fitted.extent();
         }
         SourceShape shape{{}, {}, bandsOfAll(images), {}};
-        if (!typeSet_) {
-            type_ = shape.bands[0].type;
-            for (const SourceBand& band : shape.bands) type_ = typeHolding(type_, band.type);
-        }
+        if (!typeSet_) type_ = shape.type();
         for (SourceBand& band : shape.bands) band.type = type_;
         rstResamplingTypes method = ResampleNearest;
         if (!methodSet_ && members_[0].raster) {

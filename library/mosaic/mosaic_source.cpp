@@ -17,11 +17,6 @@ const SourceBand& bandOf(const SourceBands& image, const SourceShape& shape, int
     return shape.bands.at(static_cast<size_t>(image.first - 1 + band));
 }
 
-void clear(const Plane& plane) {
-    std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
-    plane.valid.clearAll();
-}
-
 class Planes {
 public:
     Planes(std::span<const Plane> like, int32_t width, int32_t height) {
@@ -179,7 +174,7 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     if (!parts.empty() && parts[0].width == width && parts[0].height == height)
         parts[0].read(first, area, width, height, planes, resampling), parts.erase(parts.begin());
     else
-        for (const Plane& plane : planes) clear(plane);
+        for (const Plane& plane : planes) clearPlane(plane);
     for (const Part& part : parts) {
         if (std::all_of(planes.begin(), planes.end(), [&](const Plane& plane) { return part.isFilledIn(plane); }))
             continue;
@@ -198,7 +193,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
     for (const Plane& plane : planes) {
         if (isComplex(plane.type) && overlap_ != Overlap::mean && overlap_ != Overlap::sum)
             fail(E_NOTIMPL, "Of complex pixels none is the least or the greatest.");
-        clear(plane);
+        clearPlane(plane);
     }
     std::vector<std::vector<uint8_t>> counts(planes.size());  // of the pixels in a mean
     for (const Part& part : partsIn(area, width, height)) {
@@ -240,7 +235,7 @@ void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span
                            planes[0].type};
     const Ref<IPixelBlock> whole = newPixelBlock(shape);
     const std::vector<Plane> all = planesOf(whole.get());
-    for (const Plane& plane : all) clear(plane);
+    for (const Plane& plane : all) clearPlane(plane);
     const std::lock_guard lock(operating_);
     check(custom_->Init(shape.planes, shape.width, shape.height));
     for (const Part& part : partsIn(area, shape.width, shape.height)) {
@@ -287,7 +282,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
     const std::vector<Part> parts = partsIn(around, width, height);
     if (parts.size() < 2) return readOnTop(first, area, planes, resampling);
     const Planes all(planes, width, height);
-    for (const Plane& plane : all.all()) clear(plane);
+    for (const Plane& plane : all.all()) clearPlane(plane);
     for (const Part& part : parts) {
         const Planes own(planes, part.width, part.height);
         part.read(first, around, width, height, own.all(), resampling);

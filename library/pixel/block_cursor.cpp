@@ -51,10 +51,12 @@ public:
         *left = *top = *width = *height = 0;
         *block = nullptr;
         return guarded([&] {
-            PixelArea area;
+            CellWindow area;
             if (!walk_.next(area)) return S_FALSE;
-            const Ref<IPixelBlock> filled = read_(newPnt(area.x, area.y).get(), newPnt(area.width, area.height).get());
-            *left = area.x, *top = area.y, *width = area.width, *height = area.height;
+            const Ref<IPixelBlock> filled =
+                read_(newPnt(area.column, area.row).get(), newPnt(area.columns, area.rows).get());
+            *left = static_cast<int32_t>(area.column), *top = static_cast<int32_t>(area.row);
+            *width = static_cast<int32_t>(area.columns), *height = static_cast<int32_t>(area.rows);
             return give(block, filled);
         });
     }

@@ -1,30 +1,26 @@
 // Goes over an area block by block. Blocks at the far edges are cut; every pixel is in exactly one of them.
 #pragma once
 
+#include "platform/raster_core/grid_geometry.h"
+
 #include <algorithm>
-#include <cstdint>
 
 namespace vexa {
-
-struct PixelArea {
-    int32_t x = 0, y = 0, width = 0, height = 0;
-    bool operator==(const PixelArea&) const = default;
-};
 
 class BlockWalk {
 public:
     BlockWalk() = default;
-    BlockWalk(const PixelArea& area, int32_t blockWidth, int32_t blockHeight, bool byColumns = false)
-        : area_(area), width_(blockWidth), height_(blockHeight), byColumns_(byColumns) {}
+    BlockWalk(const CellWindow& area, int32_t blockWidth, int32_t blockHeight)
+        : area_(area), width_(blockWidth), height_(blockHeight) {}
 
     // False at the end, and ever after.
-    bool next(PixelArea& block) {
+    bool next(CellWindow& block) {
         if (line_ >= lines()) return false;
         if (along_ == 0) depth_ = byColumns_ ? width_ : height_;
-        const int32_t length = std::min(byColumns_ ? height_ : width_, lineLength() - along_),
+        const int64_t length = std::min<int64_t>(byColumns_ ? height_ : width_, lineLength() - along_),
                       depth = std::min(depth_, lines() - line_);
-        if (byColumns_) block = {area_.x + line_, area_.y + along_, depth, length};
-        else block = {area_.x + along_, area_.y + line_, length, depth};
+        if (byColumns_) block = {area_.column + line_, area_.row + along_, depth, length};
+        else block = {area_.column + along_, area_.row + line_, length, depth};
         along_ += length;
         if (along_ >= lineLength()) along_ = 0, line_ += depth;
         return true;
@@ -43,15 +39,13 @@ public:
     int32_t blockHeight() const { return height_; }
 
 private:
-    int32_t lineLength() const {
-        return area_.width > 0 && area_.height > 0 ? (byColumns_ ? area_.height : area_.width) : 0;
-    }
-    int32_t lines() const { return lineLength() ? (byColumns_ ? area_.width : area_.height) : 0; }
+    int64_t lineLength() const { return byColumns_ ? area_.rows : area_.columns; }
+    int64_t lines() const { return area_.isEmpty() ? 0 : byColumns_ ? area_.columns : area_.rows; }
 
-    PixelArea area_;
+    CellWindow area_;
     int32_t width_ = 0, height_ = 0;
     bool byColumns_ = false;
-    int32_t along_ = 0, line_ = 0, depth_ = 0;  // the next block begins here
+    int64_t along_ = 0, line_ = 0, depth_ = 0;  // the next block begins here
 };
 
 }  // namespace vexa

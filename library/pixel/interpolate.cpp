@@ -3,7 +3,7 @@
 #include "pixel/resample.h"
 #include "pixel/taps.h"
 #include "platform/raster_core/convert.h"
-#include "platform/raster_core/sample_plane.h"
+#include "platform/raster_core/sample_weights.h"
 
 #include <cmath>
 

@@ -112,12 +112,12 @@ public:
 
     // Validity
     HRESULT HasNoData(int32_t plane, VARIANT_BOOL* any) override {
-        return store_.has(plane) ? answer(any, !store_.mask(plane).allValid()) : E_INVALIDARG;
+        return store_.has(plane) ? tell(any, !store_.mask(plane).allValid()) : E_INVALIDARG;
     }
     HRESULT HasNoData(VARIANT_BOOL* any) override {
-        return answer(any, anyPlane([](const BitMask& mask) { return !mask.allValid(); }));
+        return tell(any, anyPlane([](const BitMask& mask) { return !mask.allValid(); }));
     }
-    HRESULT HasValidPixels(VARIANT_BOOL* any) override { return answer(any, anyPlane(&BitMask::anyValid)); }
+    HRESULT HasValidPixels(VARIANT_BOOL* any) override { return tell(any, anyPlane(&BitMask::anyValid)); }
     HRESULT ClearPlane(int32_t plane) override {
         if (!store_.has(plane)) return E_INVALIDARG;
         store_.clear(plane);
@@ -194,9 +194,7 @@ public:
             blockMask().setAll();
         });
     }
-    HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override {
-        return answer(any, blockMask_ && !blockMask().allValid());
-    }
+    HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override { return tell(any, blockMask_ && !blockMask().allValid()); }
 
     HRESULT putref_AttachedObject(IUnknown* object) override {
         attached_ = Ref(object);
@@ -315,10 +313,6 @@ private:
         for (int32_t i = 0; i < shape().planes; ++i)
             if (std::invoke(test, store_.mask(i))) return true;
         return false;
-    }
-    static HRESULT answer(VARIANT_BOOL* out, bool yes) {
-        const HRESULT result = give(out, yes);
-        return failed(result) ? result : yes ? S_OK : S_FALSE;
     }
     void maskPlanes(const VARIANT& noData, bool reset) {
         for (int32_t i = 0; reset && i < shape().planes; ++i) store_.mask(i).setAll();

@@ -97,14 +97,14 @@ public:
         return guarded([&] {
             const bool first = !walk_.started();
             first_ = false;
-            PixelArea area;
+            CellWindow area;
             if (!walk_.next(area)) {
                 times_.report();
                 return S_FALSE;
             }
             const HRESULT result = vexa::guarded([&] {
                 makeBlock(area);
-                check(topLeft_->SetCoords(area.x, area.y));
+                check(topLeft_->SetCoords(static_cast<double>(area.column), static_cast<double>(area.row)));
             });
             if (result < 0) {
                 times_.report();
@@ -129,9 +129,9 @@ public:
 
 private:
     // A block of its own for the smaller ones at the edges; or one of full size for all.
-    void makeBlock(const PixelArea& area) {
-        const int32_t width = trim_ ? area.width : walk_.blockWidth(),
-                      height = trim_ ? area.height : walk_.blockHeight();
+    void makeBlock(const CellWindow& area) {
+        const int64_t width = trim_ ? area.columns : walk_.blockWidth(),
+                      height = trim_ ? area.rows : walk_.blockHeight();
         if (block_ && width == width_ && height == height_) return;
         block_ = nullptr;
         check(raster_->CreatePixelBlock(newPnt(width, height).get(), block_.out()));
@@ -144,7 +144,7 @@ private:
     const Ref<IPnt> topLeft_ = newPnt(0, 0);
     BlockWalk walk_;
     bool first_ = false;  // it stands on the first block, and has read it
-    int32_t width_ = 0, height_ = 0;
+    int64_t width_ = 0, height_ = 0;
     bool trim_ = true;
     ReadTimes times_;
 };

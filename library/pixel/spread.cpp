@@ -1,7 +1,7 @@
 // Pixels that take in several of the source's: all of these have a weight, the less the farther they lie from the middle.
 #include "pixel/resample.h"
 #include "platform/raster_core/convert.h"
-#include "platform/raster_core/sample_plane.h"
+#include "platform/raster_core/sample_weights.h"
 
 #include <array>
 #include <cmath>
@@ -21,28 +21,9 @@ public:
             Row& row = rows_[static_cast<size_t>(phase)];
             row.first = static_cast<int32_t>(std::ceil(at - radius - 0.5));
             const auto end = static_cast<int32_t>(std::floor(at + radius - 0.5)) + 1;
-            double sum = 0, lean = 0, near = 0, first = 0, second = 0;
-            std::vector<double> weights, nearness, distances;
-            for (int32_t i = row.first; i < end; ++i) {
-                const double distance = i + 0.5 - at;
-                distances.push_back(distance);
-                nearness.push_back(std::max(0.0, 1 - std::abs(distance) / spread));
-                weights.push_back(cubic ? CubicKernel(distance / spread, -0.5) : nearness.back());
-                sum += weights.back();
-            }
-            // Few pixels lean to one side, which would shift a slope: a little is moved to the other.
-            for (size_t i = 0; i < weights.size(); ++i) {
-                weights[i] /= sum;
-                lean += weights[i] * distances[i];
-                near += nearness[i];
-                first += nearness[i] * distances[i];
-                second += nearness[i] * distances[i] * distances[i];
-            }
-            const double variance = second - first * first / near;
-            for (size_t i = 0; i < weights.size(); ++i) {
-                if (variance > 1e-6) weights[i] -= lean / variance * nearness[i] * (distances[i] - first / near);
-                row.weights.push_back(static_cast<float>(weights[i]));
-            }
+            std::vector<double> weights(static_cast<size_t>(end - row.first));
+            weighPixels(weights.data(), end - row.first, row.first, at, spread, cubic, true);
+            row.weights.assign(weights.begin(), weights.end());
         }
     }
     void find(double at, int32_t size) {

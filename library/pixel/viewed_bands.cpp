@@ -36,11 +36,6 @@ bool blurs(rstResamplingTypes method, Coord cellsAPixel) {
            std::max(cellsAPixel.x, cellsAPixel.y) >= GaussianBlur().minScale;
 }
 
-void clear(const Plane& plane) {
-    std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
-    plane.valid.clearAll();
-}
-
 // The cells around places; those that are no number count for nothing.
 CellWindow around(std::span<const Coord> places) {
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
@@ -82,7 +77,7 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
                       scaleY * view_.grid.cellHeight / shape_->grid.cellHeight};
     if (isStraight() && !(blurs(method, cells) && isReal(planes[0].type)))
         return readStraight(first, area, planes, methodOfSources(method));
-    for (const Plane& plane : planes) clear(plane);
+    for (const Plane& plane : planes) clearPlane(plane);
 
     const bool whole =
         scaleX == 1 && scaleY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row);

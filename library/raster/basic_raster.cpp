@@ -52,16 +52,13 @@ HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
             *noData = Variant(noData_).detach();
             return;
         }
-        // One value for one band; for several a list, with not-a-number for those that have none.
-        std::vector<double> values;
-        bool any = false;
+        std::vector<std::optional<double>> values;
         for (const auto& band : bands_) {
             Variant one;
             check(band.query<IRasterProps>()->get_NoDataValue(one.out()));
-            any |= !one.empty();
-            values.push_back(one.empty() ? std::nan("") : one.as<double>());
+            values.push_back(noDataOf(one, 0));
         }
-        if (any) *noData = (values.size() == 1 ? Variant(values[0]) : Variant(values)).detach();
+        *noData = noDataOfAll(values).detach();
     });
 }
 HRESULT BasicRaster::put_NoDataValue(VARIANT noData) {

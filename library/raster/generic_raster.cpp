@@ -200,18 +200,12 @@ private:
         return dataset.query<IRasterKeyProperties>();
     }
 
-    BlockLayout layout() override {
-        check(evaluate());
-        BlockLayout layout;
-        layout.grid = grid();
-        layout.reference = reference_;
-        layout.type = type_;
-        layout.bands = static_cast<int32_t>(bands_.size());
-        layout.blockWidth = std::min(width_, 512), layout.blockHeight = std::min(height_, 512);
-        check(get_NoDataValue(layout.noData.out()));
-        return layout;
+    std::shared_ptr<const SourceShape> blocksShape() override {
+        SourceBands pixels;
+        check(GetPixelSource(&pixels));
+        return pixels.source->shape();
     }
-    void readBlock(const BlockLayout&, int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+    void readBlock(int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
         readPixels(x, y, band, block);
     }
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override { writePixels(x, y, band, block); }

@@ -151,7 +151,7 @@ public:
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }  // also of IRasterBand and IRasterDataset
     HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_FAIL; }
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return can ? (*can = VARIANT_FALSE, S_FALSE) : E_POINTER; }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return tell(can, false); }
     HRESULT Delete() override { return E_FAIL; }
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_FAIL; }

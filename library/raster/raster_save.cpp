@@ -188,7 +188,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
-    RasterShape shape;
+    NewRaster shape;
     shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
     shape.type = type_;
     shape.transform = transformOf(target);

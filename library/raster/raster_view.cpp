@@ -11,7 +11,8 @@ namespace vexa {
 
 RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type, Ref<IPixelFilter> filter)
     : filter_(std::move(filter)), reach_(reachOf(filter_.get())) {
-    SourceShape shape{view.grid, view.reference, {}, {}};
+    SourceShape shape{
+        view.grid, view.reference, {}, {}, std::min(view.grid.columns, 512), std::min(view.grid.rows, 512)};
     for (size_t i = 0; i < bands.size();) {
         SourceBands group = bands[i].pixels;
         std::vector<std::optional<double>> noData;

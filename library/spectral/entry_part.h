@@ -43,7 +43,7 @@ template<class Lead, class Value> struct EntryPart : Lead, IJSONObjectSerialize 
     HRESULT get_Name(BSTR* name) override { return handOut(name, value.name); }
     HRESULT put_Name(BSTR name) override {
         if (!name || SysStringLen(name) == 0) return E_INVALIDARG;
-        return guarded([&] { value.name = bstrToUtf8(name); });
+        return keep(value.name, name);
     }
     HRESULT get_Characteristics(IPropertySet** texts) override {
         if (!texts) return E_INVALIDARG;

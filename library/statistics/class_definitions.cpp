@@ -21,9 +21,7 @@ public:
     HRESULT get_Value(int32_t* value) override { return give(value, value_); }
     HRESULT put_Value(int32_t value) override { return value_ = value, S_OK; }
     HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { name_ = bstrToUtf8(name); });
-    }
+    HRESULT put_Name(BSTR name) override { return keep(name_, name); }
     HRESULT get_Object(IUnknown** object) override { return give(object, object_); }
     HRESULT putref_Object(IUnknown* object) override { return object_ = Ref(object), S_OK; }
     HRESULT get_Statistics(IArray** statistics) override { return give(statistics, statistics_); }

@@ -115,11 +115,7 @@ ColorTable colorsInBytes(std::string_view bytes) {
 }
 
 ColorTable colorsInList(const Json& list) {
-    const auto member = [&](const char* name) {
-        const auto found = list.is_object() ? list.find(name) : list.end();
-        return found != list.end() && found->is_array() ? *found : Json::array();
-    };
-    const Json colors = list.is_array() ? list : member("colors"), values = member("values");
+    const Json &colors = list.is_array() ? list : listIn(list, "colors"), &values = listIn(list, "values");
     if (colors.empty()) fail(E_INVALIDARG, "There are no colors.");
     ColorTable table;
     for (size_t i = 0; i < colors.size(); ++i) {
@@ -138,7 +134,7 @@ ColorTable colorsInList(const Json& list) {
             table.colors.push_back(packedColor(numberIn(entry[1]), numberIn(entry[2]), numberIn(entry[3])));
         }
     }
-    for (const Json& label : member("labels"))
+    for (const Json& label : listIn(list, "labels"))
         table.labels.push_back(label.is_string() ? label.get<std::string>() : "");
     return table;
 }

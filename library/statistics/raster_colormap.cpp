@@ -281,8 +281,7 @@ HRESULT RasterColormap::IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) {
         check(more->get_ValueArray(values.out()));
         other->get_Colors(colors.out());  // fails where there are none
         const bool same = valuesOf(values.get()) == state.allValues() && colors.list<int32_t>() == state.packed();
-        give(equal, same);
-        return same ? S_OK : S_FALSE;
+        return tell(equal, same);
     });
 }
 
@@ -323,8 +322,7 @@ HRESULT RasterColormap::DeserializeJSONObject(IPropertySet*, IJSONObject* object
     if (!object) return E_INVALIDARG;
     return guarded([&] {
         const Json& json = jsonOf(object);
-        if (const auto rows = json.find("colormap"); rows != json.end() && rows->is_array())
-            return take(colorsInList(*rows));
+        if (const Json& rows = listIn(json, "colormap"); !rows.is_null()) return take(colorsInList(rows));
         const auto longs = [](const Json& list) {
             std::vector<int32_t> all;
             for (const Json& one : list) {
@@ -334,11 +332,10 @@ HRESULT RasterColormap::DeserializeJSONObject(IPropertySet*, IJSONObject* object
             return all;
         };
         State fresh = state;
-        if (const auto values = json.find("values"); values != json.end() && values->is_array())
-            fresh.setValues(longs(*values));
-        if (const auto colors = json.find("colors"); colors != json.end() && colors->is_array() && !colors->empty()) {
-            const bool texts = colors->front().is_string() && colors->front().get<std::string>().starts_with('#');
-            fresh.setColors(texts ? colorsInList(*colors).colors : longs(*colors));
+        if (const Json& values = listIn(json, "values"); !values.is_null()) fresh.setValues(longs(values));
+        if (const Json& colors = listIn(json, "colors"); !colors.empty()) {
+            const bool texts = colors.front().is_string() && colors.front().get<std::string>().starts_with('#');
+            fresh.setColors(texts ? colorsInList(colors).colors : longs(colors));
         }
         state = std::move(fresh);
     });

@@ -140,13 +140,13 @@ public:
     HRESULT put_IsValid(VARIANT_BOOL valid) override { return put(valid_, valid); }
 
     // What was computed in another way than is asked for now isn't valid any more.
-    HRESULT get_IgnoredValues(VARIANT* values) override { return copyTo(values, state.ignored); }
+    HRESULT get_IgnoredValues(VARIANT* values) override { return give(values, state.ignored.value); }
     HRESULT put_IgnoredValues(VARIANT* values) override { return copyFrom(values, state.ignored, VARIANT_FALSE); }
     HRESULT get_SkipFactorX(int32_t* factor) override { return give(factor, state.skipX); }
     HRESULT put_SkipFactorX(int32_t factor) override { return putSkip(state.skipX, factor); }
     HRESULT get_SkipFactorY(int32_t* factor) override { return give(factor, state.skipY); }
     HRESULT put_SkipFactorY(int32_t factor) override { return putSkip(state.skipY, factor); }
-    HRESULT get_Covariances(VARIANT* covariances) override { return copyTo(covariances, state.covariances); }
+    HRESULT get_Covariances(VARIANT* covariances) override { return give(covariances, state.covariances.value); }
     HRESULT put_Covariances(VARIANT* covariances) override { return copyFrom(covariances, state.covariances, valid_); }
 
     HRESULT putref_Band(IRasterBand* band) override {
@@ -246,9 +246,6 @@ private:
     HRESULT putSkip(int32_t& place, int32_t factor) {
         if (factor != place) valid_ = VARIANT_FALSE;
         return put(place, factor);
-    }
-    static HRESULT copyTo(VARIANT* out, const Numbers& numbers) {
-        return out ? VariantCopy(out, &numbers.value.get()) : E_POINTER;
     }
     HRESULT copyFrom(const VARIANT* values, Numbers& numbers, VARIANT_BOOL valid) {
         if (!values) return E_POINTER;

@@ -30,7 +30,7 @@ std::vector<double> doublesOf(const VARIANT* value) {
 }
 
 HRESULT giveDoubles(VARIANT* out, const std::vector<double>& values) {
-    return guarded([&] { *out = Variant(values).detach(); });
+    return guarded([&] { return give(out, Variant(values)); });
 }
 
 class StatsHistogram final : public Object<StatsHistogram, IStatsHistogram4, IStatsHistogramImpl,
@@ -97,9 +97,9 @@ public:
                                double runningSquares) override {
         return state.resume({minimum, maximum, weight, runningMean, runningSquares}), S_OK;
     }
-    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return answer(valid, state.isValid()); }
+    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return tell(valid, state.isValid()); }
 
-    HRESULT get_HasHistogram(VARIANT_BOOL* has) override { return answer(has, state.hasHistogram()); }
+    HRESULT get_HasHistogram(VARIANT_BOOL* has) override { return tell(has, state.hasHistogram()); }
     HRESULT SetHistogramRange(double minimum, double maximum) override {
         return SetHistogramDefinition(0, (maximum - minimum) / 255, minimum, maximum);
     }
@@ -242,13 +242,6 @@ public:
     }
 
 private:
-    static HRESULT answer(VARIANT_BOOL* out, bool yes) {
-        if (!out) return E_POINTER;
-        give(out, yes);
-        return yes ? S_OK : S_FALSE;
-    }
-    using Object::answer;
-
     Covariance* covarianceAt(int32_t index) {
         const auto at = static_cast<size_t>(index);
         return index >= 0 && at < state.covariances.size() ? &state.covariances[at] : nullptr;

@@ -103,7 +103,7 @@ public:
     HRESULT get_UniqueValue(int32_t position, VARIANT* value) override {
         if (!value) return E_POINTER;
         *value = {};
-        return at(position, [&](const Entry& entry) { return VariantCopy(value, &entry.value.get()); });
+        return at(position, [&](const Entry& entry) { return give(value, entry.value); });
     }
     HRESULT get_ValueCount(int32_t position, int32_t* count) override {
         return at(position, [&](const Entry& entry) { return give(count, cut(entry.count)); });

@@ -70,20 +70,13 @@ std::string filled(std::string text, std::initializer_list<std::pair<const char*
     return text;
 }
 
-const Json& regionsOf(const Json& provider) {
-    static const Json* const none = new Json(Json::array());
-    const auto found = provider.find("regions");
-    return found != provider.end() && found->is_array() ? *found : *none;
-}
-
 }  // namespace
 
 Providers::Providers() {
     std::string text;
     try {
         if (!readFileIfThere(libraryFolder() + "/CloudStorageServices.dat", text)) return;
-        const Json whole = parseJson(text);
-        if (const auto found = whole.find("providers"); found != whole.end() && found->is_array()) list_ = *found;
+        list_ = listIn(parseJson(text), "providers");
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace("RasterStoreHelper", "The list of cloud services can't be read: " + failure.text());
     }
@@ -114,7 +107,7 @@ int32_t Providers::find(const std::string& idOrPath) const {
 const Json* Providers::region(int32_t index, const std::string& idOrUrl) const {
     const Json* provider = at(index);
     if (!provider || idOrUrl.empty()) return nullptr;
-    for (const Json& one : regionsOf(*provider))
+    for (const Json& one : listIn(*provider, "regions"))
         if (isWeb(idOrUrl) ? isAt(idOrUrl, textIn(one, "endpoint"))
                            : equalNoCase(textIn(one, "id"), idOrUrl) || equalNoCase(textIn(one, "name"), idOrUrl))
             return &one;

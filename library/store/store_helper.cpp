@@ -190,10 +190,9 @@ public:
             if (!provider) return E_INVALIDARG;
             if (const Json* region = providers().region(index, bstrToUtf8(regionOrUrl)))
                 return give(endpoint, textIn(*region, "endpoint"));
-            const auto regions = provider->find("regions");
-            if (regions == provider->end() || !regions->is_array() || regions->empty())
-                fail(E_FAIL, "The service has no regions.");
-            check(give(endpoint, textIn(regions->front(), "endpoint")));
+            const Json& regions = listIn(*provider, "regions");
+            if (regions.empty()) fail(E_FAIL, "The service has no regions.");
+            check(give(endpoint, textIn(regions.front(), "endpoint")));
             return S_FALSE;
         });
     }
@@ -410,8 +409,7 @@ private:
     Json regionsOf(BSTR provider) {
         const Json* found = providers().at(providers().find(bstrToUtf8(provider)));
         if (!found) fail(E_FAIL, "There is no such service.");
-        const auto regions = found->find("regions");
-        return regions != found->end() && regions->is_array() ? *regions : Json::array();
+        return listIn(*found, "regions");
     }
 
     Ref<IPropertySet> optionsOf(const std::string& provider) {

@@ -10,16 +10,6 @@
 
 namespace vexa {
 
-std::string textIn(const Json& object, const char* member) {
-    const auto found = object.is_object() ? object.find(member) : object.end();
-    return found != object.end() && found->is_string() ? found->get<std::string>() : "";
-}
-const Json& objectIn(const Json& object, const char* member) {
-    static const Json* const none = new Json;  // never destroyed: the library can be unloaded
-    const auto found = object.is_object() ? object.find(member) : object.end();
-    return found != object.end() && found->is_object() ? *found : *none;
-}
-
 std::string continued(std::string start, std::string_view rest) {
     while (start.size() > 1 && start.back() == '/') start.pop_back();
     return start + (rest.empty() || rest.front() == '/' || rest.front() == '?' ? "" : "/") + std::string(rest);

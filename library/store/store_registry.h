@@ -10,9 +10,6 @@
 
 namespace vexa {
 
-std::string textIn(const Json& object, const char* member);    // empty where there is no such text
-const Json& objectIn(const Json& object, const char* member);  // null where there is no such object
-
 struct Store {
     std::string name;
     int32_t kind = 0;

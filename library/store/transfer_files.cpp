@@ -67,7 +67,7 @@ public:
     HRESULT get_ProcessingWorker(BSTR* name) override { return give(name, worker_); }
     HRESULT put_ProcessingWorker(BSTR name) override {
         if (!name) return E_INVALIDARG;
-        return guarded([&] { worker_ = bstrToUtf8(name); });
+        return keep(worker_, name);
     }
     HRESULT put_Overwrite(VARIANT_BOOL overwrite) override { return overwrite_ = overwrite != VARIANT_FALSE, S_OK; }
     HRESULT get_Overwrite(VARIANT_BOOL* overwrite) override { return give(overwrite, overwrite_); }

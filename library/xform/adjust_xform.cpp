@@ -3,6 +3,7 @@
 #include <vexa/xforms.h>
 
 #include "platform/geometry/triangulation.h"
+#include "xform/approximated_xform.h"
 #include "xform/control_points.h"
 #include "xform/xform_class.h"
 

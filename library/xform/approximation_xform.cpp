@@ -1,11 +1,7 @@
 // Makes a costly transform cheap to read through: on its way back it is interpolated between the nodes of a grid.
+#include "xform/approximated_xform.h"
 #include "xform/forwarding_xform.h"
-#include "xform/transform_grid.h"
 #include "xform/xform_class.h"
-
-#include <vexa/statistics.h>
-
-#include <atomic>
 
 namespace vexa {
 namespace {
@@ -22,10 +18,7 @@ struct ApproximationXformState : MembersState {
         a("GeodataXform", inner, {.type = "GeodataXform"});
         members.clear();
         if (inner) members.push_back(inner);
-        a("Tolerance", approximation.tolerance);
-        a("GridSize", approximation.gridSize);
-        a("RecalculateTolerance", as<int16_t>(approximation.recalculate));
-        a("Approximation", as<int16_t>(approximation.approximate));
+        approximation.fields(a);
 
         const auto sensor = inner.template query<ISensorXform>();
         double constantZ = 0, zFactor = 1, zOffset = 0;
@@ -48,9 +41,7 @@ struct ApproximationXformState : MembersState {
         check(sensor->put_ZOffset(zOffset));
         check(sensor->put_CorrectGeoid(correctGeoid ? VARIANT_TRUE : VARIANT_FALSE));
     }
-    void check() const {
-        if (approximation.gridSize < 1) fail(E_FAIL, "The stored transform has no grid.");
-    }
+    void check() const { approximation.check(); }
 
 private:
     static void check(HRESULT result) { vexa::check(result); }
@@ -86,14 +77,9 @@ public:
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
         if (state.members.empty()) return E_PENDING;
         const HRESULT result = ForwardingXform::Prepare(domain, cellWidth, cellHeight, extent);
-        if (failed(result) || !state.approximation.isOn() || !(cellWidth > 0) || !(cellHeight > 0)) return result;
+        if (failed(result)) return result;
         return guarded([&] {
-            const Box2 window = boxOf(extent);
-            const double cell = std::sqrt(cellWidth * cellHeight);
-            const int32_t between = state.approximation.gridSize;
-            const auto now = grid_.load();
-            if (isIdentity() || (now && now->serves(window, cell, between))) return;
-            grid_.store(TransformGrid::over(window, cell, between, state.approximation.tolerance, exact()));
+            if (!isIdentity()) prepareGrid(cellWidth, cellHeight, extent);
         });
     }
 
@@ -103,25 +89,21 @@ public:
     using StreamForm<ApproximationXform>::Load;
 
     void stateChanged() { changed(); }
-    void changed() override { grid_.store(nullptr); }
+    void changed() override { dropGrid(); }
+    void moveExactly(vexaTransformDirection direction, std::span<Coord> points) {
+        ForwardingXform::movePoints(direction, points);
+    }
 
 private:
     HRESULT whenEmpty() override { return E_PENDING; }
     void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
-        const auto grid = direction == TransformForward || !state.approximation.isOn() ? nullptr : grid_.load();
-        if (grid) grid->apply(points, exact());
-        else ForwardingXform::movePoints(direction, points);
-    }
-    TransformGrid::Exact exact() {
-        return [this](std::span<Coord> points) { ForwardingXform::movePoints(TransformReverse, points); };
+        moveNearly(direction, points);
     }
     HRESULT storeInner(IPropertySet* properties, HRESULT (IPersistProperties::*store)(IPropertySet*)) {
         if (!properties) return E_INVALIDARG;
         const auto stored = state.members.empty() ? nullptr : state.members.front().query<IPersistProperties>();
         return stored ? (stored.get()->*store)(properties) : S_OK;
     }
-
-    std::atomic<std::shared_ptr<const TransformGrid>> grid_;
 };
 REGISTER_CLASS(ApproximationXform);
 

@@ -1,6 +1,7 @@
 #include "xform/control_points.h"
 
 #include "platform/com/activation.h"
+#include "platform/com/give.h"
 #include "platform/geometry/planar.h"
 
 namespace vexa {
@@ -37,6 +38,14 @@ ControlPoints ControlPoints::of(const Box2& from, const Box2& to) {
         return std::vector<Coord>{{b.xMin, b.yMax}, {b.xMax, b.yMax}, {b.xMax, b.yMin}, {b.xMin, b.yMin}};
     };
     return {corners(from), corners(to)};
+}
+
+HRESULT give(IPointCollection** from, IPointCollection** to, const ControlPoints& points) {
+    if (!points.size()) return S_FALSE;
+    return guarded([&] {
+        if (from) give(from, newPoints(points.from));
+        if (to) give(to, newPoints(points.to));
+    });
 }
 
 Residuals Residuals::between(std::span<const Coord> points, std::span<const Coord> targets) {

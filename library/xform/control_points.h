@@ -22,6 +22,9 @@ struct ControlPoints {
     ControlPoints swapped() const { return {to, from}; }
 };
 
+// What GetControlPoints answers: S_FALSE when there are none. Either list may be unwanted.
+HRESULT give(IPointCollection** from, IPointCollection** to, const ControlPoints& points);
+
 // How far points miss their targets: a row for each with x, y and the distance.
 struct Residuals {
     std::vector<double> x, y, distance;

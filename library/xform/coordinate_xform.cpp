@@ -1,11 +1,10 @@
 // Map coordinates from one spatial reference into another: how a raster is read in a reference that isn't its own.
-#include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/shape_algebra.h"
+#include "xform/approximated_xform.h"
 #include "xform/coordinate_chain.h"
-#include "xform/transform_grid.h"
 #include "xform/xform_class.h"
 
 namespace vexa {
@@ -21,14 +20,9 @@ struct CoordinateState : SensorState {
         a("InputSpatialReference", input, {.type = "SpatialReference"});
         a("SpatialReference", reference, {.type = "SpatialReference"});
         a("GeoTransformations", transformations);
-        a("Tolerance", approximation.tolerance);
-        a("GridSize", approximation.gridSize);
-        a("RecalculateTolerance", as<int16_t>(approximation.recalculate));
-        a("Approximation", as<int16_t>(approximation.approximate));
+        approximation.fields(a);
     }
-    void check() const {
-        if (approximation.gridSize < 1) fail(E_FAIL, "The stored transform has no grid.");
-    }
+    void check() const { approximation.check(); }
 };
 
 class CoordinateXform final
@@ -72,19 +66,13 @@ public:
         return SensorXform::put_FullExtent(extent);
     }
     HRESULT Prepare(int32_t, double cellWidth, double cellHeight, IEnvelope* extent) override {
-        if (isIdentity() || !state.approximation.isOn() || !(cellWidth > 0) || !(cellHeight > 0)) return S_OK;
         return guarded([&] {
-            const Box2 window = boxOf(extent);
-            const double cell = std::sqrt(cellWidth * cellHeight);
-            const int32_t between = state.approximation.gridSize;
-            const auto now = grid_.load();
-            if (!now || !now->serves(window, cell, between))
-                grid_.store(TransformGrid::over(window, cell, between, state.approximation.tolerance, exact()));
+            if (!isIdentity()) prepareGrid(cellWidth, cellHeight, extent);
         });
     }
     HRESULT PutLongitudeExtent(double minimum, double maximum) override {
         chain_.setMiddleOfSource((minimum + maximum) / 2);
-        grid_.store(nullptr);
+        dropGrid();
         return SensorXform::PutLongitudeExtent(minimum, maximum);
     }
 
@@ -143,9 +131,8 @@ public:
                      ? CoordinateChain(state.input.get(), state.reference.get(), state.transformations.get())
                      : CoordinateChain();
         state.domains = nullptr;
-        grid_.store(nullptr);
+        dropGrid();
     }
-    void changed() { grid_.store(nullptr); }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         std::vector<Coord> flat;
@@ -153,6 +140,10 @@ public:
         for (const WKSPointZ& p : points) flat.push_back({p.x, p.y}), z.push_back(p.z);
         chain_.apply(direction, flat, z.data());
         for (size_t i = 0; i < flat.size(); ++i) points[i] = {flat[i].x, flat[i].y, z[i]};
+    }
+
+    void moveExactly(vexaTransformDirection direction, std::span<Coord> points) const {
+        chain_.apply(direction, points);
     }
 
 private:
@@ -163,14 +154,8 @@ private:
     ISpatialReference* sideAfter(vexaTransformDirection direction) const {
         return direction == TransformForward ? state.reference.get() : state.input.get();
     }
-    TransformGrid::Exact exact() const {
-        return [this](std::span<Coord> points) { chain_.apply(TransformReverse, points); };
-    }
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
-        const auto grid = direction == TransformForward || !state.approximation.isOn() ? nullptr : grid_.load();
-        if (grid) grid->apply(points, exact());
-        else chain_.apply(direction, points);
-        return S_OK;
+        return moveNearly(direction, points), S_OK;
     }
     HRESULT take(Ref<ISpatialReference>& place, ISpatialReference* reference) {
         if (!reference || queryAs<IUnknownCoordinateSystem>(reference)) return E_INVALIDARG;
@@ -212,7 +197,6 @@ private:
     }
 
     CoordinateChain chain_;
-    std::atomic<std::shared_ptr<const TransformGrid>> grid_;
 };
 REGISTER_CLASS(CoordinateXform);
 

@@ -3,7 +3,7 @@
 #include "platform/core/path.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/raster_grid.h"
 #include "xform/geometry_edits.h"
 
 #include <vexa/mosaic_raster.h>
@@ -18,13 +18,6 @@ constexpr Guid rasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
 
 void checkCell(double size) {
     if (!(size > 0) || !std::isfinite(size)) fail(E_INVALIDARG, "A cell needs a size.");
-}
-
-void setGrid(IRasterProps& props, const GridGeometry& grid, ISpatialReference* reference) {
-    if (grid.columns < 1 || grid.rows < 1) fail(E_FAIL, "The area has no cell of this size.");
-    check(props.put_Width(grid.columns));
-    check(props.put_Height(grid.rows));
-    check(props.put_Extent(newEnvelope(grid.extent(), reference).get()));
 }
 
 std::pair<double, double> cellOf(IRasterProps& props) {
@@ -58,7 +51,7 @@ HRESULT clipTo(IRaster* raster, IEnvelope* envelope) {
     const auto [width, height] = cellOf(*edited.props);
     GridGeometry grid = GridGeometry::fitted(boxOf(envelope), width, height);
     grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
-    setGrid(*edited.props, grid, edited.reference().get());
+    setGrid(raster, grid);
     return S_OK;
 }
 
@@ -78,7 +71,7 @@ HRESULT reproject(IRaster* raster, ISpatialReference* reference, rstResamplingTy
     checkCell(width), checkCell(height);
     check(raster->put_ResampleMethod(method));
     check(edited.props->put_SpatialReference(reference));
-    setGrid(*edited.props, GridGeometry::fitted(edited.extent(), width, height, CellCount::covering), reference);
+    setGrid(raster, GridGeometry::fitted(edited.extent(), width, height, CellCount::covering));
     return S_OK;
 }
 
@@ -88,7 +81,7 @@ HRESULT resample(IRaster* raster, rstResamplingTypes method, double cellSize) {
     GridGeometry grid = GridGeometry::fitted(edited.extent(), cellSize, cellSize);
     grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
     check(raster->put_ResampleMethod(method));
-    setGrid(*edited.props, grid, edited.reference().get());
+    setGrid(raster, grid);
     return S_OK;
 }
 
@@ -142,7 +135,7 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     Box2 area = boxOf(extent.get());
     const int32_t columns = cellsIn(area.width(), cellSize, CellCount::whole),
                   rows = cellsIn(area.height(), cellSize, CellCount::whole);
-    setGrid(*props, {area.xMin, area.yMin + rows * cellSize, cellSize, cellSize, columns, rows}, reference);
+    setGrid(copy.get(), {area.xMin, area.yMin + rows * cellSize, cellSize, cellSize, columns, rows});
     const Ref<IUnknown> whole = mean ? meanOf(copy.get()) : copy;
     Ref<IDataset> saved;
     check(whole.query<ISaveAs>()->SaveAs(Bstr(file), workspace, Bstr(format), saved.out()));

@@ -4,6 +4,7 @@
 
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
 
 namespace vexa {
 namespace {
@@ -96,9 +97,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const GridGeometry& grid = ground->grid_;
 
     if (map) check(props->put_SpatialReference(map));
-    check(props->put_Extent(newEnvelope(grid.extent(), map).get()));
-    check(props->put_Width(grid.columns));
-    check(props->put_Height(grid.rows));
+    setGrid(props.get(), grid);
     const bool sparse = width > 1.5 * own.width && height > 1.5 * own.height;  // then only what is hit needs to be read
     check(raster->put_ResampleMethod(sparse ? ResampleNearest : ResampleBilinear));
 

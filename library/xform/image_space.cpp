@@ -62,13 +62,13 @@ public:
     State state;
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return take(state.name, name); }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
     HRESULT get_Alias(BSTR* alias) override { return give(alias, state.alias); }
-    HRESULT put_Alias(BSTR alias) override { return take(state.alias, alias); }
+    HRESULT put_Alias(BSTR alias) override { return keep(state.alias, alias); }
     HRESULT get_Abbreviation(BSTR* abbreviation) override { return give(abbreviation, state.abbreviation); }
-    HRESULT put_Abbreviation(BSTR abbreviation) override { return take(state.abbreviation, abbreviation); }
+    HRESULT put_Abbreviation(BSTR abbreviation) override { return keep(state.abbreviation, abbreviation); }
     HRESULT get_Remarks(BSTR* remarks) override { return give(remarks, state.remarks); }
-    HRESULT put_Remarks(BSTR remarks) override { return take(state.remarks, remarks); }
+    HRESULT put_Remarks(BSTR remarks) override { return keep(state.remarks, remarks); }
 
     HRESULT get_FactoryCode(int32_t* code) override { return give(code, 0); }
     HRESULT get_VerticalCode(int32_t* code) override { return state.base->get_VerticalCode(code); }
@@ -261,9 +261,6 @@ public:
     }
 
 private:
-    HRESULT take(std::string& place, BSTR text) {
-        return guarded([&] { place = bstrToUtf8(text); });
-    }
     Ref<ISpatialReference> mapReference() const {
         Ref<ISpatialReference> reference;
         if (state.xform) check(state.xform->get_SpatialReference(reference.out()));

@@ -187,11 +187,7 @@ public:
 
     HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
         if (!from && !to) return E_POINTER;
-        if (!state.points.size()) return S_FALSE;
-        return guarded([&] {
-            if (from) give(from, newPoints(state.points.from));
-            if (to) give(to, newPoints(state.points.to));
-        });
+        return give(from, to, state.points);
     }
     HRESULT get_Order(int32_t* order) override { return give(order, state.order); }
     HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* coefficients) override {

@@ -85,11 +85,7 @@ public:
     }
     HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
         if (!from || !to) return E_POINTER;
-        if (!state.points.size()) return S_FALSE;
-        return guarded([&] {
-            give(from, newPoints(state.points.from));
-            give(to, newPoints(state.points.to));
-        });
+        return give(from, to, state.points);
     }
     HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* parameters) override {
         if (!parameters) return E_POINTER;

@@ -90,11 +90,7 @@ public:
     }
     HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
         if (!from || !to) return E_POINTER;
-        if (!state.points.size()) return S_FALSE;
-        return guarded([&] {
-            give(from, newPoints(state.points.from));
-            give(to, newPoints(state.points.to));
-        });
+        return give(from, to, state.points);
     }
 
     void stateChanged() {

@@ -98,46 +98,7 @@ protected:
 template<class Self> struct NamedXform : IGeodataXformInfo {
     OBJECT_PART(IGeodataXformInfo);
     HRESULT get_Name(BSTR* name) override { return give(name, static_cast<Self&>(*this).state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { static_cast<Self&>(*this).state.name = bstrToUtf8(name); });
-    }
-};
-
-// For those that interpolate. A class may be told of changes: `void changed()`.
-struct ApproximationState {
-    double tolerance = 0;  // who reads through the transform knows how exact it has to be
-    int32_t gridSize = 16;
-    bool recalculate = true, approximate = true;
-    bool isOn() const { return approximate && tolerance > 0; }
-};
-template<class Self> struct ApproximatedXform : IGeodataXformApproximation {
-    using Interfaces = Answers<IGeodataXformApproximation>;
-    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, settings().tolerance); }
-    HRESULT put_Tolerance(double tolerance) override {
-        if (!(tolerance >= 0)) return E_INVALIDARG;
-        if (tolerance > 0 && std::fabs(settings().tolerance - tolerance) <= 0.0001 * tolerance) return S_OK;
-        return set(settings().tolerance, tolerance);
-    }
-    HRESULT get_GridSize(int32_t* cells) override { return give(cells, settings().gridSize); }
-    HRESULT put_GridSize(int32_t cells) override { return cells < 1 ? E_INVALIDARG : set(settings().gridSize, cells); }
-    HRESULT get_RecalculateTolerance(VARIANT_BOOL* recalculate) override {
-        return give(recalculate, settings().recalculate);
-    }
-    HRESULT put_RecalculateTolerance(VARIANT_BOOL recalculate) override {
-        return settings().recalculate = recalculate != VARIANT_FALSE, S_OK;
-    }
-    HRESULT get_Approximation(VARIANT_BOOL* approximate) override { return give(approximate, settings().approximate); }
-    HRESULT put_Approximation(VARIANT_BOOL approximate) override {
-        return set(settings().approximate, approximate != VARIANT_FALSE);
-    }
-
-private:
-    ApproximationState& settings() { return static_cast<Self&>(*this).state.approximation; }
-    template<class T> HRESULT set(T& place, T value) {
-        if (std::exchange(place, value) != value)
-            if constexpr (requires(Self & self) { self.changed(); }) static_cast<Self&>(*this).changed();
-        return S_OK;
-    }
+    HRESULT put_Name(BSTR name) override { return keep(static_cast<Self&>(*this).state.name, name); }
 };
 
 }  // namespace vexa

@@ -1,5 +1,6 @@
-// What every getter does: test the out-pointer, then hand over the value.
+// What every getter does: test the out-pointer, then hand over the value. And what every setter of a text does.
 //     HRESULT get_Width(int32_t* out) override { return give(out, width_); }
+//     HRESULT put_Name(BSTR name) override { return keep(name_, name); }
 #pragma once
 
 #include <vexa/ref.h>
@@ -25,6 +26,12 @@ inline HRESULT give(VARIANT_BOOL* out, bool value) {
     return S_OK;
 }
 
+// The result says it, too: S_FALSE for no.
+inline HRESULT tell(VARIANT_BOOL* out, bool yes) {
+    const HRESULT given = give(out, yes);
+    return given < 0 || yes ? given : S_FALSE;
+}
+
 inline HRESULT give(Guid* out, const Guid& value) {
     if (!out) return E_POINTER;
     *out = value;
@@ -42,6 +49,10 @@ requires std::convertible_to<D*, I*> HRESULT give(I** out, const Ref<D>& object)
     if (!out) return E_POINTER;
     *out = Ref<I>(object).detach();
     return S_OK;
+}
+
+inline HRESULT keep(std::string& own, BSTR text) {
+    return guarded([&] { own = bstrToUtf8(text); });
 }
 
 }  // namespace vexa

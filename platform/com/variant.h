@@ -94,6 +94,13 @@ private:
     VARIANT v_;
 };
 
+// A copy for a caller, whose VARIANT holds nothing yet. See give.h.
+inline HRESULT give(VARIANT* out, const Variant& value) {
+    if (!out) return E_POINTER;
+    *out = {};
+    return VariantCopy(out, &value.get());
+}
+
 const SAFEARRAY* arrayOf(const VARIANT& value);  // also one that is only pointed to; null for what is no array
 
 // Element `index` of an array in the order of its memory; the value itself when it is none.

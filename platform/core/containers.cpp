@@ -23,12 +23,6 @@ Variant keep(const VARIANT& value) { return Variant(value); }
 Ref<IUnknown> keep(IUnknown* object) { return Ref(object); }
 template<Number T> T keep(T value) { return value; }
 
-HRESULT hand(VARIANT* out, const Variant& value) {
-    *out = {};
-    return VariantCopy(out, &value.get());
-}
-template<class Out, class Value> HRESULT hand(Out* out, const Value& value) { return give(out, value); }
-
 template<class Self, class ISomeArray, class In> struct Sequence : ISomeArray, PersistedInText<Self> {
     OBJECT_PART(ISomeArray, PersistedInText<Self>);
     static constexpr Versions versions = always;
@@ -45,7 +39,7 @@ template<class Self, class ISomeArray, class In> struct Sequence : ISomeArray, P
     HRESULT get_Count(int32_t* count) override { return give(count, state.items.size()); }
     HRESULT get_Element(int32_t index, In* value) override {
         if (!value) return E_POINTER;
-        return has(index) ? hand(value, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+        return has(index) ? give(value, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
     }
     HRESULT put_Element(int32_t index, In value) override {
         if (!has(index)) return E_INVALIDARG;
@@ -128,7 +122,7 @@ public:
         *value = {};
         return vexa::guarded([&] {
             const Variant* found = find(bstrToUtf8(name));
-            return found ? VariantCopy(value, &found->get()) : E_FAIL;
+            return found ? give(value, *found) : E_FAIL;
         });
     }
     HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {

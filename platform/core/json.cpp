@@ -460,4 +460,21 @@ HRESULT FromJSON(BSTR text, IUnknown** object) {
     return guarded([&] { return give(object, fromJson(bstrToUtf8(text))); });
 }
 
+namespace {
+
+const Json& memberOf(const Json& object, const char* name, Json::value_t type) {
+    static const Json* const none = new Json;  // never destroyed: threads may outlive the end of main
+    const auto found = object.is_object() ? object.find(name) : object.end();
+    return found != object.end() && found->type() == type ? *found : *none;
+}
+
+}  // namespace
+
+std::string textIn(const Json& object, const char* member) {
+    const Json& text = memberOf(object, member, Json::value_t::string);
+    return text.is_null() ? "" : text.get<std::string>();
+}
+const Json& objectIn(const Json& object, const char* member) { return memberOf(object, member, Json::value_t::object); }
+const Json& listIn(const Json& object, const char* member) { return memberOf(object, member, Json::value_t::array); }
+
 }  // namespace vexa

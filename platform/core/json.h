@@ -65,4 +65,9 @@ Ref<IUnknown> fromJson(std::string_view text, std::string_view defaultType = {})
 Json parseJson(std::string_view text);  // refuses what nests too deeply
 std::string asJsonName(std::string_view name);
 
+// Members of what others wrote, which may hold anything.
+std::string textIn(const Json& object, const char* member);    // empty where there is no such text
+const Json& objectIn(const Json& object, const char* member);  // null where there is no such object
+const Json& listIn(const Json& object, const char* member);    // empty where there is no such array
+
 }  // namespace vexa

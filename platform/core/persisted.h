@@ -163,10 +163,7 @@ template<class Self> struct CloneForm : IClone {
         });
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-        if (!identical) return E_POINTER;
-        const bool same = other && sameObject(static_cast<IClone*>(this), other);
-        give(identical, same);
-        return same ? S_OK : S_FALSE;
+        return tell(identical, other && sameObject(static_cast<IClone*>(this), other));
     }
 
 private:

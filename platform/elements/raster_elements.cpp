@@ -80,10 +80,7 @@ public:
     HRESULT put_Height(int32_t height) override { return set(state.height, height); }
     HRESULT get_PixelType(rstPixelType* type) override { return give(type, state.pixelType); }
     HRESULT put_PixelType(rstPixelType type) override { return set(state.pixelType, type); }
-    HRESULT get_NoDataValue(VARIANT* value) override {
-        if (!value) return E_POINTER;
-        return guarded([&] { *value = Variant(state.noDataValue).detach(); });
-    }
+    HRESULT get_NoDataValue(VARIANT* value) override { return give(value, state.noDataValue); }
     HRESULT put_NoDataValue(VARIANT value) override { return set(state.noDataValue, value); }
     HRESULT get_MeanCellHeight(double* height) override { return give(height, state.meanCellHeight); }
     HRESULT get_MeanCellWidth(double* width) override { return give(width, state.meanCellWidth); }

@@ -30,13 +30,13 @@ public:
     static constexpr auto className = "GPName";
 
     HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT put_Name(BSTR name) override { return take(name_, name); }
+    HRESULT put_Name(BSTR name) override { return keep(name_, name); }
     HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_); }
-    HRESULT put_DisplayName(BSTR name) override { return take(displayName_, name); }
+    HRESULT put_DisplayName(BSTR name) override { return keep(displayName_, name); }
     HRESULT get_Description(BSTR* text) override { return give(text, description_); }
-    HRESULT put_Description(BSTR text) override { return take(description_, text); }
+    HRESULT put_Description(BSTR text) override { return keep(description_, text); }
     HRESULT get_Category(BSTR* category) override { return give(category, category_); }
-    HRESULT put_Category(BSTR category) override { return take(category_, category); }
+    HRESULT put_Category(BSTR category) override { return keep(category_, category); }
     HRESULT get_Factory(IGPDataTypeFactory** factory) override { return give(factory, factory_); }
     HRESULT putref_Factory(IGPDataTypeFactory* factory) override { return factory_ = Ref(factory), S_OK; }
 
@@ -54,10 +54,6 @@ public:
     }
 
 private:
-    HRESULT take(std::string& field, BSTR text) {
-        return guarded([&] { field = bstrToUtf8(text); });
-    }
-
     std::string name_, displayName_, description_, category_;
     Ref<IGPDataTypeFactory> factory_;
 };

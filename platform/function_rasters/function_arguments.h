@@ -68,7 +68,7 @@ public:
         VariantInit(value);
         return this->guarded([&] {
             const Variant* found = state.find(bstrToUtf8(name));
-            return found ? VariantCopy(value, &found->get()) : E_FAIL;
+            return found ? give(value, *found) : E_FAIL;
         });
     }
     HRESULT PutValue(BSTR name, VARIANT value) override {

@@ -9,9 +9,10 @@
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/function_file.h"
-#include "platform/function_rasters/raster_info_object.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/own_key_properties.h"
@@ -36,9 +37,9 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
 }
 
 class FunctionRasterDataset final
-    : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset,
-                    IRasterDataset2, IRasterDatasetImpl, IGeoDataset2, ISaveAs2, IMultidimensionalDataset,
-                    OwnKeyProperties, IPixelSource, IArgumentsRevision> {
+    : public Object<FunctionRasterDataset, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, DatasetAround,
+                    IRasterDatasetImpl, IGeoDataset2, ISaveAs2, IMultidimensionalDataset, OwnKeyProperties,
+                    IPixelSource, IArgumentsRevision> {
     using ObjectBase::guarded;
 
 public:
@@ -51,8 +52,8 @@ public:
         const Binding now(*this);
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.
-        check(inner<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(inner<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
+        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
         bound_ = bound;
         chain_ = std::move(chain);
         file_ = file;
@@ -151,21 +152,10 @@ public:
     HRESULT get_Name(BSTR* name) override {
         return file_.empty() ? pass(&IDataset::get_Name, name) : give(name, splitPath(file_).name);
     }
-    HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
-    HRESULT put_DisplayName(BSTR) override { return E_NOTIMPL; }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
-    HRESULT get_Category(BSTR* category) override { return pass(&IDataset::get_Category, category); }
-    HRESULT get_Subsets(IEnumDataset** subsets) override { return pass(&IDataset::get_Subsets, subsets); }
-    HRESULT get_Workspace(IWorkspace** workspace) override { return pass(&IDataset::get_Workspace, workspace); }
-    HRESULT get_PropertySet(IPropertySet** properties) override { return pass(&IDataset::get_PropertySet, properties); }
-    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }  // also of IRasterDataset2
     HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
         return SaveAs(name, target, nullptr, copy);
     }
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Delete() override { return E_NOTIMPL; }
-    HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
-    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
     // IRasterDataset2
     HRESULT OpenFromFile(BSTR path) override {
@@ -176,7 +166,6 @@ public:
             open(chainOf(readFunctionFile(file).get()), file);
         });
     }
-    HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
     HRESULT get_CompleteName(BSTR* path) override {
         return file_.empty() ? pass(&IRasterDataset2::get_CompleteName, path) : give(path, file_);
     }
@@ -186,12 +175,6 @@ public:
     HRESULT CreateFullRaster(IRaster** raster) override {
         return placed(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
     }
-    HRESULT CreateEmptyRaster(IRaster** raster) override { return pass(&IRasterDataset2::CreateEmptyRaster, raster); }
-    HRESULT get_Format(BSTR* format) override { return pass(&IRasterDataset2::get_Format, format); }
-    HRESULT get_SensorType(BSTR* type) override { return pass(&IRasterDataset2::get_SensorType, type); }
-    HRESULT get_CompressionType(BSTR* type) override { return pass(&IRasterDataset2::get_CompressionType, type); }
-    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
-    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
 
     // IRasterDatasetImpl
     HRESULT CopyTo(IUnknown* target) override { return pass(&IRasterDatasetImpl::CopyTo, target); }
@@ -269,16 +252,17 @@ public:
 protected:
     void* answer(const Guid& id) override {
         if (void* own = Object::answer(id)) return own;
-        guarded([&] { catchUp(); });
-        return inside_.answer(outer(), id);
+        return answerInside(id);
     }
     void lastRelease() override { inside_.end(); }
+    IUnknown* whole() const override { return outer(); }
+    void ready() override { catchUp(); }
 
     Ref<IPropertySet> ownProperties() override { return chain_.properties; }
     Ref<IRasterKeyProperties> propertiesBelow() override { return input(0).query<IRasterKeyProperties>(); }
     Ref<IRasterKeyProperties> bandProperties() override {
         catchUp();
-        return inner<IRasterKeyProperties>();
+        return within<IRasterKeyProperties>();
     }
 
 private:
@@ -299,7 +283,7 @@ private:
             bound_ = {};
             seen_ = lastArgumentsRevision();
             const Binding now(*this);
-            inner<IRasterDataset4>()->Close();
+            within<IRasterDataset4>()->Close();
             throw;
         }
     }
@@ -312,19 +296,6 @@ private:
         catchUp();
         if (!bound_.pixels) fail(E_PENDING, "The function raster has no function yet, or can't be bound.");
         return bound_;
-    }
-
-    template<class I> Ref<I> inner() { return inside_.as<I>(outer()); }
-    template<class I, class Base, class... Parameters, class... Values>
-    HRESULT passTo(HRESULT (Base::*operation)(Parameters...), Values... values) {
-        return guarded([&] {
-            catchUp();
-            return (inner<I>().get()->*operation)(values...);
-        });
-    }
-    template<class I, class... Parameters, class... Values>
-    HRESULT pass(HRESULT (I::*operation)(Parameters...), Values... values) {
-        return passTo<I>(operation, values...);
     }
 
     template<class I> Ref<I> shown() {
@@ -340,14 +311,8 @@ private:
             const auto size = property(chain_.properties.get(), "_cellsize").object<IPnt>();
             const Variant native = property(chain_.properties.get(), "_native");
             if (!size || (!native.empty() && native.as<bool>())) return;
-            const auto properties = queryAs<IRasterProps>(*raster);
             const auto [width, height] = coordsOf(size.get());
-            Ref<IEnvelope> extent;
-            check(properties->get_Extent(extent.out()));
-            const GridGeometry grid = GridGeometry::fitted(boxOf(extent.get()), width, height);
-            check(properties->put_Width(grid.columns));
-            check(properties->put_Height(grid.rows));
-            check(properties->put_Extent(newEnvelope(grid.extent()).get()));
+            setGrid(*raster, GridGeometry::fitted(gridOf(*raster).extent(), width, height));
         });
     }
     // Of those that the function reads; null where there are no more.
@@ -358,7 +323,6 @@ private:
         return static_cast<size_t>(index) < inputs.size() ? datasetBehind(inputs[static_cast<size_t>(index)]) : nullptr;
     }
 
-    InnerDataset inside_;
     FunctionChain chain_;
     PlacedPixels bound_;
     std::string file_;                 // from which it was read, or to which it was saved

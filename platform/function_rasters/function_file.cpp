@@ -17,13 +17,12 @@ void forEachFolder(Json& json, const auto& work) {
     if (!json.is_structured()) return;
     if (json.is_object())
         if (const auto workspace = json.find("workspaceName"); workspace != json.end() && workspace->is_object())
-            if (const auto folder = workspace->find("pathName"); folder != workspace->end() && folder->is_string())
-                if (const std::string path = folder->template get<std::string>(); !path.empty()) {
-                    const std::string other = work(path);
-                    // What else it says of itself follows from the folder.
-                    if (other != path) *workspace = Json{{"type", "WorkspaceName"}, {"pathName", other}};
-                    if (other != path) json.erase("nameString");
-                }
+            if (const std::string path = textIn(*workspace, "pathName"); !path.empty()) {
+                const std::string other = work(path);
+                // What else it says of itself follows from the folder.
+                if (other != path) *workspace = Json{{"type", "WorkspaceName"}, {"pathName", other}};
+                if (other != path) json.erase("nameString");
+            }
     for (Json& inside : json) forEachFolder(inside, work);
 }
 

@@ -57,12 +57,12 @@ protected:
     }
 
     Ref<IUnknown> write(const std::string& name, const Sample& sample, int32_t bands) {
-        RasterShape shape{.columns = sample.grid.columns,
-                          .rows = sample.grid.rows,
-                          .bands = bands,
-                          .type = sample.type,
-                          .transform = transformOf(sample.grid),
-                          .reference = SpatialReference::fromCode(32633)};
+        NewRaster shape{.columns = sample.grid.columns,
+                        .rows = sample.grid.rows,
+                        .bands = bands,
+                        .type = sample.type,
+                        .transform = transformOf(sample.grid),
+                        .reference = SpatialReference::fromCode(32633)};
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;

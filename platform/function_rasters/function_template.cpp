@@ -23,12 +23,8 @@ public:
     State state;
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { state.name = bstrToUtf8(name); });
-    }
-    HRESULT get_Value(VARIANT* value) override {
-        return value ? (VariantInit(value), VariantCopy(value, &state.value.get())) : E_POINTER;
-    }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    HRESULT get_Value(VARIANT* value) override { return give(value, state.value); }
     HRESULT put_Value(VARIANT value) override {
         return guarded([&] { state.value = Variant(value); });
     }
@@ -83,14 +79,10 @@ public:
     State state;
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { state.name = bstrToUtf8(name); });
-    }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
     HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override {
-        return guarded([&] { state.category = bstrToUtf8(category); });
-    }
+    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
     HRESULT get_WorkspaceName(IWorkspaceName** name) override { return give(name, Ref<IWorkspaceName>()); }
     HRESULT putref_WorkspaceName(IWorkspaceName*) override { return E_NOTIMPL; }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override { return give(names, Ref<IEnumDatasetName>()); }

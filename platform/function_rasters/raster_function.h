@@ -13,7 +13,7 @@
 #include "platform/core/persisted.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/function_arguments.h"
-#include "platform/function_rasters/raster_info_object.h"
+#include "platform/raster_core/raster_info_object.h"
 
 namespace vexa {
 

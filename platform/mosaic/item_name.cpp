@@ -70,9 +70,7 @@ public:
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
     HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override {
-        return guarded([&] { state.category = bstrToUtf8(category); });
-    }
+    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
     HRESULT get_WorkspaceName(IWorkspaceName** name) override {
         return guarded([&] {
             const auto made = create<IWorkspaceName>(classes::WorkspaceName);

@@ -10,7 +10,7 @@ namespace vexa {
 class ItemSourceTest : public TestFolder {
 protected:
     std::shared_ptr<const RasterInfo> write(const std::string& name, int32_t side) {
-        const RasterShape shape{.columns = side, .rows = side, .type = PT_F32, .noData = NAN};
+        const NewRaster shape{.columns = side, .rows = side, .type = PT_F32, .noData = NAN};
         return RasterWriter(path(name), formatNamed("TIFF"), shape, true).finish()->info();
     }
 };

@@ -22,7 +22,7 @@ protected:
         ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     }
     // 10 x 10 cells, which are 10 m wide unless the shape says another place.
-    std::string image(const std::string& name, double left, int value, RasterShape shape = {}) {
+    std::string image(const std::string& name, double left, int value, NewRaster shape = {}) {
         shape.columns = shape.rows = 10;
         shape.reference = utm33;
         if (!shape.transform) shape.transform = transformOf({left, 5000000, 10, 10, 10, 10});

@@ -23,12 +23,12 @@ protected:
     // 600 x 400 cells.
     std::string image(const std::string& name, double left, double top, double cell,
                       const SpatialReference& reference = utm33) {
-        const RasterShape shape{.columns = 600,
-                                .rows = 400,
-                                .type = PT_U16,
-                                .transform = transformOf({left, top, cell, cell, 600, 400}),
-                                .reference = reference,
-                                .noData = 7};
+        const NewRaster shape{.columns = 600,
+                              .rows = 400,
+                              .type = PT_U16,
+                              .transform = transformOf({left, top, cell, cell, 600, 400}),
+                              .reference = reference,
+                              .noData = 7};
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const OwnedPlane pixels(600, 400, PT_U16);
         const Plane plane = pixels.plane();

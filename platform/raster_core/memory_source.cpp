@@ -5,7 +5,7 @@ namespace vexa {
 MemorySource::MemorySource(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {
     for (const SourceBand& band : shape_->bands) {
         const Plane& plane = planes_.emplace_back(shape_->grid.columns, shape_->grid.rows, band.type).plane();
-        std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+        clearPlane(plane);
         plane.valid.setAll();
     }
 }

@@ -2,6 +2,7 @@
 
 #include "platform/raster_core/vectorized.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -86,6 +87,12 @@ std::optional<double> noDataOf(const VARIANT& noData, int32_t plane) {
     const Variant value = noData.vt & VT_ARRAY ? elementOf(noData, static_cast<size_t>(plane)) : Variant(noData);
     if (value.empty()) return std::nullopt;
     return value.as<double>();
+}
+Variant noDataOfAll(std::span<const std::optional<double>> bands) {
+    if (std::ranges::none_of(bands, [](const auto& value) { return value.has_value(); })) return {};
+    std::vector<double> values;
+    for (const auto& value : bands) values.push_back(value.value_or(std::nan("")));
+    return values.size() == 1 ? Variant(values[0]) : Variant(values);
 }
 bool sameNoData(std::optional<double> a, std::optional<double> b) {
     return a == b || (a && b && std::isnan(*a) && std::isnan(*b));

@@ -6,6 +6,7 @@
 #include "platform/raster_core/plane_view.h"
 
 #include <optional>
+#include <span>
 
 namespace vexa {
 
@@ -19,6 +20,8 @@ bool fillInvalid(const Plane& plane, double value);
 
 // The NoData value of a plane out of one value for all planes or an array of them; none when there is none for it.
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane);
+// The other way: one value for one band; for several a list, with not-a-number for those that have none.
+Variant noDataOfAll(std::span<const std::optional<double>> bands);
 bool sameNoData(std::optional<double> a, std::optional<double> b);  // not-a-number is the same as itself
 
 }  // namespace vexa

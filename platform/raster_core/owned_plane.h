@@ -26,6 +26,12 @@ private:
     Plane plane_;
 };
 
+// Zeros that are all invalid.
+inline void clearPlane(const Plane& plane) {
+    std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
+    plane.valid.clearAll();
+}
+
 // Pixels and validity of a part, to another place; both planes have the same type.
 inline void copyPart(const Plane& from, int32_t fromX, int32_t fromY, const Plane& to, int32_t toX, int32_t toY,
                      int32_t width, int32_t height) {

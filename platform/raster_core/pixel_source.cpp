@@ -52,10 +52,7 @@ void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plan
         y(area.row, area.rows, height, shape->grid.rows);
     const bool inside = x.count == width && y.count == height;
     if (!inside) {
-        for (const Plane& plane : planes) {
-            std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
-            plane.valid.clearAll();
-        }
+        for (const Plane& plane : planes) clearPlane(plane);
         if (x.count <= 0 || y.count <= 0) return;
     }
 

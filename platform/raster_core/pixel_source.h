@@ -36,11 +36,15 @@ struct SourceBand {
     bool operator==(const SourceBand& other) const;  // not-a-number marks the same pixels as itself
 };
 
+// What there is to know of a raster that somebody reads. Files say more of themselves (RasterInfo).
 struct SourceShape {
     GridGeometry grid;           // of its cells, in the coordinates of
     SpatialReference reference;  // unknown: nothing leads from there into any map
     std::vector<SourceBand> bands;
-    std::vector<double> levels;  // how many cells a side one of each pyramid level takes in: 2, 4, 8
+    std::vector<double> levels;                   // how many cells a side one of each pyramid level takes in: 2, 4, 8
+    int32_t blockWidth = 512, blockHeight = 512;  // in which its pixels are kept, if they are
+
+    rstPixelType type() const { return typeOfAll(bands); }
 };
 
 class PixelSource {

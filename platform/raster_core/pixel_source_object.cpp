@@ -5,6 +5,7 @@
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/raster_grid.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -19,19 +20,15 @@ public:
     explicit ForeignSource(IUnknown* object) : band_(queryAs<IRawPixels>(object)), raster_(queryAs<IRaster>(object)) {
         const auto properties = queryAs<IRasterProps>(object);
         if ((!band_ && !raster_) || !properties) fail(E_FAIL, "This object doesn't give its pixels.");
-        int32_t columns = 0, rows = 0, bands = 1;
-        Ref<IEnvelope> extent;
+        int32_t bands = 1;
         Ref<ISpatialReference> reference;
         rstPixelType type = PT_U8;
         Variant noData;
-        check(properties->get_Width(&columns));
-        check(properties->get_Height(&rows));
-        check(properties->get_Extent(extent.out()));
         check(properties->get_SpatialReference(reference.out()));
         check(properties->get_PixelType(&type));
         check(properties->get_NoDataValue(noData.out()));
         if (const auto more = queryAs<IRasterImpl>(object); more && !band_) check(more->get_BandCount(&bands));
-        SourceShape shape{GridGeometry::divided(boxOf(extent.get()), columns, rows), systemOf(reference.get()), {}};
+        SourceShape shape{gridOf(object), systemOf(reference.get()), {}};
         for (int32_t i = 0; i < bands; ++i) shape.bands.push_back({type, noDataOf(noData, i)});
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
@@ -58,6 +55,12 @@ private:
 };
 
 }  // namespace
+
+SourceShape SourceBands::shape() const {
+    SourceShape shape = *source->shape();
+    shape.bands = {shape.bands.begin() + (first - 1), shape.bands.begin() + (first - 1 + count)};
+    return shape;
+}
 
 SourceBands pixelsOf(IUnknown* bandOrRaster) {
     SourceBands bands;

@@ -16,6 +16,7 @@ struct SourceBands {
     void read(const CellArea& area, std::span<const Plane> planes, Resampling resampling = Resampling::nearest) const {
         source->read(first, area, planes, resampling);
     }
+    SourceShape shape() const;  // with these bands alone
 };
 
 // Between our own libraries alone: it hands over C++ objects. Its id changes with what they look like.

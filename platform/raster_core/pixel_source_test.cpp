@@ -19,7 +19,7 @@ TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
                 if (x % 11 == 3 && y % 7 < 3) view.valid.clear(view.index(x, y));
             }
     }
-    RasterShape shape{columns, rows, 2, PT_S16, transformOf(memory->shape()->grid)};
+    NewRaster shape{columns, rows, 2, PT_S16, transformOf(memory->shape()->grid)};
     RasterWriter writer(path("same.tif"), formatNamed("TIFF"), shape);
     writer.write(0, 0, std::vector{memory->plane(1), memory->plane(2)});
     const auto file = writer.finish();

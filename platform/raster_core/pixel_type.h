@@ -30,6 +30,13 @@ rstPixelType typeHolding(rstPixelType a, rstPixelType b);
 // The smallest type that holds every value of `type` and this one.
 rstPixelType typeHolding(rstPixelType type, double value);
 
+// Holds the pixels of all of these bands; PT_U8 when there are none.
+template<class Bands> rstPixelType typeOfAll(const Bands& bands) {
+    rstPixelType type = bands.empty() ? PT_U8 : bands.front().type;
+    for (const auto& band : bands) type = typeHolding(type, band.type);
+    return type;
+}
+
 // A plane of width x height pixels of this type would pass 2^31 - 1 pixels or 2^32 - 1 bytes; so 32 bits count all of
 // them.
 bool ExceedsMaxBlockSize(int32_t width, int32_t height, rstPixelType type);

@@ -2,21 +2,15 @@
 
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/mask_bytes.h"
+#include "platform/raster_core/sample_weights.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 #include <vector>
 
 namespace vexa {
-
-double CubicKernel(double distance, double a) {
-    const double d = std::abs(distance);
-    if (d <= 1) return ((a + 2) * d - (a + 3)) * d * d + 1;
-    return d < 2 ? ((a * d - 5 * a) * d + 8 * a) * d - 4 * a : 0;
-}
 
 namespace {
 
@@ -37,11 +31,8 @@ struct Taps {
             first[n] = std::clamp(from, 0, size - 1);
             counts[n] = std::clamp(to, first[n] + 1, size) - first[n];
             centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
-            for (int k = 0; k < counts[n]; ++k)
-                weights[n * static_cast<size_t>(most) + static_cast<size_t>(k)] =
-                    weight((first[n] + k + 0.5 - at) / spread, cubic);
-            balance(&weights[n * static_cast<size_t>(most)], counts[n], first[n] + 0.5 - at, spread,
-                    counts[n] == to - from);
+            weighPixels(&weights[n * static_cast<size_t>(most)], counts[n], first[n], at, spread, cubic,
+                        counts[n] == to - from);
         }
         // A loop over an equal number for all is quick: cells that need fewer get more without weight.
         count = *std::max_element(counts.begin(), counts.end());
@@ -54,30 +45,6 @@ struct Taps {
         }
     }
     const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
-
-    static double weight(double distance, bool cubic) {
-        return cubic ? CubicKernel(distance, -0.5) : std::max(0.0, 1 - std::abs(distance));
-    }
-
-    // The weights of a cell add up to 1. Sampled at whole pixels, those of coarse cells lean to one side, which would
-    // shift a slope: a little is moved from there to the other side.
-    static void balance(double* weights, int count, double firstDistance, double spread, bool complete) {
-        const double sum = std::accumulate(weights, weights + count, 0.0);
-        double lean = 0;
-        for (int k = 0; k < count; ++k) lean += (weights[k] /= sum) * (firstDistance + k);
-        if (!complete || std::abs(lean) < 1e-12) return;
-        double near = 0, first = 0, second = 0;
-        const auto nearness = [&](int k) { return weight((firstDistance + k) / spread, false); };
-        for (int k = 0; k < count; ++k) {
-            const double distance = firstDistance + k;
-            near += nearness(k);
-            first += nearness(k) * distance;
-            second += nearness(k) * distance * distance;
-        }
-        const double variance = second - first * first / near;
-        for (int k = 0; k < count && variance > 1e-6; ++k)
-            weights[k] -= lean / variance * nearness(k) * (firstDistance + k - first / near);
-    }
 
     int most;   // neighbours that a cell can have
     int count;  // and that each has here

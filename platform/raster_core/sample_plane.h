@@ -10,9 +10,6 @@ namespace vexa {
 // The first codes of the resampling methods; all further methods sample like one of these.
 enum class Resampling { nearest = 0, bilinear = 1, cubic = 2, majority = 3 };
 
-// Keys' weight of a pixel in cubic convolution, by its distance; `a` is the slope at 1, commonly -0.5.
-double CubicKernel(double distance, double a);
-
 // Where the cells of the target begin in the source, in pixels, and how far they lie apart.
 struct SampleAxis {
     double start = 0, step = 1;

@@ -223,7 +223,7 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
         fail(E_INVALIDARG, "The window lies outside of " + path_ + ".");
     const OwnedPlane owned(layout_.blockWidth, layout_.blockHeight, layout_.type);
     const Plane& block = owned.plane();
-    std::memset(block.pixels, 0, block.size() * static_cast<size_t>(bytesPerPixel(block.type)));
+    clearPlane(block);
 
     const int32_t bw = layout_.blockWidth, bh = layout_.blockHeight;
     for (int32_t by = row / bh; by * int64_t{bh} < int64_t{row} + height; ++by)

@@ -20,6 +20,7 @@
 
 namespace vexa {
 
+// What raster.json says.
 struct BlockStoreLayout {
     int32_t columns = 0, rows = 0, bands = 1;
     rstPixelType type = PT_U8;

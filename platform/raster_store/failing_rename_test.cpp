@@ -36,7 +36,7 @@ class FailingRename : public TestFolder {
 protected:
     // The place tells which companion it is read with.
     void make(const std::string& name, uint8_t value) {
-        RasterShape shape{.columns = 30, .rows = 20, .transform = std::array<double, 6>{value * 100.0, 1, 0, 0, 0, -1}};
+        NewRaster shape{.columns = 30, .rows = 20, .transform = std::array<double, 6>{value * 100.0, 1, 0, 0, 0, -1}};
         RasterWriter writer(path(name), formatNamed("ENVI"), shape);
         writer.write(0, 0, std::array{filled(value).plane()});
         writer.finish();

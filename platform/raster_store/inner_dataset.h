@@ -48,8 +48,8 @@ private:
     bool isEnding_ = false;
 };
 
-// What such a whole answers as a dataset: that comes from the dataset inside, which is filled when somebody first needs it.
-// The whole overrides what it knows better.
+// What such a whole answers as a dataset: that comes from the dataset inside. The whole overrides what it knows better, and
+// either fills the dataset inside when somebody first needs it, or has a rule of its own for when it is ready.
 struct DatasetAround : IDataset, IRasterDataset2 {
     OBJECT_PART(IDataset, IRasterDataset2);
 
@@ -86,9 +86,8 @@ struct DatasetAround : IDataset, IRasterDataset2 {
 
 protected:
     virtual IUnknown* whole() const = 0;
-    virtual void fill() = 0;
-
-    void ready() {
+    virtual void fill() {}
+    virtual void ready() {
         if (isFilled_ || isFilling_ || inside_.isEnding()) return;
         struct Filling {  // questions that come meanwhile are answered as things are
             explicit Filling(bool& now) : now(now) { now = true; }

@@ -29,12 +29,12 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
     if (!writer_) {
         makeFolders(splitPath(path_).folder);
         writer_ = std::make_unique<RasterWriter>(path_, formatNamed("TIFF"),
-                                                 RasterShape{.columns = columns_,
-                                                             .rows = rows_,
-                                                             .bands = bands_,
-                                                             .type = PT_U1,
-                                                             .hasHoles = false,
-                                                             .options = {"COMPRESS=LZW", "SPARSE_OK=TRUE"}});
+                                                 NewRaster{.columns = columns_,
+                                                           .rows = rows_,
+                                                           .bands = bands_,
+                                                           .type = PT_U1,
+                                                           .hasHoles = false,
+                                                           .options = {"COMPRESS=LZW", "SPARSE_OK=TRUE"}});
     }
     std::vector<OwnedPlane> owned;
     std::vector<Plane> holes;

@@ -19,8 +19,7 @@ struct OwnKeyProperties : IRasterKeyProperties {
         if (!value) return E_POINTER;
         VariantInit(value);
         return guarded([&] {
-            if (const auto own = findProperty(ownProperties().get(), bstrToUtf8(name)))
-                return VariantCopy(value, &own->get());
+            if (const auto own = findProperty(ownProperties().get(), bstrToUtf8(name))) return give(value, *own);
             const auto below = propertiesBelow();
             return below ? below->GetProperty(name, value) : E_FAIL;
         });

@@ -74,7 +74,7 @@ struct RasterInfo {
     std::optional<std::array<double, 6>> transform;
     std::vector<GroundPoint> groundPoints;
 
-    rstPixelType type() const { return bands.empty() ? PT_U8 : bands.front().type; }
+    rstPixelType type() const { return typeOfAll(bands); }
     bool isUpright() const {
         return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0;
     }

@@ -63,9 +63,10 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
 SourceShape shapeOf(const RasterInfo& info) {
     SourceShape shape{info.grid(), info.gridReference(), {}};
     for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
-    if (!info.bands.empty())
-        for (const auto& [columns, rows] : info.bands[0].pyramids)
-            shape.levels.push_back(static_cast<double>(info.columns) / columns);
+    if (info.bands.empty()) return shape;
+    for (const auto& [columns, rows] : info.bands[0].pyramids)
+        shape.levels.push_back(static_cast<double>(info.columns) / columns);
+    shape.blockWidth = info.bands[0].blockWidth, shape.blockHeight = info.bands[0].blockHeight;
     return shape;
 }
 

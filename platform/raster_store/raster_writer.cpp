@@ -22,7 +22,7 @@ std::array<double, 6> transformOf(const GridGeometry& grid) {
 }
 
 struct RasterWriter::State {
-    State(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace)
+    State(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace)
         : format(format),
           shape(shape),
           type(storedType(format, shape.type)),
@@ -38,7 +38,7 @@ struct RasterWriter::State {
     fs::path oldFolder() const { return fs::path(save.path()).parent_path() / "old"; }  // of a first draft
 
     RasterFormat format;
-    RasterShape shape;
+    NewRaster shape;
     rstPixelType type;
     bool replace;
     SaveFolder save;
@@ -53,7 +53,7 @@ struct RasterWriter::State {
 namespace {
 
 // What the format refuses here is seen when the raster is finished.
-void describeDraft(GDALDataset& dataset, const RasterShape& shape, std::optional<double> noData,
+void describeDraft(GDALDataset& dataset, const NewRaster& shape, std::optional<double> noData,
                    std::span<const int32_t> roles) {
     const GdalErrors later(dataset.GetDescription());
     if (shape.transform) dataset.SetGeoTransform(const_cast<double*>(shape.transform->data()));
@@ -169,8 +169,7 @@ void RasterWriter::State::writeAgain() {
     fs::remove_all(oldFolder());
 }
 
-RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape,
-                           bool replace) {
+RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace) {
     if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1)
         fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
     if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");

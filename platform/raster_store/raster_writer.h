@@ -9,7 +9,8 @@
 
 namespace vexa {
 
-struct RasterShape {
+// What a raster shall be that is to be written; what an existing one is: RasterInfo.
+struct NewRaster {
     int32_t columns = 0, rows = 0, bands = 1;
     rstPixelType type = PT_U8;  // the format's next larger one is taken when it doesn't have this one
     std::optional<std::array<double, 6>> transform;
@@ -22,12 +23,13 @@ struct RasterShape {
     Colors colors;
     std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"
 };
+using RasterShape = NewRaster;  // as branches call it that aren't merged yet
 std::array<double, 6> transformOf(const GridGeometry& grid);
 
 class RasterWriter {
 public:
     // `replace`: an existing raster of this name goes when this one is finished; otherwise its existence is an error.
-    RasterWriter(const std::string& path, const RasterFormat& format, const RasterShape& shape, bool replace = false);
+    RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace = false);
     ~RasterWriter();  // an unfinished raster leaves nothing
     RasterWriter(const RasterWriter&) = delete;
 

@@ -56,17 +56,17 @@ OwnedPlane readAll(const RasterSource& source, int32_t band, std::optional<rstPi
     return read;
 }
 
-const RasterShape plain{.columns = width,
-                        .rows = height,
-                        .type = PT_U8,
-                        .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
-                        .reference = SpatialReference::fromCode(32633)};
+const NewRaster plain{.columns = width,
+                      .rows = height,
+                      .type = PT_U8,
+                      .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
+                      .reference = SpatialReference::fromCode(32633)};
 
 }  // namespace
 
 class RasterWriterTest : public TestFolder {
 protected:
-    std::shared_ptr<RasterSource> write(const std::string& name, const char* format, const RasterShape& shape,
+    std::shared_ptr<RasterSource> write(const std::string& name, const char* format, const NewRaster& shape,
                                         bool replace = false, bool holes = true) {
         RasterWriter writer(path(name), formatNamed(format), shape, replace);
         std::vector<OwnedPlane> owned;
@@ -97,7 +97,7 @@ TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
                             {"netCDF", PT_S32, PT_S32},
                             {"CRF", PT_U8, PT_U8, {}, true}}) {
         SCOPED_TRACE(std::string(one.format) + ", pixels of type " + std::to_string(one.type));
-        RasterShape shape = plain;
+        NewRaster shape = plain;
         shape.type = one.type, shape.bands = 3;
         shape.noDataOfBands = {one.first, {}, {}};
         std::vector<OwnedPlane> owned;
@@ -134,7 +134,7 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
             for (const bool noData : {false, true}) {
                 SCOPED_TRACE(name + ", pixels of type " + std::to_string(type) + (noData ? ", NoData" : ""));
                 const std::string file = "out." + format.extension;
-                RasterShape shape = plain;
+                NewRaster shape = plain;
                 shape.type = type;
                 shape.bands = noData ? 3 : 1;
                 if (noData) shape.noData = type < PT_U8 ? 1 : 99;
@@ -160,7 +160,7 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
 }
 
 TEST_F(RasterWriterTest, savesWhatItReads) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.type = PT_U8;
     shape.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
     const auto source = write("source.tif", "TIFF", shape);
@@ -212,7 +212,7 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
 // Tiles of 256 cells a side would take 256 times the room.
 TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
-        RasterShape shape = plain;
+        NewRaster shape = plain;
         shape.columns = columns, shape.rows = rows;
         const std::string file = path(std::to_string(columns) + ".tif");
         RasterWriter writer(file, formatNamed("TIFF"), shape);
@@ -231,7 +231,7 @@ TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
 // Whoever reads or changes one of them would go through all.
 TEST_F(RasterWriterTest, keepsManyBandsApart) {
     for (const auto& [bands, layout] : {std::pair(3, "PIXEL"), {300, "BAND"}}) {
-        RasterShape shape = plain;
+        NewRaster shape = plain;
         shape.bands = bands;
         const auto made = RasterWriter(path(std::to_string(bands) + ".tif"), formatNamed("TIFF"), shape).finish();
         EXPECT_EQ(made->metadata("IMAGE_STRUCTURE").at("INTERLEAVE"), layout);
@@ -239,7 +239,7 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
 }
 
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.bands = 2;
     const auto source = write("a.crf", "CRF", shape);
     source->setNoData(1, 15);
@@ -247,9 +247,29 @@ TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     for (int32_t band : {1, 2}) EXPECT_EQ(differences(readAll(*source, band).plane(), readAll(*copy, band).plane()), 0);
 }
 
+TEST_F(RasterWriterTest, keepsTheValuesOfBandsOfSeveralTypes) {
+    NewRaster floats = plain;
+    floats.type = PT_F32;
+    write("1.tif", "TIFF", plain, false, false), write("2.tif", "TIFF", floats, false, false);
+    std::string text =
+        "<VRTDataset rasterXSize=\"" + std::to_string(width) + "\" rasterYSize=\"" + std::to_string(height) + "\">";
+    for (const auto& [band, type] : {std::pair("1", "Byte"), std::pair("2", "Float32")})
+        text += std::string("<VRTRasterBand band=\"") + band + "\" dataType=\"" + type +
+                "\"><SimpleSource><SourceFilename relativeToVRT=\"1\">" + band +
+                ".tif</SourceFilename><SourceBand>1</SourceBand></SimpleSource></VRTRasterBand>";
+    replaceFile(path("both.vrt"), text + "</VRTDataset>");
+    const auto both = RasterSource::open(path("both.vrt"));
+    for (const char* format : {"TIFF", "CRF"}) {
+        const auto saved = saveRaster(*both, path(std::string("saved") + format), formatNamed(format));
+        for (const int32_t band : {1, 2})
+            EXPECT_EQ(differences(readAll(*both, band, PT_F32).plane(), readAll(*saved, band, PT_F32).plane()), 0)
+                << format << ", band " << band;
+    }
+}
+
 // Neither a value that the pixels can't have nor a file without a mask turns holes into data.
 TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.type = PT_F32;
     shape.noData = -9999;
     const auto source = write("f.tif", "TIFF", shape);
@@ -274,7 +294,7 @@ TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
 
 // The second band's value for holes is data in the first, which has none.
 TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.bands = 2;
     shape.noDataOfBands = {std::nullopt, 1};
     RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape);
@@ -292,7 +312,7 @@ TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
 
 // The last of four bands tells of holes in the others only when it is said to.
 TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.bands = 4;
     for (const bool alpha : {false, true}) {
         shape.hasAlpha = alpha;
@@ -310,7 +330,7 @@ TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
 
 // One mask for all bands, made when the first hole comes in the second: nothing is lost of the first.
 TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
-    RasterShape shape = plain;
+    NewRaster shape = plain;
     shape.bands = 2;
     shape.hasHoles = false;
     const auto source = write("a.tif", "TIFF", shape, false, false);
@@ -357,7 +377,7 @@ TEST_F(RasterWriterTest, savesOverItsOwnSource) {
 
 // In a process of its own, which runs out of disk, has no rights or is killed: the old raster stays as it was.
 TEST_F(RasterWriterTest, losesNothingInTrouble) {
-    RasterShape large = plain;
+    NewRaster large = plain;
     large.columns = large.rows = 1500;
     for (const auto& [file, format] : {std::pair("old.tif", "TIFF"),
                                        {"old.img", "IMAGINE Image"},
@@ -377,7 +397,7 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
             CPLSetConfigOption("GDAL_NUM_THREADS", "1");  // its threads stayed with the parent
             try {
                 trouble();
-                RasterShape shape = large;
+                NewRaster shape = large;
                 write(file, format, shape, true);
             } catch (const Failure& failure) {
                 ::_exit(failure.code() == STG_E_ACCESSDENIED ? 2 : 3);
@@ -432,8 +452,7 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
         const pid_t child = ::fork();
         if (!child) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
         if (!child)
-            for (RasterShape shape = plain;; shape.columns = 65 - shape.columns % 64)
-                write("a.tif", "TIFF", shape, true);
+            for (NewRaster shape = plain;; shape.columns = 65 - shape.columns % 64) write("a.tif", "TIFF", shape, true);
         ::usleep(5000 + 3777 * static_cast<unsigned>(turn));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);

@@ -130,7 +130,7 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     add({"-of", format.driver});
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
-    if (type != info.type()) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
+    if (type != info.bands[0].type) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});  // which GDAL takes for all
     if (options.part) {
         add({"-srcwin"});
         for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});

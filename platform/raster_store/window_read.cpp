@@ -1,69 +1,38 @@
 #include "platform/raster_store/window_read.h"
 
+#include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_core/sample_plane.h"
-#include "platform/raster_core/mask_bytes.h"
 
 #include <cmath>
 
 namespace vexa {
 namespace {
 
-// Cells of a plane along one direction, and where they lie in the raster.
-struct Axis {
-    double start, step;  // of the first cell's edge, and from cell to cell
-    int32_t count;
-
-    void scale(double by) {
-        start *= by;
-        step *= by;
-    }
-    bool isCellForCell() const { return std::abs(step - 1) < 1e-9; }
-    double length() const { return step * count; }
-    Axis part(int32_t from, int32_t cells) const {
-        Axis part = *this;
-        part.start += from * step;
-        part.count = cells;
-        return part;
-    }
-};
-
-struct Window {
-    int x, y, width, height;
-};
-
-// The pixels that the cells touch.
-std::pair<int, int> touched(const Axis& axis, int size, int margin = 0) {
-    const int from = std::clamp(static_cast<int>(std::floor(axis.start + 1e-9)) - margin, 0, size - 1);
-    const int to = std::clamp(static_cast<int>(std::ceil(axis.start + axis.length() - 1e-9)) + margin, from + 1, size);
+// The pixels that an area touches, along one direction.
+std::pair<int64_t, int64_t> touched(double start, double length, int size) {
+    const auto from = static_cast<int64_t>(std::clamp(std::floor(start + 1e-9), 0.0, size - 1.0)),
+               to = std::clamp<int64_t>(static_cast<int64_t>(std::ceil(start + length - 1e-9)), from + 1, size);
     return {from, to - from};
 }
 
-void transfer(GDALRasterBand& band, const Window& from, void* pixels, int32_t width, int32_t height, GDALDataType type,
-              GDALRasterIOExtraArg* how, const GdalErrors& errors) {
-    if (band.RasterIO(GF_Read, from.x, from.y, from.width, from.height, pixels, width, height, type, 0, 0, how) !=
-        CE_None)
+void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, int32_t width, int32_t height,
+              GDALDataType type, GDALRasterIOExtraArg* how, const GdalErrors& errors) {
+    if (band.RasterIO(GF_Read, static_cast<int>(from.column), static_cast<int>(from.row),
+                      static_cast<int>(from.columns), static_cast<int>(from.rows), pixels, width, height, type, 0, 0,
+                      how) != CE_None)
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
-// Pixels as GDAL picks or mixes them, and the validity of the pixel at each cell's centre.
-void readByGdal(GDALRasterBand& band, const BandInfo& info, const Window& from, const Plane& target,
+// Pixels as GDAL picks them, and the validity of the pixel at each cell's centre.
+void readByGdal(GDALRasterBand& band, const BandInfo& info, const CellWindow& from, const Plane& target,
                 GDALRasterIOExtraArg how, const GdalErrors& errors) {
     transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
     target.valid.setAll();
     if (info.validity == BandInfo::Validity::all) return;
-    const bool nearest = std::exchange(how.eResampleAlg, GRIORA_NearestNeighbour) == GRIORA_NearestNeighbour;
-    if (info.validity == BandInfo::Validity::byNoData && nearest) return maskNoData(target, *info.noData);
-    if (info.validity == BandInfo::Validity::byNoData) {
-        const OwnedPlane picked(target.width, target.height, info.type);
-        transfer(band, from, picked.plane().pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
-        picked.plane().valid.setAll();
-        maskNoData(picked.plane(), *info.noData);
-        std::memcpy(target.valid.data(), picked.plane().valid.data(), BitMask::bytesFor(target.size()));
-        return;
-    }
+    if (info.validity == BandInfo::Validity::byNoData) return maskNoData(target, *info.noData);
     std::vector<uint8_t> mask(target.size());
     transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
     bytesToMask(mask.data(), mask.size(), target.valid);
@@ -83,64 +52,35 @@ GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resamplin
     return *best;
 }
 
-void readMixed(GDALRasterBand& band, const BandInfo& info, const Axis& x, const Axis& y, const Plane& target,
-               Resampling resampling, const GdalErrors& errors) {
-    GDALRasterIOExtraArg how;
-    INIT_RASTERIO_EXTRA_ARG(how);
-    // Much coarser cells take in many pixels each: a few of them at a time.
-    const auto cellsAtOnce = [](const Axis& axis) {
-        return std::max(1, static_cast<int32_t>(4096 / std::max(axis.step, 0.1)));
-    };
-    const int margin = static_cast<int>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
-    const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
-        const Axis partX = x.part(column, columns), partY = y.part(row, rows);
-        const auto [left, width] = touched(partX, band.GetXSize(), margin);
-        const auto [top, height] = touched(partY, band.GetYSize(), margin);
-        const OwnedPlane pixels(width, height, info.type);
-        readByGdal(band, info, {left, top, width, height}, pixels.plane(), how, errors);
-        const SampleAxis sampleX{partX.start - left, x.step}, sampleY{partY.start - top, y.step};
-        if (columns == target.width && rows == target.height)
-            return samplePlane(pixels.plane(), sampleX, sampleY, target, resampling);
-        const OwnedPlane part(columns, rows, info.type);
-        samplePlane(pixels.plane(), sampleX, sampleY, part.plane(), resampling);
-        copyPart(part.plane(), 0, 0, target, column, row, columns, rows);
-    };
-    forEachTile(target.width, target.height, cellsAtOnce(x), cellsAtOnce(y), readPart);
-}
-
 }  // namespace
 
 void readWindow(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
                 Resampling resampling, const GdalErrors& errors) {
-    Axis x{area.column, area.columns / target.width, target.width},
-        y{area.row, area.rows / target.height, target.height};
-    GDALRasterBand& band = levelFor(whole, std::min(x.step, y.step), resampling);
-    x.scale(static_cast<double>(band.GetXSize()) / whole.GetXSize());
-    y.scale(static_cast<double>(band.GetYSize()) / whole.GetYSize());
+    GDALRasterBand& band =
+        levelFor(whole, std::min(area.columns / target.width, area.rows / target.height), resampling);
+    const double byX = static_cast<double>(band.GetXSize()) / whole.GetXSize(),
+                 byY = static_cast<double>(band.GetYSize()) / whole.GetYSize();
+    const CellArea there{area.column * byX, area.row * byY, area.columns * byX, area.rows * byY};
+    const double stepX = there.columns / target.width, stepY = there.rows / target.height;
 
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
-    const bool fine = x.step <= 1 + 1e-9 && y.step <= 1 + 1e-9;
-    if (resampling == Resampling::majority && fine) resampling = Resampling::nearest;
-    const bool onCells =
-        std::abs(x.start - std::round(x.start)) < 1e-9 && std::abs(y.start - std::round(y.start)) < 1e-9;
-    if (x.isCellForCell() && y.isCellForCell() && (onCells || resampling == Resampling::nearest)) {
-        const auto pixelAt = [](double start) { return static_cast<int>(std::floor(start + 0.5 + 1e-9)); };
-        return readByGdal(band, info, {pixelAt(x.start), pixelAt(y.start), target.width, target.height}, target, how,
-                          errors);
-    }
-
-    // GDAL mixes only what lies inside of the window that it is asked for, which leaves seams
+    if (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9) resampling = Resampling::nearest;
+    // GDAL only picks pixels: it mixes no more than lies inside of the window that it is asked for, which leaves seams
     // between neighbouring windows.
-    if (resampling != Resampling::nearest) return readMixed(band, info, x, y, target, resampling, errors);
+    if (resampling != Resampling::nearest || (std::abs(stepX - 1) < 1e-9 && std::abs(stepY - 1) < 1e-9))
+        return sampleCells(band.GetXSize(), band.GetYSize(), there, {&target, 1}, resampling,
+                           [&](const CellWindow& from, std::span<const Plane> cells) {
+                               readByGdal(band, info, from, cells[0], how, errors);
+                           });
 
-    const auto [left, width] = touched(x, band.GetXSize());
-    const auto [top, height] = touched(y, band.GetYSize());
+    const auto [left, width] = touched(there.column, there.columns, band.GetXSize());
+    const auto [top, height] = touched(there.row, there.rows, band.GetYSize());
     how.bFloatingPointWindowValidity = TRUE;
-    how.dfXOff = x.start;
-    how.dfYOff = y.start;
-    how.dfXSize = x.length();
-    how.dfYSize = y.length();
+    how.dfXOff = there.column;
+    how.dfYOff = there.row;
+    how.dfXSize = there.columns;
+    how.dfYSize = there.rows;
     readByGdal(band, info, {left, top, width, height}, target, how, errors);
 }
 

@@ -70,21 +70,15 @@ public:
     State state;
 
     HRESULT get_PathName(BSTR* path) override { return give(path, state.path); }
-    HRESULT put_PathName(BSTR path) override {
-        return guarded([&] { state.path = bstrToUtf8(path); });
-    }
+    HRESULT put_PathName(BSTR path) override { return keep(state.path, path); }
     HRESULT get_Type(int32_t* type) override { return give(type, 0); }
     HRESULT get_ConnectionProperties(IPropertySet** properties) override { return give(properties, state.properties); }
     HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
         return state.properties = Ref(properties), S_OK;
     }
     HRESULT get_BrowseName(BSTR* name) override { return give(name, state.browseName); }
-    HRESULT put_BrowseName(BSTR name) override {
-        return guarded([&] { state.browseName = bstrToUtf8(name); });
-    }
-    HRESULT put_NameString(BSTR text) override {
-        return guarded([&] { state.nameString = bstrToUtf8(text); });
-    }
+    HRESULT put_BrowseName(BSTR name) override { return keep(state.browseName, name); }
+    HRESULT put_NameString(BSTR text) override { return keep(state.nameString, text); }
     HRESULT get_NameString(BSTR* text) override { return give(text, state.nameString); }
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
@@ -131,9 +125,7 @@ public:
     State state;
 
     HRESULT get_CompressionType(BSTR* type) override { return give(type, state.compression); }
-    HRESULT put_CompressionType(BSTR type) override {
-        return guarded([&] { state.compression = bstrToUtf8(type); });
-    }
+    HRESULT put_CompressionType(BSTR type) override { return keep(state.compression, type); }
     HRESULT get_CompressionQuality(int32_t* quality) override { return give(quality, state.quality); }
     HRESULT put_CompressionQuality(int32_t quality) override {
         return quality < 1 || quality > 100 ? E_INVALIDARG : (state.quality = quality, S_OK);
@@ -155,9 +147,7 @@ public:
     HRESULT get_Origin(IPoint** origin) override { return give(origin, state.origin); }
     HRESULT put_Origin(IPoint* origin) override { return state.origin = Ref(origin), S_OK; }
     HRESULT get_CreationOptions(BSTR* options) override { return give(options, state.options); }
-    HRESULT put_CreationOptions(BSTR options) override {
-        return guarded([&] { state.options = bstrToUtf8(options); });
-    }
+    HRESULT put_CreationOptions(BSTR options) override { return keep(state.options, options); }
     HRESULT get_CellSize(IPnt** size) override { return give(size, state.cellSize); }
     HRESULT putref_CellSize(IPnt* size) override { return state.cellSize = Ref(size), S_OK; }
 };

@@ -73,13 +73,9 @@ public:
     State state;
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { state.name = bstrToUtf8(name); });
-    }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
     HRESULT get_AliasName(BSTR* name) override { return give(name, state.alias.empty() ? state.name : state.alias); }
-    HRESULT put_AliasName(BSTR name) override {
-        return guarded([&] { state.alias = bstrToUtf8(name); });
-    }
+    HRESULT put_AliasName(BSTR name) override { return keep(state.alias, name); }
     HRESULT get_Type(vexaFieldType* type) override { return type ? (*type = state.type, S_OK) : E_POINTER; }
     HRESULT put_Type(vexaFieldType type) override { return state.type = type, S_OK; }
     HRESULT get_Length(int32_t* length) override { return give(length, state.length); }

@@ -123,9 +123,9 @@ struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInTe
     State state;
 
     HRESULT get_SubFields(BSTR* names) override { return give(names, state.subFields); }
-    HRESULT put_SubFields(BSTR names) override { return take(names, state.subFields); }
+    HRESULT put_SubFields(BSTR names) override { return keep(state.subFields, names); }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, state.where); }
-    HRESULT put_WhereClause(BSTR clause) override { return take(clause, state.where); }
+    HRESULT put_WhereClause(BSTR clause) override { return keep(state.where, clause); }
     HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) override {
         return give(reference, state.output);
     }
@@ -133,14 +133,9 @@ struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInTe
         return state.output = Ref(reference), S_OK;
     }
     HRESULT get_PostfixClause(BSTR* clause) override { return give(clause, state.postfix); }
-    HRESULT put_PostfixClause(BSTR clause) override { return take(clause, state.postfix); }
+    HRESULT put_PostfixClause(BSTR clause) override { return keep(state.postfix, clause); }
     HRESULT get_FIDSet(IFIDSet** ids) override { return give(ids, state.ids); }
     HRESULT putref_FIDSet(IFIDSet* ids) override { return state.ids = Ref(ids), S_OK; }
-
-protected:
-    HRESULT take(BSTR text, std::string& target) {
-        return guarded([&] { target = bstrToUtf8(text); });
-    }
 };
 
 class QueryFilter final : public Object<QueryFilter, BasicQueryFilter<QueryFilter, IQueryFilter>> {
@@ -164,7 +159,7 @@ public:
         return state.relation = relation, S_OK;
     }
     HRESULT get_SpatialRelDescription(BSTR* matrix) override { return give(matrix, state.matrix); }
-    HRESULT put_SpatialRelDescription(BSTR matrix) override { return take(matrix, state.matrix); }
+    HRESULT put_SpatialRelDescription(BSTR matrix) override { return keep(state.matrix, matrix); }
 };
 REGISTER_CLASS(SpatialFilter);
 

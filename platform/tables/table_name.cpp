@@ -26,14 +26,10 @@ public:
     State state;
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return guarded([&] { state.name = bstrToUtf8(name); });
-    }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, state.type); }
     HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override {
-        return guarded([&] { state.category = bstrToUtf8(category); });
-    }
+    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
     HRESULT get_WorkspaceName(IWorkspaceName** name) override {
         return guarded([&] {
             const auto made = create<IWorkspaceName>(classes::WorkspaceName);

@@ -77,10 +77,7 @@ public:
     void stateChanged() { description_.reset(); }
 
     // IDEMosaicDataset3
-    HRESULT get_Content(VARIANT* content) override {
-        if (!content) return E_POINTER;
-        return guarded([&] { *content = Variant(state.content).detach(); });
-    }
+    HRESULT get_Content(VARIANT* content) override { return give(content, state.content); }
     HRESULT put_Content(VARIANT content) override {
         description_.reset();
         return set(state.content, content);

@@ -7,7 +7,7 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
-#include "raster/raw_blocks.h"
+#include "platform/raster_core/raster_info_object.h"
 
 #include <algorithm>
 #include <numeric>
@@ -32,16 +32,11 @@ public:
             if (!kept) fail(E_FAIL, "Only a raster that can be copied can be shown as a table.");
 
             const SourceBands pixels = pixelsOf(kept.get());
-            const std::shared_ptr<const SourceShape> shape = pixels.source->shape();
-            BlockLayout layout{shape->grid, shape->reference, shape->bands.at(0).type, pixels.count};
-            layout.blockWidth = std::min(shape->grid.columns, 512);
-            layout.blockHeight = std::min(shape->grid.rows, 512);
-            if (const auto properties = kept.query<IRasterProps>())
-                check(properties->get_NoDataValue(layout.noData.out()));
+            SourceShape shape = pixels.shape();
             if (name_.empty()) name_ = nameOfDataset(kept);
 
             TableSchema schema{
-                .idName = "PixelID", .shapeName = "Location", .shape = ShapeKind::point, .reference = shape->reference};
+                .idName = "PixelID", .shapeName = "Location", .shape = ShapeKind::point, .reference = shape.reference};
             const auto bands = kept.query<IRasterBandCollection>();
             for (int32_t i = 0; i < pixels.count; ++i) {
                 Ref<IRasterBand> band;
@@ -50,14 +45,14 @@ public:
                 check(band->get_BandName(bandName.out()));
                 schema.fields.push_back({.name = bandName.str(), .type = FieldType::real});
             }
-            layout_ = layout;
+            shape_ = std::move(shape);
             raster_ = kept;
             schema_ = std::make_shared<const TableSchema>(std::move(schema));
         });
     }
     HRESULT get_RasterInfo(IUnknown** info) override {
         if (!info) return E_POINTER;
-        return bound([&] { return give(info, newRasterInfo(layout_)); });
+        return bound([&] { return give(info, newRasterInfo(shape_)); });
     }
     HRESULT get_BandFieldIndices(ILongArray** indices) override {
         if (!indices) return E_POINTER;
@@ -77,7 +72,7 @@ public:
         if (statistics) *statistics = nullptr;
         if (histogram) *histogram = nullptr;
         return bound([&] {
-            if (band < 0 || band >= layout_.bands) fail(E_INVALIDARG, "There is no such band.");
+            if (band < 0 || band >= std::ssize(shape_.bands)) fail(E_INVALIDARG, "There is no such band.");
             Ref<IRasterBand> found;
             check(raster_.query<IRasterBandCollection>()->Item(band, found.out()));
             const bool all = (!statistics || succeeded(found->get_Statistics(statistics))) &
@@ -171,10 +166,7 @@ public:
     }
     HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-    HRESULT CanDelete(VARIANT_BOOL* can) override {
-        const HRESULT given = give(can, false);
-        return given == S_OK ? S_FALSE : given;
-    }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return tell(can, false); }
     HRESULT Delete() override { return E_NOTIMPL; }
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
@@ -182,12 +174,12 @@ public:
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;
         *reference = nullptr;
-        return bound([&] { return newRasterInfo(layout_)->get_SpatialReference(reference); });
+        return bound([&] { return newRasterInfo(shape_)->get_SpatialReference(reference); });
     }
     HRESULT get_Extent(IEnvelope** extent) override {
         if (!extent) return E_POINTER;
         *extent = nullptr;
-        return bound([&] { return newRasterInfo(layout_)->get_Extent(extent); });
+        return bound([&] { return newRasterInfo(shape_)->get_Extent(extent); });
     }
 
 private:
@@ -206,7 +198,7 @@ private:
     // The pixels as they are now: the raster's bands may have been written to.
     std::shared_ptr<PixelHome> home() {
         return std::make_shared<PixelHome>(
-            PixelHome{Ref<ITable>(this), pixelsOf(raster_.get()), layout_.grid, newReference(layout_.reference)});
+            PixelHome{Ref<ITable>(this), pixelsOf(raster_.get()), shape_.grid, newReference(shape_.reference)});
     }
     Ref<ICursor> find(const std::shared_ptr<PixelHome>& home, const Query& query) const {
         return newPixelCursor(home, PixelSearch(home->pixels, *schema_, query));
@@ -221,7 +213,7 @@ private:
 
     std::string name_;
     Ref<IRaster2> raster_;
-    BlockLayout layout_;
+    SourceShape shape_;
     std::shared_ptr<const TableSchema> schema_;  // null: there is no raster
     Ref<IFields> fields_;
     Ref<IPropertySet> properties_;

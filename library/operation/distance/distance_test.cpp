@@ -21,7 +21,7 @@ protected:
             static_cast<uint8_t*>(cells.plane().pixels)[column] = static_cast<uint8_t>(value);
             cells.plane().valid.set(static_cast<size_t>(column));
         }
-        RasterShape shape{.columns = 30, .rows = 1, .type = PT_U8};
+        NewRaster shape{.columns = 30, .rows = 1, .type = PT_U8};
         shape.transform = {0, 1, 0, 1, 0, -1};
         RasterWriter writer(path, *formatOfPath(path), shape);
         writer.write(0, 0, {&cells.plane(), 1});

@@ -4,7 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
-#include "raster/raw_blocks.h"
+#include "platform/raster_core/raster_info_object.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -34,8 +34,8 @@ Ref<IArray> inputsOf(const Operation& operation) {
 Ref<IRasterInfo> infoOf(const Operation& operation) {
     const OperationOutput& output = operation.mainOutput();
     const SourceShape& shape = operation.shape();
-    return newRasterInfo({shape.grid, shape.reference, output.type, output.bands, shape.grid.columns, shape.grid.rows,
-                          0, output.noData ? Variant(*output.noData) : Variant()});
+    const std::vector<SourceBand> bands(static_cast<size_t>(output.bands), {output.type, output.noData});
+    return newRasterInfo({shape.grid, shape.reference, bands, {}, shape.grid.columns, shape.grid.rows});
 }
 
 namespace {

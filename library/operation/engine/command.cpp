@@ -2,7 +2,7 @@
 #include <vexa/operation.h>
 #include <vexa/stores.h>
 
-#include "command/machine_command.h"
+#include "command/command_object.h"
 #include "command/new_command.h"
 #include "command/site_worker.h"
 #include "platform/core/containers.h"
@@ -39,7 +39,7 @@ public:
             Variant answer;
             const HRESULT code = check(operation->Operate(task.get(), state.id, answer.out()));
             if (!property(task.get(), "Operation").object()) answer = PackObject(answer.object().get());
-            check(VariantCopy(result, &answer.get()));
+            check(give(result, answer));
             return code;
         });
     }

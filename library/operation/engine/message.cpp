@@ -39,13 +39,13 @@ public:
     HRESULT put_Text(BSTR text) override {
         return guarded([&] { state.message = Variant(bstrToUtf8(text)); });
     }
-    HRESULT get_Argument1(VARIANT* value) override { return copyOut(value, state.arguments[0]); }
+    HRESULT get_Argument1(VARIANT* value) override { return give(value, state.arguments[0]); }
     HRESULT put_Argument1(VARIANT value) override { return copyIn(state.arguments[0], value); }
-    HRESULT get_Argument2(VARIANT* value) override { return copyOut(value, state.arguments[1]); }
+    HRESULT get_Argument2(VARIANT* value) override { return give(value, state.arguments[1]); }
     HRESULT put_Argument2(VARIANT value) override { return copyIn(state.arguments[1], value); }
-    HRESULT get_Argument3(VARIANT* value) override { return copyOut(value, state.arguments[2]); }
+    HRESULT get_Argument3(VARIANT* value) override { return give(value, state.arguments[2]); }
     HRESULT put_Argument3(VARIANT value) override { return copyIn(state.arguments[2], value); }
-    HRESULT get_Argument4(VARIANT* value) override { return copyOut(value, state.arguments[3]); }
+    HRESULT get_Argument4(VARIANT* value) override { return give(value, state.arguments[3]); }
     HRESULT put_Argument4(VARIANT value) override { return copyIn(state.arguments[3], value); }
 
     HRESULT Post(IUnknown* target) override {
@@ -75,7 +75,6 @@ private:
     static std::string textOf(const Variant& value) {
         return value.type() == VT_BSTR ? value.text() : value.empty() ? "" : messageText(value.as<int32_t>());
     }
-    HRESULT copyOut(VARIANT* out, const Variant& value) { return out ? VariantCopy(out, &value.get()) : E_POINTER; }
     HRESULT copyIn(Variant& value, const VARIANT& in) {
         return guarded([&] { value = Variant(in); });
     }

@@ -172,7 +172,7 @@ void Operation::prepare(const BlockGrid& grid) {
     results_.clear();
     if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
     for (auto& [name, output] : outputs_) {
-        RasterShape shape;
+        NewRaster shape;
         shape.columns = shape_.grid.columns;
         shape.rows = shape_.grid.rows;
         shape.bands = output.what.bands;
@@ -362,11 +362,8 @@ std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
     block.planes = store_->take(index);
     const bool isNew = block.planes.empty();
     if (isNew) {
-        for (const rstPixelType type : layout()) {
-            const Plane& plane = block.planes.emplace_back(block.box.width, block.box.height, type).plane();
-            std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(type)));
-            plane.valid.clearAll();
-        }
+        for (const rstPixelType type : layout())
+            clearPlane(block.planes.emplace_back(block.box.width, block.box.height, type).plane());
         create(block);
     }
     const bool changed = takeNews(block);

@@ -48,9 +48,7 @@ public:
     void stateChanged() { isBound_ = false; }
 
     HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override {
-        return this->guarded([&] { state.name = bstrToUtf8(name); });
-    }
+    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
     HRESULT Bind(IPropertySet* arguments) override {
         return this->guarded([&] {
             state.arguments = Ref(arguments);
@@ -60,7 +58,7 @@ public:
     }
     HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) override {
         if (!result) return E_POINTER;
-        return this->guarded([&] { return VariantCopy(result, &Variant(runTask(work(), task, block)).get()); });
+        return this->guarded([&] { return give(result, Variant(runTask(work(), task, block))); });
     }
     HRESULT get_OperationType(int32_t* type) override { return give(type, 5); }
     HRESULT get_RasterInfo(IRasterInfo** info) override {

@@ -53,11 +53,10 @@ CameraDatabase::Camera cameraOf(const Json& object) {
     if (cameraName(camera.make, camera.model).empty()) fail(E_INVALIDARG, "A camera needs a make and a model.");
     camera.focalLength = numberOf(object, "focallength");
     camera.columns = pixelsOf(object, "columns"), camera.rows = pixelsOf(object, "rows");
-    if (const auto sizes = object.find("otherSupportedImageSizes"); sizes != object.end() && sizes->is_array())
-        for (const Json& size : *sizes)
-            if (const CameraFacts other{.columns = pixelsOf(size, "columns"), .rows = pixelsOf(size, "rows")};
-                other.hasSize())
-                camera.otherAreas.push_back(other.area());
+    for (const Json& size : listIn(object, "otherSupportedImageSizes"))
+        if (const CameraFacts other{.columns = pixelsOf(size, "columns"), .rows = pixelsOf(size, "rows")};
+            other.hasSize())
+            camera.otherAreas.push_back(other.area());
     camera.record = recordOf(object);
     return camera;
 }

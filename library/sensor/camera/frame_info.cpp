@@ -173,9 +173,7 @@ public:
         if (path) *path = nullptr;
         return path && state.uri.empty() ? S_FALSE : give(path, state.uri);
     }
-    HRESULT put_URI(BSTR path) override {
-        return guarded([&] { state.uri = bstrToUtf8(path); });
-    }
+    HRESULT put_URI(BSTR path) override { return keep(state.uri, path); }
     HRESULT get_AcquisitionDate(double* date) override { return give(date, state.acquired); }
     HRESULT put_AcquisitionDate(double date) override { return state.acquired = date, S_OK; }
     HRESULT get_Center(IPoint** point) override { return give(point, state.center); }

@@ -516,8 +516,7 @@ public:
     // ---- stored forms and copies
     HRESULT IsDirty() override { return S_FALSE; }
     HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
-        if (!supported) return E_POINTER;
-        return give(supported, version >= firstDocument), *supported ? S_OK : S_FALSE;
+        return vexa::tell(supported, version >= firstDocument);
     }
     HRESULT Assign(IClone* source) override {
         if (!source) return E_POINTER;
@@ -543,7 +542,7 @@ public:
                 }
             const bool same =
                 camera.get() == this || (off <= 0.01 && lengthOf(minus(mine.rays.position, theirs.rays.position)) < 1);
-            return give(equal, same), same ? S_OK : S_FALSE;
+            return vexa::tell(equal, same);
         });
     }
     // What was stored with its terrain gets it again; without it, rays end at the constant height.

@@ -1,4 +1,4 @@
-#include "platform/function_rasters/raster_info_object.h"
+#include "platform/raster_core/raster_info_object.h"
 
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
@@ -23,6 +23,8 @@ public:
         Variant noData;
         Ref<IGeodataXform> xform;
         Ref<IMultidimensionalInfo> slices;
+        // How the pixels lie now; a stored description is of any raster like this.
+        int32_t blockWidth = 512, blockHeight = 512, levels = 0;
         void fields(auto& a) {
             a("BandCount", bands);
             a("PixelType", type);
@@ -54,8 +56,8 @@ public:
     HRESULT get_Height(int32_t* height) override {
         return guarded([&] { return give(height, grid().rows); });
     }
-    HRESULT get_BlockWidth(int32_t* width) override { return give(width, 512); }
-    HRESULT get_BlockHeight(int32_t* height) override { return give(height, 512); }
+    HRESULT get_BlockWidth(int32_t* width) override { return give(width, state.blockWidth); }
+    HRESULT get_BlockHeight(int32_t* height) override { return give(height, state.blockHeight); }
     HRESULT get_Origin(IPnt** upperLeft) override {
         return guarded([&] { return give(upperLeft, newPnt(box().xMin, box().yMax)); });
     }
@@ -71,9 +73,9 @@ public:
         return get_SpatialReference(reference);
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
-    HRESULT get_NoData(VARIANT* noData) override { return VariantCopy(noData, &state.noData.get()); }
+    HRESULT get_NoData(VARIANT* noData) override { return give(noData, state.noData); }
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override { return give(info, state.slices); }
-    HRESULT get_PyramidLevels(int32_t* levels) override { return give(levels, 0); }
+    HRESULT get_PyramidLevels(int32_t* levels) override { return give(levels, state.levels); }
 
     HRESULT put_CellSize(IPnt* size) override {
         if (!size) return E_POINTER;
@@ -105,17 +107,20 @@ REGISTER_CLASS(RasterInfoObject);
 
 Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform, IMultidimensionalInfo* slices) {
     const Ref<RasterInfoObject> info = make<RasterInfoObject>();
-    info->state = {static_cast<int32_t>(shape.bands.size()),
-                   shape.bands.at(0).type,
-                   shape.grid.cellWidth,
-                   shape.grid.cellHeight,
-                   {},
-                   newReference(shape.reference),
-                   {}};
-    info->state.xform = Ref(xform);
-    info->state.slices = Ref(slices);
+    std::vector<std::optional<double>> noData;
+    for (const SourceBand& band : shape.bands) noData.push_back(band.noData);
+    info->state = {.bands = static_cast<int32_t>(shape.bands.size()),
+                   .type = shape.type(),
+                   .cellWidth = shape.grid.cellWidth,
+                   .cellHeight = shape.grid.cellHeight,
+                   .reference = newReference(shape.reference),
+                   .noData = noDataOfAll(noData),
+                   .xform = Ref(xform),
+                   .slices = Ref(slices),
+                   .blockWidth = shape.blockWidth,
+                   .blockHeight = shape.blockHeight,
+                   .levels = static_cast<int32_t>(shape.levels.size())};
     info->setBox(shape.grid.extent());
-    if (shape.bands[0].noData) info->state.noData = Variant(*shape.bands[0].noData);
     return info;
 }
 

@@ -1,0 +1,58 @@
+// What command objects carry and what travels with them: a name, a number and an argument. A class on it writes how it
+// executes.
+#pragma once
+
+#include <vexa/commands.h>
+
+#include "platform/core/persisted.h"
+
+namespace vexa {
+
+struct CommandState {
+    std::string name;
+    int32_t id = -1;
+    Variant argument;
+    void fields(auto& a) {
+        a("Name", name);
+        a("ID", id);
+        a("Argument", argument);
+    }
+};
+
+template<class Self, class Interface, class... More>
+class CommandObject : public Object<Self, Interface, StreamForm<Self>, VersionForm<Self>, More...> {
+public:
+    HRESULT get_Name(BSTR* name) override { return give(name, own().name); }
+    HRESULT get_ID(int32_t* id) override { return give(id, own().id); }
+    HRESULT get_Argument(VARIANT* argument) override { return give(argument, own().argument); }
+    HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
+        return this->guarded([&] { own() = {bstrToUtf8(name), id, Variant(argument)}; });
+    }
+
+private:
+    CommandState& own() { return static_cast<Self&>(*this).state; }
+};
+
+// One that knows its machine and can be cancelled.
+template<class Self, class... More> class MachineCommand : public CommandObject<Self, IRasterCommand3, More...> {
+public:
+    struct State : CommandState {
+        std::string machine;
+        void fields(auto& a) {
+            CommandState::fields(a);
+            a("MachineName", machine);
+        }
+    };
+    State state;
+
+    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
+    HRESULT put_MachineName(BSTR name) override { return keep(state.machine, name); }
+    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
+    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
+
+protected:
+    Ref<ITrackCancel> cancel_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,13 @@
+// The grid that a raster or band object shows, in its own reference.
+#pragma once
+
+#include <vexa/ref.h>
+
+#include "platform/raster_core/grid_geometry.h"
+
+namespace vexa {
+
+GridGeometry gridOf(IUnknown* raster);
+void setGrid(IUnknown* raster, const GridGeometry& grid);
+
+}  // namespace vexa
