@@ -188,30 +188,44 @@ double Ground::nearest(Coord place) const {
 }
 
 std::shared_ptr<const Ground> Grounds::find(const Box2& area) {
-    const std::lock_guard lock(listing_);
     const auto found =
         std::find_if(recent_.begin(), recent_.end(), [&](const auto& ground) { return ground->covers(area); });
     if (found == recent_.end()) return nullptr;
     std::rotate(recent_.begin(), found, found + 1);
     return recent_.front();
 }
+bool Grounds::has(const Box2& area) {
+    const std::lock_guard lock(mutex_);
+    return find(area) != nullptr;
+}
 std::shared_ptr<const Ground> Grounds::over(const Box2& area, const Read& read) {
-    if (auto ground = find(area)) return ground;
-    const std::lock_guard reading(reading_);
-    if (auto ground = find(area)) return ground;  // somebody else has just read it
-    Box2 wanted = area;
-    {
-        const std::lock_guard lock(listing_);
-        for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area);
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        if (auto ground = find(area)) return ground;
+        if (std::ranges::none_of(underway_, [&](const Box2& wanted) { return wanted.holds(area); })) break;
+        changed_.wait(lock);  // somebody else reads it just now
     }
-    auto ground = read(wanted);
-    const std::lock_guard lock(listing_);
+    Box2 wanted = area;
+    for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area);
+    const auto place = underway_.insert(underway_.end(), wanted);
+    lock.unlock();
+    std::shared_ptr<const Ground> ground;
+    std::exception_ptr failure;
+    try {
+        ground = read(wanted);
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    lock.lock();
+    underway_.erase(place);
+    changed_.notify_all();
+    if (failure) std::rethrow_exception(failure);
     recent_.insert(recent_.begin(), ground);
     if (recent_.size() > most) recent_.pop_back();
     return ground;
 }
 void Grounds::clear() {
-    const std::lock_guard lock(listing_);
+    const std::lock_guard lock(mutex_);
     recent_.clear();
 }
 

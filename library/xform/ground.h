@@ -7,7 +7,9 @@
 #include "platform/raster_core/owned_plane.h"
 #include "xform/through.h"
 
+#include <condition_variable>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 
@@ -55,17 +57,19 @@ private:
 class Grounds {
 public:
     using Read = std::function<std::shared_ptr<const Ground>(const Box2& area)>;
-    // One that covers the area; read, by one thread at a time, when there is none, and then often for more than that.
+    // One that covers the area; read when there is none, and then often for more than that.
     std::shared_ptr<const Ground> over(const Box2& area, const Read& read);
-    bool has(const Box2& area) { return find(area) != nullptr; }
+    bool has(const Box2& area);
     void clear();
 
 private:
     static constexpr size_t most = 16;
     std::shared_ptr<const Ground> find(const Box2& area);
 
-    std::mutex listing_, reading_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
     std::vector<std::shared_ptr<const Ground>> recent_;  // the last one used comes first
+    std::list<Box2> underway_;                           // what threads are reading now
 };
 
 // What a scene has east of the date line comes beyond 180 degrees, or else the scene would be as wide as the world.
