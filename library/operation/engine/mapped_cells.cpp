@@ -1,6 +1,7 @@
 #include "operation/engine/mapped_cells.h"
 
 #include "platform/core/file.h"
+#include "platform/core/scratch.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -10,7 +11,8 @@ namespace vexa {
 
 MappedCells::MappedCells(const fmm::Box& area)
     : area_(area), bytes_(static_cast<size_t>(area.cells()) * sizeof(int32_t)) {
-    const std::string path = scratch_.makeFolder("cells_") + "/cells";
+    ScratchFileHelper named;  // the name goes at once, the file with its last use
+    const std::string path = named.makeFolder("cells_") + "/cells";
     const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file < 0) failWithErrno(path, "can't be made");
     // All room at once: a disk that is full later would end the process.

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "distance_engine/frame/grid.h"
-#include "platform/core/scratch.h"
 
 #include <cstdint>
 
@@ -20,7 +19,6 @@ public:
 
 private:
     fmm::Box area_;
-    ScratchFileHelper scratch_;
     int32_t* cells_ = nullptr;
     size_t bytes_ = 0;
 };
