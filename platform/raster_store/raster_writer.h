@@ -23,7 +23,6 @@ struct NewRaster {
     Colors colors;
     std::vector<std::string> options;  // of the format: "COMPRESS=DEFLATE"
 };
-using RasterShape = NewRaster;  // as branches call it that aren't merged yet
 std::array<double, 6> transformOf(const GridGeometry& grid);
 
 class RasterWriter {
