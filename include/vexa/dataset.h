@@ -92,7 +92,7 @@ struct IEnumName : IUnknown {
 // Opens the workspaces of one kind.
 struct IWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
-    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;
+    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;  // window: not looked at; 0
     virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) = 0;  // "DATABASE": the path
     virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
     virtual HRESULT get_WorkspaceClassID(IUID** id) = 0;  // of the factory's class, which tells the kind

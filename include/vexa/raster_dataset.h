@@ -13,19 +13,19 @@ struct IRasterDataset : IUnknown {
     virtual HRESULT get_Format(BSTR* format) = 0;
     virtual HRESULT get_SensorType(BSTR* type) = 0;
     virtual HRESULT get_CompressionType(BSTR* type) = 0;
-    virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;
+    virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;  // of all bands, in their own grid
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
     virtual HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) = 0;
     virtual HRESULT OpenFromFile(BSTR path) = 0;
-    virtual HRESULT PrecalculateStats(VARIANT bands) = 0;
+    virtual HRESULT PrecalculateStats(VARIANT bands) = 0;  // E_NOTIMPL: see IRasterBand::ComputeStatsAndHist
     virtual HRESULT get_CompleteName(BSTR* path) = 0;
-    virtual HRESULT OpenFromFileEx(BSTR path) = 0;
+    virtual HRESULT OpenFromFileEx(BSTR path) = 0;  // the same as OpenFromFile
 };
 struct IRasterDataset2 : IRasterDataset {
     using Base = IRasterDataset;
     static constexpr Guid iid{"76AA6A59-25B4-4F26-9079-7A634759FED9"};
-    virtual HRESULT CreateEmptyRaster(IRaster** raster) = 0;
-    virtual HRESULT CreateFullRaster(IRaster** raster) = 0;
+    virtual HRESULT CreateEmptyRaster(IRaster** raster) = 0;  // without bands, for the caller to append them
+    virtual HRESULT CreateFullRaster(IRaster** raster) = 0;   // over the extent that SetExtent gave, if any
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
 };
 struct IRasterDataset4 : IUnknown {
