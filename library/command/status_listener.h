@@ -10,7 +10,7 @@
 namespace vexa {
 
 struct StatusListener : IRasterStatusEvent, IRasterStatusEvent2 {
-    using Interfaces = Answers<IRasterStatusEvent, IRasterStatusEvent2>;
+    OBJECT_PART(IRasterStatusEvent, IRasterStatusEvent2);
 
 protected:
     // By the constructor of the whole object, `self`, and by its lastRelease.

@@ -15,7 +15,7 @@ namespace {
 
 // Both have the same two operations.
 struct FormatModes : IRasterFormatControl, IFormatListImpl {
-    using Interfaces = Answers<IRasterFormatControl, IFormatListImpl>;
+    OBJECT_PART(IRasterFormatControl, IFormatListImpl);
     HRESULT get_Mode(int32_t* mode) override { return give(mode, 1); }
     HRESULT put_Mode(int32_t mode) override { return mode == 1 ? S_OK : E_FAIL; }
 };

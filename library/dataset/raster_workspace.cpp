@@ -41,11 +41,11 @@ constexpr HRESULT alreadyConnected = static_cast<HRESULT>(0x80040252), noPermiss
 
 // Both ask for the type, and mean different things.
 struct DatasetFace : IDataset {
-    using Interfaces = Answers<IDataset>;
+    OBJECT_PART(IDataset);
     HRESULT get_Type(vexaDatasetType* type) final { return give(type, DatasetContainer); }
 };
 struct WorkspaceFace : IWorkspace {
-    using Interfaces = Answers<IWorkspace>;
+    OBJECT_PART(IWorkspace);
     HRESULT get_Type(int32_t* type) final { return give(type, 0); }  // on the disk
 };
 

@@ -1,4 +1,6 @@
 // Pixels of datasets in their own blocks.
+#include <vexa/persist.h>
+
 #include "dataset/ramp_folder.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_store/gdal.h"
@@ -30,6 +32,14 @@ protected:
 TEST_F(RawBlocksTest, GivePyramidsOfOddSizesAsTheyLieInTheFile) {
     write("odd.tif", 333, 205, PT_F32)->buildPyramids(Resampling::nearest, 3);
     const auto blocks = open("odd.tif").query<IRawBlocks>();
+    Ref<IRasterInfo> info;
+    Ref<IClone> copy;
+    int32_t blockWidth = 0, levels = 0;
+    check(blocks->get_RasterInfo(info.out()));
+    check(info.query<IClone>()->Clone(copy.out()));
+    check(copy.query<IRasterInfo>()->get_BlockWidth(&blockWidth));
+    check(copy.query<IRasterInfo>()->get_PyramidLevels(&levels));
+    EXPECT_EQ(std::pair(blockWidth, levels), std::pair(64, 3));
     const DatasetHandle file(GDALDataset::Open(path("odd.tif").c_str()));
     for (int32_t level = 1; level <= 3; ++level) {
         GDALRasterBand* const there = file->GetRasterBand(1)->GetOverview(level - 1);

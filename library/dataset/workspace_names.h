@@ -11,7 +11,7 @@ namespace vexa {
 
 // The workspace tells where it lies; everything else is here.
 struct WorkspaceNames : IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum {
-    using Interfaces = Answers<IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum>;
+    OBJECT_PART(IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum);
 
     HRESULT get_NamesIn(BSTR container, vexaDatasetType type, IEnumDatasetName** names) final;
     HRESULT FindName(BSTR container, BSTR name, vexaDatasetType type, IDatasetName** found) final;

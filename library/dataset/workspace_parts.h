@@ -10,7 +10,7 @@
 namespace vexa {
 
 struct WorkspaceEvents : ConnectionPointContainer, IWorkspaceEventsImpl {
-    using Interfaces = Answers<ConnectionPointContainer, IWorkspaceEventsImpl>;
+    OBJECT_PART(ConnectionPointContainer, IWorkspaceEventsImpl);
 
     WorkspaceEvents() {
         AddConnectionPoint(IWorkspaceEvents::iid);

@@ -20,6 +20,24 @@
 #include <random>
 
 namespace vexa {
+// What they share fails in the name of the one that was called.
+TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
+    for (const auto& [name, id] : {std::pair("Raster", classes::Raster),
+                                   {"GenericRaster", classes::GenericRaster},
+                                   {"MosaicRaster", classes::MosaicRaster}}) {
+        SCOPED_TRACE(name);
+        const auto raster = create<IRasterProps>(id);
+        EXPECT_EQ(raster->put_Width(-1), E_INVALIDARG);
+        Ref<IErrorInfo> error;
+        Bstr source, help;
+        ASSERT_EQ(GetErrorInfo(0, error.out()), S_OK);
+        check(error->GetSource(source.out()));
+        check(error->GetHelpFile(help.out()));
+        EXPECT_EQ(source.str(), "\"vexaDataSourcesRaster." + std::string(name) + "\"");
+        EXPECT_EQ(help.str(), "\"raster.hlp\"");
+    }
+}
+
 // The grid and the type follow from the members, until somebody says otherwise.
 TEST_F(MosaicRaster, FollowsFromItsMembers) {
     int32_t width = 0, place = 0;

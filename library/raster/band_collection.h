@@ -10,7 +10,7 @@ namespace vexa {
 
 class BandCollection : public IRasterBandCollection, public ISaveAs2, public ISaveAsImpl {
 public:
-    using Interfaces = Answers<IRasterBandCollection, ISaveAs2, ISaveAsImpl>;
+    OBJECT_PART(IRasterBandCollection, ISaveAs2, ISaveAsImpl);
 
     HRESULT get_BandIndex(BSTR name, int32_t* index) override;
     HRESULT get_BandByName(BSTR name, IRasterBand** band) override;

@@ -12,7 +12,7 @@ class RasterBand;
 
 class BandTransaction : public IRasterTransaction2 {
 public:
-    using Interfaces = Answers<IRasterTransaction2>;
+    OBJECT_PART(IRasterTransaction2);
 
     HRESULT put_MaxOperations(int32_t count) override;
     HRESULT Commit() override;

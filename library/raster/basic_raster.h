@@ -39,9 +39,9 @@ class BasicRaster : public BandCollection,
                     public IRasterResamplingControl,
                     public IPixelSource {
 public:
-    using Interfaces = Answers<IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps,
-                               IRasterDefaultProps, IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit,
-                               IRasterResamplingControl, IPixelSource>;
+    OBJECT_PART(IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps, IRasterDefaultProps,
+                IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl,
+                IPixelSource);
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;

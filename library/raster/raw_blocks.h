@@ -13,7 +13,7 @@ GridGeometry gridOfLevel(const GridGeometry& grid, int32_t level);
 
 class RawBlocks : public IRawBlocks {
 public:
-    using Interfaces = Answers<IRawBlocks>;
+    OBJECT_PART(IRawBlocks);
 
     HRESULT get_RasterInfo(IRasterInfo** info) override;
     HRESULT CreatePixelBlock(IPixelBlock** block) override;

@@ -17,7 +17,7 @@
 namespace vexa {
 
 struct ConnectionPointContainer : IConnectionPointContainer {
-    using Interfaces = Answers<IConnectionPointContainer>;
+    OBJECT_PART(IConnectionPointContainer);
 
     ~ConnectionPointContainer();
 

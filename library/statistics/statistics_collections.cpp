@@ -21,7 +21,7 @@ public:
 REGISTER_CLASS(RasterStatisticsArray);
 
 struct EitherHistograms : IRasterHistograms, IRasterHistogramArray {
-    using Interfaces = Answers<IRasterHistograms, IRasterHistogramArray>;
+    OBJECT_PART(IRasterHistograms, IRasterHistogramArray);
 };
 
 class RasterHistograms final

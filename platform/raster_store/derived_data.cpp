@@ -7,7 +7,12 @@
 
 #include <cpl_string.h>
 
+#include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <sys/resource.h>
+#include <utility>
+#include <vector>
 
 namespace vexa {
 
@@ -28,23 +33,45 @@ bool dropDerivedUnopened(const std::string& path) {
     return dropImagineStatistics(path) || beside;
 }
 
+namespace {
+
+// GDAL writes the directory of a TIFF file anew behind its pixels; without room for that the whole file is lost.
+void checkRoomForDirectory(GDALDataset& dataset) {
+    std::error_code none;
+    const std::filesystem::path file = dataset.GetDescription();
+    const auto size = std::filesystem::file_size(file, none);
+    if (none) return;
+    int blockWidth = 1, blockHeight = 1;
+    dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+    const double blocks = std::ceil(double(dataset.GetRasterXSize()) / blockWidth) *
+                          std::ceil(double(dataset.GetRasterYSize()) / blockHeight) * dataset.GetRasterCount();
+    rlimit largest{};
+    ::getrlimit(RLIMIT_FSIZE, &largest);
+    const double room =
+        std::min(double(std::filesystem::space(file, none).available), double(largest.rlim_cur) - double(size));
+    if (room < 100'000 + 32 * blocks) fail(STG_E_MEDIUMFULL, file.string() + " can't be changed: the disk is full.");
+}
+
+}  // namespace
+
 bool dropDerivedData(GDALDataset& dataset) {
     const GdalErrors errors(dataset.GetDescription());
-    bool any = false, pyramids = false;
+    std::vector<std::pair<GDALRasterBand*, std::string>> statistics;
+    bool pyramids = false;
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(i);
         pyramids = pyramids || band.GetOverviewCount() > 0;
-        const CPLStringList items(CSLDuplicate(band.GetMetadata()));
-        for (int item = 0; item < items.size(); ++item) {
-            const std::string name(items[item], strcspn(items[item], "="));
-            if (!name.starts_with("STATISTICS_")) continue;
-            band.SetMetadataItem(name.c_str(), nullptr);
-            any = true;
-        }
+        char** const items = band.GetMetadata();
+        for (int item = 0; items && items[item]; ++item)
+            if (STARTS_WITH(items[item], "STATISTICS_"))
+                statistics.emplace_back(&band, std::string(items[item], strcspn(items[item], "=")));
     }
+    if (statistics.empty() && !pyramids) return false;
+    checkRoomForDirectory(dataset);
+    for (const auto& [band, name] : statistics) band->SetMetadataItem(name.c_str(), nullptr);
     if (pyramids && dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr) != CE_None)
         errors.raise("can't be freed of its pyramids");
-    return any || pyramids;
+    return true;
 }
 
 bool hasDerivedData(GDALDataset& dataset) {

@@ -225,6 +225,19 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
         EXPECT_EQ(inAnotherProcess([&] { return allowFilesOf(0), source->setStatistics(1, {5, 6, 7, 8}), 0; }), 3);
         EXPECT_EQ(RasterSource::open(path(file))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
     }
+
+    // Nor does a new pixel take the others with it where the statistics of the old ones have to leave the file.
+    make("packed.tif");
+    storeStatisticsInside(path("packed.tif"));
+    EXPECT_EQ(inAnotherProcess([&] {
+                  const auto packed = RasterSource::open(path("packed.tif"));
+                  allowFilesOf(std::filesystem::file_size(path("packed.tif")));
+                  writeRow(*packed, 3, 9);
+                  packed->flush();
+                  return 0;
+              }),
+              3);
+    EXPECT_EQ(valueIn(*RasterSource::open(path("packed.tif")), 255), 1 + (255 * width + 7) % 97);
 }
 
 // Killed at any moment while a raster takes the place of another: its companions tell of the pixels that are there.

@@ -184,7 +184,7 @@ Ref<IFeatureWorkspace> openWorkspace(const std::string& name, bool create) {
 
 // Factories of a kind each: a workspace is told by the class of its factory.
 template<class Self> struct BasicFactory : IWorkspaceFactory {
-    using Interfaces = Answers<IWorkspaceFactory>;
+    OBJECT_PART(IWorkspaceFactory);
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
         if (!workspace) return E_POINTER;
         *workspace = nullptr;

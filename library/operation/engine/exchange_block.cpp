@@ -101,7 +101,7 @@ private:
 // interface.
 template<class Self> class ExchangeBlock : public IBellmanBlock {
 public:
-    using Interfaces = Answers<IBellmanBlock>;
+    OBJECT_PART(IBellmanBlock);
 
     HRESULT get_Extent(int32_t* column, int32_t* row, int32_t* width, int32_t* height) override {
         const PlacedBox& box = self().state.box;
