@@ -6,6 +6,8 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 
+#include <numbers>
+
 namespace vexa {
 namespace {
 
@@ -28,52 +30,72 @@ CellSize cellOf(IRaster* dem, ISpatialReference* map) {
     return {width, height};
 }
 
-// How far the sea's level lies above the ellipsoid: it changes so slowly that a few nodes tell it.
+// How far the sea's level lies above the ellipsoid. What tells it has a value each quarter of a degree, and changes evenly
+// between them; the nodes lie at the same places for every area, as neighbours have to agree.
 class SeaLevel {
 public:
-    static constexpr int32_t steps = 16;
-    SeaLevel(const Box2& area, const SpatialReference& map) : area_(area), z_((steps + 1) * (steps + 1)) {
+    SeaLevel(const GridGeometry& cells, const SpatialReference& map) {
+        const double near = (map.isGeographic() ? std::numbers::pi / 720 : 10000) / map.unitFactor(),
+                     step = near * std::max(1.0, std::round(8 * cells.cellWidth / near));
+        const Box2 area = cells.extent();
+        const double left = std::floor(area.xMin / step), top = std::ceil(area.yMax / step);
+        const auto columns = static_cast<int32_t>(std::ceil(area.xMax / step) - left) + 1,
+                   rows = static_cast<int32_t>(top - std::floor(area.yMin / step)) + 1;
+        nodes_ = {left * step, top * step, step, step, columns, rows};
+        std::vector<Coord> places;
+        for (int32_t row = 0; row < nodes_.rows; ++row)
+            for (int32_t column = 0; column < nodes_.columns; ++column)
+                places.push_back({nodes_.left + column * step, nodes_.top - row * step});
+        z_.resize(places.size());
         const SpatialReference flat = map.withVertical(0);
-        std::vector<Coord> nodes;
-        for (int32_t row = 0; row <= steps; ++row)
-            for (int32_t column = 0; column <= steps; ++column)
-                nodes.push_back({area.xMin + area.width() * column / steps, area.yMax - area.height() * row / steps});
         Projection(flat.withVertical(seaLevel), flat.withVertical(SpatialReference::ellipsoidalHeights))
-            .apply(nodes, z_.data());
+            .apply(places, z_.data());
         for (double& z : z_)
             if (!std::isfinite(z)) z = 0;
     }
-    double at(Coord p) const {
-        const double x = std::clamp((p.x - area_.xMin) / area_.width(), 0.0, 1.0) * steps,
-                     y = std::clamp((area_.yMax - p.y) / area_.height(), 0.0, 1.0) * steps;
-        const int32_t column = std::min(static_cast<int32_t>(x), steps - 1),
-                      row = std::min(static_cast<int32_t>(y), steps - 1);
-        const double fx = x - column, fy = y - row;
-        const double* node = &z_[static_cast<size_t>(row * (steps + 1) + column)];
-        return (node[0] * (1 - fx) + node[1] * fx) * (1 - fy) +
-               (node[steps + 1] * (1 - fx) + node[steps + 2] * fx) * fy;
+    double at(Coord place) const {
+        const Coord p = nodes_.cellsAt(place);
+        const int32_t column = std::clamp(static_cast<int32_t>(p.x), 0, nodes_.columns - 2),
+                      row = std::clamp(static_cast<int32_t>(p.y), 0, nodes_.rows - 2);
+        const double fx = p.x - column, fy = p.y - row;
+        const double *const
+            upper = &z_[static_cast<size_t>(row) * static_cast<size_t>(nodes_.columns) + static_cast<size_t>(column)],
+            *const lower = upper + nodes_.columns;
+        return (upper[0] * (1 - fx) + upper[1] * fx) * (1 - fy) + (lower[0] * (1 - fx) + lower[1] * fx) * fy;
     }
 
 private:
-    Box2 area_;
+    GridGeometry nodes_;
     std::vector<double> z_;
 };
+
+// Cells smaller than the raster's own would tell no more.
+CellSize finestOf(CellSize asked, CellSize own) {
+    return {std::max(asked.width, own.width), std::max(asked.height, own.height)};
+}
+
+// The caller's keeps its grid and reference. It may complete itself when it is first asked, and many transforms and threads
+// may share it.
+Ref<IRaster> ownCopy(IRaster* dem) {
+    static std::recursive_mutex copying;
+    const std::lock_guard alone(copying);
+    const auto cloning = queryAs<IClone>(dem);
+    Ref<IClone> copy;
+    if (!cloning) fail(E_INVALIDARG, "The elevation raster can't be copied.");
+    check(cloning->Clone(copy.out()));
+    return copy.query<IRaster>();
+}
 
 }  // namespace
 
 std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, CellSize cell, ISpatialReference* map,
                                            const GroundScale& scale) {
-    // A raster of our own: the caller's keeps its grid and reference.
-    const auto cloning = queryAs<IClone>(dem);
-    Ref<IClone> copy;
-    if (!cloning) fail(E_INVALIDARG, "The elevation raster can't be copied.");
-    check(cloning->Clone(copy.out()));
-    const auto raster = copy.query<IRaster>();
-    const auto props = copy.query<IRasterProps>();
+    const Ref<IRaster> raster = ownCopy(dem);
+    const auto props = raster.query<IRasterProps>();
 
-    const CellSize own = cellOf(dem, map);
+    const CellSize own = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
-    ground->finest_ = {cell.width > 0 ? cell.width : own.width, cell.height > 0 ? cell.height : own.height};
+    ground->own_ = own, ground->finest_ = finestOf(cell, own);
     // Flat rays ask for places far beyond the raster, beside which its cells would have to be huge.
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> side;
@@ -109,7 +131,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
 
     const SpatialReference reference = systemOf(map);
     const auto sea =
-        scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid.extent(), reference) : nullptr;
+        scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid, reference) : nullptr;
     constexpr auto none = static_cast<float>(noHeight);
     view.fillInvalid(none);
     float lowest = INFINITY, highest = -INFINITY;
@@ -132,21 +154,24 @@ bool Ground::reaches(const Box2& area) const {
     const Box2 part = partOf(area);
     return part.isEmpty() || grid_.extent().holds(part);
 }
-bool Ground::covers(const Box2& area) const {
+bool Ground::covers(const Box2& area, CellSize cell) const {
     const Box2 part = partOf(area);
+    constexpr double alike = 1.5;  // the pixels of blocks beside each other differ a little
+    const CellSize finest = cell.width > 0 ? finestOf({alike * cell.width, alike * cell.height}, own_) : finest_;
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
         return cell <= (length <= mostAcross * finest ? 1.001 * finest : 2 * length / mostAcross);
     };
     return part.isEmpty() ||
-           (Box2{first.x, last.y, last.x, first.y}.holds(part) && fine(grid_.cellWidth, finest_.width, part.width()) &&
-            fine(grid_.cellHeight, finest_.height, part.height()));
+           (Box2{first.x, last.y, last.x, first.y}.holds(part) && fine(grid_.cellWidth, finest.width, part.width()) &&
+            fine(grid_.cellHeight, finest.height, part.height()));
 }
 
-Box2 Ground::nextFor(const Box2& area) const {
+Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
     const Box2 here = grid_.extent();
     const bool near = !here.grown(here.width() / 4, here.height() / 4).common(area).isEmpty();
     if (!near || here.holds(area)) return area;
+    const CellSize finest = finestOf(cell, own_);
     Box2 next = area;
     const auto readOn = [](double& low, double& high, double lowHere, double highHere, double most) {
         const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));
@@ -154,8 +179,8 @@ Box2 Ground::nextFor(const Box2& area) const {
         const double upwards = up == down ? 0.5 : up;  // the part of it that lies there
         high += more * upwards, low -= more * (1 - upwards);
     };
-    readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest_.width);
-    readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest_.height);
+    readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest.width);
+    readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest.height);
     return next;
 }
 
@@ -187,26 +212,26 @@ double Ground::nearest(Coord place) const {
     return at({std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)});
 }
 
-std::shared_ptr<const Ground> Grounds::find(const Box2& area) {
+std::shared_ptr<const Ground> Grounds::find(const Box2& area, CellSize cell) {
     const auto found =
-        std::find_if(recent_.begin(), recent_.end(), [&](const auto& ground) { return ground->covers(area); });
+        std::find_if(recent_.begin(), recent_.end(), [&](const auto& ground) { return ground->covers(area, cell); });
     if (found == recent_.end()) return nullptr;
     std::rotate(recent_.begin(), found, found + 1);
     return recent_.front();
 }
-bool Grounds::has(const Box2& area) {
+bool Grounds::has(const Box2& area, CellSize cell) {
     const std::lock_guard lock(mutex_);
-    return find(area) != nullptr;
+    return find(area, cell) != nullptr;
 }
-std::shared_ptr<const Ground> Grounds::over(const Box2& area, const Read& read) {
+std::shared_ptr<const Ground> Grounds::over(const Box2& area, CellSize cell, const Read& read) {
     std::unique_lock lock(mutex_);
     for (;;) {
-        if (auto ground = find(area)) return ground;
+        if (auto ground = find(area, cell)) return ground;
         if (std::ranges::none_of(underway_, [&](const Box2& wanted) { return wanted.holds(area); })) break;
         changed_.wait(lock);  // somebody else reads it just now
     }
     Box2 wanted = area;
-    for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area);
+    for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area, cell);
     const auto place = underway_.insert(underway_.end(), wanted);
     lock.unlock();
     std::shared_ptr<const Ground> ground;

@@ -24,8 +24,8 @@ struct GroundScale {
 
 class Ground {
 public:
-    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it (0: the
-    // raster's own); larger where the area is vast.
+    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it; not smaller than
+    // the raster's own, and larger where the area is vast.
     static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
                                               const GroundScale& scale);
 
@@ -38,9 +38,10 @@ public:
     double highest() const { return highest_; }
     const GridGeometry& grid() const { return grid_; }
     bool reaches(const Box2& area) const;  // there is no more to be read in it
-    bool covers(const Box2& area) const;   // with cells as small as if it were read for this area alone
+    // With cells as small as if it were read for this area alone; of any size where none is asked for.
+    bool covers(const Box2& area, CellSize cell) const;
     // An area beside this one is wanted by somebody who reads on: with it twice as much as here, as far as that is fast.
-    Box2 nextFor(const Box2& area) const;
+    Box2 nextFor(const Box2& area, CellSize cell) const;
 
 private:
     Box2 partOf(const Box2& area) const { return whole_.isEmpty() ? area : whole_.common(area); }
@@ -49,8 +50,8 @@ private:
     std::unique_ptr<const OwnedPlane> plane_;
     const float* heights_ = nullptr;  // in the plane
     double lowest_ = noHeight, highest_ = noHeight;
-    CellSize finest_{};  // that any area gets
-    Box2 whole_;         // what the raster covers; empty where that isn't known
+    CellSize own_{}, finest_{};  // of the raster, and those that any area gets
+    Box2 whole_;                 // what the raster covers; empty where that isn't known
 };
 
 // The grounds that were read last. Threads read different parts of an image, and each comes back to its own.
@@ -58,13 +59,13 @@ class Grounds {
 public:
     using Read = std::function<std::shared_ptr<const Ground>(const Box2& area)>;
     // One that covers the area; read when there is none, and then often for more than that.
-    std::shared_ptr<const Ground> over(const Box2& area, const Read& read);
-    bool has(const Box2& area);
+    std::shared_ptr<const Ground> over(const Box2& area, CellSize cell, const Read& read);
+    bool has(const Box2& area, CellSize cell);
     void clear();
 
 private:
     static constexpr size_t most = 16;
-    std::shared_ptr<const Ground> find(const Box2& area);
+    std::shared_ptr<const Ground> find(const Box2& area, CellSize cell);
 
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -66,8 +66,10 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
         });
     }
     HRESULT Finish() override { return S_OK; }  // the ground stays: the next block will want it
-    HRESULT Prepared(int32_t, double, double, IEnvelope* extent, VARIANT_BOOL* prepared) override {
-        return guarded([&] { return give(prepared, !usesDem() || grounds_.has(boxOf(extent))); });
+    HRESULT Prepared(int32_t, double cellWidth, double cellHeight, IEnvelope* extent, VARIANT_BOOL* prepared) override {
+        return guarded([&] {
+            return give(prepared, !usesDem() || grounds_.has(boxOf(extent), {cellWidth, cellHeight}));
+        });
     }
     HRESULT get_ApplyDEM(VARIANT_BOOL* apply) override { return give(apply, state().applyDem); }
     HRESULT put_ApplyDEM(VARIANT_BOOL apply) override { return state().applyDem = apply != VARIANT_FALSE, S_OK; }
@@ -132,7 +134,7 @@ protected:
     HRESULT forgetGround() { return grounds_.clear(), S_OK; }
 
     std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
-        return grounds_.over(area, [&](const Box2& wanted) { return readGround(wanted, cell); });
+        return grounds_.over(area, cell, [&](const Box2& wanted) { return readGround(wanted, cell); });
     }
     // Of all the points that lie somewhere, and a part of its size more on each side.
     std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points, double more = 0) {

@@ -7,7 +7,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <functional>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -21,9 +24,13 @@ public:
     Box2 extent{0, 0, 1000, 1000};
     int32_t width = 1000, height = 1000;
 
-    static inline int copies = 0;  // one or two each time that ground is read
+    static inline int copies = 0;  // one each time that ground is read
+    static inline std::atomic<bool> isBusy = false;
     void takeFrom(IUnknown& other) {
+        EXPECT_FALSE(isBusy.exchange(true)) << "it may complete itself just now";
         ++copies;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        isBusy = false;
         const auto same = implementation<Hillside>(&other);
         extent = same->extent, width = same->width, height = same->height;
     }
@@ -199,6 +206,35 @@ TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
         ASSERT_EQ(xform->Transform3D(TransformReverse, 1, &point), S_OK);
     }
     EXPECT_LT(Hillside::copies, 15);
+
+    // Also beside what was prepared in large cells, which doesn't serve those who prepare for small ones.
+    const auto prepare = [&](double cell, const Box2& area) {
+        EXPECT_EQ(xform->Prepare(0, cell, cell, newEnvelope(area).get()), S_OK);
+    };
+    const auto expectHeight = [&](double x) {
+        double z = 0;
+        EXPECT_EQ(xform->GetZ(x, 50, &z), S_OK);
+        EXPECT_NEAR(z, groundAt(x), 1e-3);
+    };
+    ASSERT_EQ(xform->put_ZFactor(1), S_OK);  // forgets all ground
+    prepare(50, {-9000, 0, 490, 5000});
+    prepare(1, {300, 0, 400, 100});
+    expectHeight(355.5);
+    Hillside::copies = 0;
+    for (double x = 600.5; x < 900; x += 10) expectHeight(x);
+    EXPECT_LT(Hillside::copies, 5);
+}
+
+TEST(SensorXform, CopiesTheRasterForOneThreadAtATime) {
+    const Ref<Hillside> dem = make<Hillside>();
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&dem, x = 1000.0 * i] {
+            const Ref<LeaningXform> xform = make<LeaningXform>();
+            EXPECT_EQ(xform->putref_DEM(dem.get()), S_OK);
+            double z = 0;
+            EXPECT_EQ(xform->GetZ(x, 50, &z), S_OK);
+        });
 }
 
 // Blocks of an image are read with whatever ground lies under them, and must fit each other.
@@ -214,6 +250,23 @@ TEST(SensorXform, FindsTheSameHeightWithinAnyArea) {
     EXPECT_NEAR(alone, 500.3 + 0.5 * (200.06 + 80), 1e-3) << "between the middles of its cells, 100 m apart";
     EXPECT_NEAR(seen({atStep, {123.45, 77.7, noHeight}}), alone, 1e-9);
     EXPECT_NEAR(seen({atStep, {990.9, 900.1, noHeight}}), alone, 1e-9);
+
+    // So must the sea's level below it.
+    const auto heightIn = [](const Box2& area, Coord place) {
+        const Ref<LeaningXform> xform = make<LeaningXform>();
+        const Ref<Hillside> dem = make<Hillside>();
+        dem->extent = {0, 30, 40, 50}, dem->width = 4800, dem->height = 2400;
+        EXPECT_EQ(xform->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()), S_OK);
+        EXPECT_EQ(xform->putref_DEM(dem.get()), S_OK);
+        EXPECT_EQ(xform->put_CorrectGeoid(VARIANT_TRUE), S_OK);
+        EXPECT_EQ(xform->Prepare(0, 0, 0, newEnvelope(area).get()), S_OK);
+        double z = 0;
+        EXPECT_EQ(xform->GetZ(place.x, place.y, &z), S_OK);
+        return z;
+    };
+    for (const Coord place : {Coord{7.3, 45.9}, {24.1, 35.2}, {15.1, 37.7}})
+        EXPECT_NEAR(heightIn({1, 32, 33, 49}, place), heightIn({place.x, place.y, place.x + 0.1, place.y + 0.1}, place),
+                    0.01);
 }
 
 }  // namespace
