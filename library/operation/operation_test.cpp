@@ -687,23 +687,35 @@ TEST(Operations, rasters_dont_stay_without_their_tables) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("tables_"), path = folder + "/found.gpkg";
     std::once_flag once;
-    const auto locate = [&](const std::string& tables, const std::function<void()>& whenRead) {
+    const auto bound = [&](const std::string& tables, const std::string& points,
+                           const std::function<void()>& whenRead) {
         const Ref<SourceObject> surface = make<SourceObject>();
         surface->bands = {std::make_shared<BrokenSource>(400, whenRead), 1, 1};
         const Ref<IPropertySet> arguments = newPropertySet();
         setProperty(arguments.get(), "Surface", Variant(Ref<IUnknown>(static_cast<IPixelSource*>(surface.get()))));
         setProperty(arguments.get(), "Fill", folder + "/fill.tif");
         setProperty(arguments.get(), "Depressions", tables);
+        setProperty(arguments.get(), "ConnectionPoints", points);
         const auto operation = create<IBellmanOperation>(classes::LocateDepressionsOperation);
         check(operation->Bind(arguments.get()));
+        return operation;
+    };
+    const auto run = [](const Ref<IBellmanOperation>& operation) {
         return create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr);
     };
     const auto makeTable = [&] { Database::open(path, Database::create).createTable("Depressions", {}); };
-    EXPECT_TRUE(failed(locate(path, [&] { std::call_once(once, makeTable); })));  // somebody else was faster
+    EXPECT_TRUE(failed(run(bound(path, "", [&] { std::call_once(once, makeTable); }))));  // somebody else was faster
     EXPECT_FALSE(std::filesystem::exists(folder + "/fill.tif"));
     EXPECT_TRUE(Database::open(path).has("Depressions"));
     // What can't be written is told before the work begins.
-    EXPECT_TRUE(failed(locate(folder + "/none/found.gpkg", [] { ADD_FAILURE(); })));
+    EXPECT_TRUE(failed(run(bound(folder + "/none/found.gpkg", "", [] { ADD_FAILURE(); }))));
+
+    // One file may have two names. What a run has made stays when the next one has no place for its tables.
+    const auto twice = bound(folder + "/twice.gpkg", folder + "/./twice.gpkg", [] {});
+    EXPECT_EQ(run(twice), S_OK);
+    EXPECT_TRUE(Database::open(folder + "/twice.gpkg").has("ConnectionPoints"));
+    EXPECT_TRUE(failed(run(twice)));
+    EXPECT_TRUE(std::filesystem::exists(folder + "/fill.tif"));
 }
 
 }  // namespace

@@ -72,7 +72,9 @@ Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
 
     if (block != 0) fail(E_INVALIDARG, "The operation works on its raster as a single block.");
     const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
-    runWhole(work, [&] { runBlocks(work, work.grid(), property(task, "ThreadsPerOperation", 1), cancel.get()); });
+    const BlockGrid grid = work.grid();
+    const int32_t threads = property(task, "ThreadsPerOperation", 1);
+    runWhole(work, [&] { runBlocks(work, grid, threads, cancel.get()); });
     const auto messages = create<IVariantArray>(classes::VariantArray);
     for (const Operation::Notice& notice : work.notices()) check(messages->Add(Variant(messageOf(notice))));
     setProperty(result.get(), "URI", work.results().front()->path());

@@ -58,8 +58,8 @@ private:
     }
 
     void prepare(const BlockGrid& grid) override {
-        tables_.tryOut();  // and not when all is done
         FloodedSurface::prepare(grid);
+        tables_.tryOut();  // and not when all is done
         stage_ = Stage::flood;
         ids_ = std::make_unique<MappedCells>(grid.area);
         pieces_.assign(static_cast<size_t>(grid.count()), {});

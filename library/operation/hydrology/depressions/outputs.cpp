@@ -60,6 +60,7 @@ void DepressionTables::check() const {
 }
 
 void DepressionTables::tryOut() const {
+    check();  // an earlier run may have made them
     for (const std::string& path : {depressions, connectionPoints}) {
         if (path.empty()) continue;
         const bool isNew = !fileExists(path);
@@ -95,7 +96,7 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                 {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
     }
     const double area = cellLength * cellLength;
-    Database base = Database::open(depressions, Database::create);
+    Database base = Database::ofThread(depressions, Database::create);  // both may lie in one file
     Transaction all(base);
     writeTable(base, depressionTable, schema, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
@@ -131,7 +132,7 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                      {"POINT_ELEV", FieldType::real},
                      {"DIST_EDGE", FieldType::real},
                      {"DIST_POINT", FieldType::real}};
-    Database other = connectionPoints == depressions ? base : Database::open(connectionPoints, Database::create);
+    Database other = Database::ofThread(connectionPoints, Database::create);
     writeTable(other, pointTable, points, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
             const Depression& one = found[i];
