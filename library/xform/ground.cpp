@@ -35,7 +35,7 @@ CellSize cellOf(IRaster* dem, ISpatialReference* map) {
 class SeaLevel {
 public:
     SeaLevel(const GridGeometry& cells, const SpatialReference& map) {
-        const double near = (map.isGeographic() ? std::numbers::pi / 720 : 10000) / map.unitFactor(),
+        const double near = (map.isGeographic() ? std::numbers::pi / 720 : 2500) / map.unitFactor(),
                      step = near * std::max(1.0, std::round(8 * cells.cellWidth / near));
         const Box2 area = cells.extent();
         const double left = std::floor(area.xMin / step), top = std::ceil(area.yMax / step);
@@ -69,9 +69,9 @@ private:
     std::vector<double> z_;
 };
 
-// Cells smaller than the raster's own would tell no more.
-CellSize finestOf(CellSize asked, CellSize own) {
-    return {std::max(asked.width, own.width), std::max(asked.height, own.height)};
+// As it is asked for, or else the raster's own; a mosaic may hold finer rasters than its own cells tell.
+CellSize chosen(CellSize asked, CellSize own) {
+    return {asked.width > 0 ? asked.width : own.width, asked.height > 0 ? asked.height : own.height};
 }
 
 // The caller's keeps its grid and reference. It may complete itself when it is first asked, and many transforms and threads
@@ -95,7 +95,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
 
     const CellSize own = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
-    ground->own_ = own, ground->finest_ = finestOf(cell, own);
+    ground->own_ = own, ground->finest_ = chosen(cell, own);
     // Flat rays ask for places far beyond the raster, beside which its cells would have to be huge.
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> side;
@@ -157,7 +157,7 @@ bool Ground::reaches(const Box2& area) const {
 bool Ground::covers(const Box2& area, CellSize cell) const {
     const Box2 part = partOf(area);
     constexpr double alike = 1.5;  // the pixels of blocks beside each other differ a little
-    const CellSize finest = cell.width > 0 ? finestOf({alike * cell.width, alike * cell.height}, own_) : finest_;
+    const CellSize finest = chosen({alike * cell.width, alike * cell.height}, finest_);
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
         return cell <= (length <= mostAcross * finest ? 1.001 * finest : 2 * length / mostAcross);
@@ -171,7 +171,7 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
     const Box2 here = grid_.extent();
     const bool near = !here.grown(here.width() / 4, here.height() / 4).common(area).isEmpty();
     if (!near || here.holds(area)) return area;
-    const CellSize finest = finestOf(cell, own_);
+    const CellSize finest = chosen(cell, own_);
     Box2 next = area;
     const auto readOn = [](double& low, double& high, double lowHere, double highHere, double most) {
         const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));

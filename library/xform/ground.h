@@ -24,8 +24,8 @@ struct GroundScale {
 
 class Ground {
 public:
-    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it; not smaller than
-    // the raster's own, and larger where the area is vast.
+    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it (0: the
+    // raster's own); larger where the area is vast.
     static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
                                               const GroundScale& scale);
 

@@ -220,6 +220,8 @@ TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
     prepare(50, {-9000, 0, 490, 5000});
     prepare(1, {300, 0, 400, 100});
     expectHeight(355.5);
+    prepare(0.1, {499, 49, 501, 51});  // also finer than the raster says that it is
+    expectHeight(499.95);
     Hillside::copies = 0;
     for (double x = 600.5; x < 900; x += 10) expectHeight(x);
     EXPECT_LT(Hillside::copies, 5);

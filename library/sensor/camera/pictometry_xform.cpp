@@ -13,8 +13,8 @@ namespace vexa {
 namespace {
 
 struct Translator {
-    using Translate = int32_t (*)(int32_t count, WKSPoint* points,
-                                  int32_t image);         // nobody tells what its answer means
+    // What it answers isn't documented.
+    using Translate = int32_t (*)(int32_t count, WKSPoint* points, int32_t image);
     int32_t (*setImage)(const char16_t* name) = nullptr;  // negative: refused
     Translate toMap = nullptr, toImage = nullptr;
 
