@@ -1,6 +1,7 @@
 #include "host/bands.h"
 
 #include <vexa/colormap.h>
+#include <vexa/dataset_edit.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -102,17 +103,21 @@ static std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
 
 void computeStatistics(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
-    const auto bands = openRaster(arguments.words[0]).query<IRasterBandCollection>();
+    const auto dataset = openRaster(arguments.words[0]);
+    const auto bands = dataset.query<IRasterBandCollection>();
     int32_t count = 0;
     check(bands->get_Count(&count), "counting the bands");
     std::vector<std::optional<Statistics>> all;
     {
         const Bar bar;
+        // Files often hold the bands of a pixel side by side. One by one it shows which of them fails, or has no pixels.
+        const auto together = dataset.query<IRasterDatasetEdit>();
+        const bool done = together && succeeded(together->ComputeStatistics(0));
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
             check(bands->Item(i, band.out()), "reading a band");
             try {
-                all.push_back(computed(band));
+                all.push_back(done ? statisticsOf(band) : computed(band));
             } catch (const std::exception& problem) {
                 throw std::runtime_error("band " + std::to_string(i + 1) + ": " + problem.what());
             }

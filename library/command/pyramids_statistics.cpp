@@ -10,6 +10,7 @@
 #include "platform/com/numbers.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
+#include "raster/raster_band.h"
 
 #include <map>
 
@@ -194,8 +195,7 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
     const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
     // GDAL keeps the first histogram that a band got, whatever comes after it.
     if (dropAuxStatistics(file->path())) file->refresh();
-    if (sample.isAll())
-        for (const auto& band : bandsOf(dataset)) check(band->ComputeStatsAndHist());
+    if (sample.isAll()) computeStatistics(file, 1, static_cast<int32_t>(file->info()->bands.size()));
     else computeOfSample(dataset, sample);
     for (int32_t band = 1; band <= static_cast<int32_t>(file->info()->bands.size()); ++band)
         for (const auto& [name, value] : sample.told())

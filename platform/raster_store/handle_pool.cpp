@@ -159,6 +159,15 @@ DatasetHandle openWithThreads(const std::string& path, unsigned flags, const cha
     return dataset;
 }
 
+// Strips of a row or two are unpacked sooner than another thread wakes up for them.
+bool hasLargeBlocks(GDALDataset& dataset) {
+    if (dataset.GetRasterCount() == 0) return false;
+    GDALRasterBand& band = *dataset.GetRasterBand(1);
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    return int64_t{width} * height * GDALGetDataTypeSizeBytes(band.GetRasterDataType()) >= 1 << 16;
+}
+
 }  // namespace
 
 DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
@@ -174,7 +183,8 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
     // process.
     const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
-    const char* packing = isLarge ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
+    const char* packing =
+        isLarge && hasLargeBlocks(*dataset) ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         dataset = openWithThreads(path, flags, nullptr);

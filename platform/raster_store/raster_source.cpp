@@ -210,7 +210,7 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_
     if (const auto open = find(state->identity); open && open->isStillTrue()) return open;
 
     std::shared_ptr<RasterSource> source(new RasterSource(std::move(state)));
-    source->state_->companions = companionsOf(path);
+    if (stamp != 0) source->state_->companions = companionsOf(path);
     if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(known);
     else source->state_->describe(*source->state_->handles.take());
     const auto sooner = find(source->state_->identity);  // by another thread
