@@ -42,9 +42,10 @@ public:
     // Of a table in memory: writes the rows that have come, changed or gone since the last time to where they belong.
     std::function<void(const Database&, const std::set<int64_t>& rows)> keep;
     std::function<void(const Database&)> renew;  // brings it to what others have written there
-    std::set<int64_t> touched;                   // those rows; some may have been taken back
-    int64_t undone = 0;                          // transactions that were taken back
-    int64_t kept = 0;                            // changes() when it was last written
+    std::string keptTable;
+    std::set<int64_t> touched;  // those rows; some may have been taken back
+    int64_t undone = 0;         // transactions that were taken back
+    int64_t kept = 0;           // changes() when it was last written
 
     // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
     // else is asked of the database.

@@ -110,10 +110,12 @@ void Database::keepBy(std::function<void(const Database&, const std::set<int64_t
                       std::function<void(const Database&)> renew) {
     connection_->keep = std::move(way);
     connection_->renew = std::move(renew);
+    connection_->keptTable = tables().front();
     sqlite3_update_hook(
         connection_->handle(),
-        [](void* self, int, const char*, const char*, sqlite3_int64 row) {
-            static_cast<Connection*>(self)->touched.insert(row);
+        [](void* self, int, const char*, const char* table, sqlite3_int64 row) {
+            auto& connection = *static_cast<Connection*>(self);
+            if (connection.keptTable == table) connection.touched.insert(row);  // lists and indexes have rows, too
         },
         connection_.get());
     connection_->kept = connection_->changes();

@@ -136,7 +136,7 @@ std::optional<DbfChanges::Known> DbfChanges::known(int64_t id) const {
 }
 
 DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now,
-                                         size_t count, std::map<int64_t, Known>& after) const {
+                                         size_t count, std::map<int64_t, std::optional<Known>>& after) const {
     Pieces pieces;
     const size_t before = count;
     const Recoder fromUtf8(Recoder::utf8, now.codePage);
@@ -158,7 +158,7 @@ DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int6
             if (!old || !isSame(column, i < old->values.size() ? old->values[i] : Value(), value))
                 pieces.add(at + column.start, column.cellOf(value, fromUtf8));
         }
-        after[id] = {record, std::move(row->values), false};
+        after[id] = Known{record, std::move(row->values)};
     }
     if (count > UINT32_MAX) fail(E_INVALIDARG, "The table has too many rows for dBASE.");
     if (count > before) {
@@ -179,6 +179,8 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
         const DbfLayout now = DbfLayout::of(path_, file.bytes(65536));
         if (!now.sameColumns(layout_))
             fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
+        if (file.size() + 1 < stamp_.size)  // some end with a byte more
+            fail(E_FAIL, "The table " + path_ + " has lost records since it was opened: the others have moved.");
         const std::vector<Field>& fields = table.schema().fields;
         if (inUtf8 || fields.size() > now.columns.size()) {
             const std::string whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8);
@@ -189,7 +191,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
             inUtf8 = false;
             continue;
         }
-        std::map<int64_t, Known> after;
+        std::map<int64_t, std::optional<Known>> after;
         Pieces pieces;
         try {
             pieces = piecesFor(table, rows, now, std::min(now.count, (file.size() - now.headSize) / now.width), after);
@@ -214,29 +216,28 @@ void DbfChanges::renew(Table table) {
     DbfLayout now = DbfLayout::of(path_, bytes);
     if (!now.sameColumns(layout_)) fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
 
-    // Rows that were added here may have other numbers than their records.
-    std::map<size_t, int64_t> idOf;
-    for (const auto& [id, known] : met_) idOf[known.record] = id;
-    std::map<int64_t, Known> met;
-    const Recoder toUtf8(now.codePage, Recoder::utf8);
+    const auto cellsOf = [&](size_t record) { return std::string_view(bytes).substr(now.placeOf(record), now.width); };
+    std::vector<int64_t> ids(std::min(now.count, (bytes.size() - now.headSize) / now.width));  // by record; 0: new ones
     Transaction all(table.database());
-    for (size_t record = 0; record < std::min(now.count, (bytes.size() - now.headSize) / now.width); ++record) {
-        const auto own = idOf.find(record);
-        const auto number = static_cast<int64_t>(record) + 1;
-        int64_t id = own != idOf.end() ? own->second : met_.contains(number) ? 0 : number;
-        const std::string_view cells = std::string_view(bytes).substr(now.placeOf(record), now.width);
-        const bool isDeleted = cells[0] == DbfLayout::deleted;
-        const std::optional<Known> old = id ? known(id) : std::nullopt;
-        Row row{.id = id};
+    for (const int64_t id : table.idsOf({})) {
+        const auto met = met_.find(id);
+        const size_t record = met == met_.end() ? static_cast<size_t>(id - 1) : met->second->record;
+        if (record < ids.size() && cellsOf(record)[0] != DbfLayout::deleted) ids[record] = id;
+        else table.remove(id);
+    }
+    std::map<int64_t, std::optional<Known>> met;
+    const Recoder toUtf8(now.codePage, Recoder::utf8);
+    for (size_t record = 0; record < ids.size(); ++record) {
+        const std::string_view cells = cellsOf(record);
+        if (cells[0] == DbfLayout::deleted) continue;
+        Row row{.id = ids[record]};
         for (const DbfColumn& column : now.columns) row.values.push_back(column.read(cells, toUtf8));
-        if (isDeleted) {
-            if (old && !old->isDeleted) table.remove(id);
-        } else if (!old || old->isDeleted) {
-            id = table.insert(row);
-        } else if (old->values != row.values) {
-            table.update(row);
-        }
-        if (id != number && id) met[id] = {record, std::move(row.values), isDeleted};
+        if (row.id == 0) row.id = table.insert(row);
+        else if (known(row.id)->values != row.values) table.update(row);
+        const auto number = static_cast<int64_t>(record) + 1;
+        if (row.id == number) continue;
+        met[row.id] = Known{record, std::move(row.values)};
+        met.try_emplace(number);  // this record isn't that row's
     }
     all.commit();
     bytes_ = std::move(bytes), origin_ = layout_ = std::move(now), met_ = std::move(met), stamp_ = stamp;

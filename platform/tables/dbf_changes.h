@@ -38,14 +38,14 @@ private:
     struct Pieces;
     std::optional<Known> known(int64_t id) const;
     Pieces piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now, size_t count,
-                     std::map<int64_t, Known>& after) const;
+                     std::map<int64_t, std::optional<Known>>& after) const;
 
     const std::string path_;
     std::string bytes_;
     DbfLayout origin_;  // of bytes_
     DbfLayout layout_;
-    std::map<int64_t, Known> met_;  // where they differ from bytes_
-    FileStamp stamp_;               // when the table had all that the file has
+    std::map<int64_t, std::optional<Known>> met_;  // where they differ from bytes_; some have no record
+    FileStamp stamp_;                              // when the table had all that the file has
 };
 
 }  // namespace vexa

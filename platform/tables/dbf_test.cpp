@@ -10,6 +10,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -138,6 +139,89 @@ TEST_F(DbfChanges, ShowWhatOthersHaveMadeOfTheFile) {
     EXPECT_EQ(valuesOf(openDbf(path)).back(), Value(int64_t{600}));
 }
 
+// Each has rows of its own to add, change and delete, keeps them now and then, and must leave those of the others alone.
+TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
+    const TableSchema schema{.fields = {{"K", FieldType::integer}, {"V", FieldType::integer}}};
+    TableSchema places = schema;
+    places.shape = ShapeKind::point;
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const bool hasShapes = seed % 2;
+        const std::string file = folder + "/" + std::to_string(seed) + (hasShapes ? ".shp" : ".dbf");
+        if (hasShapes) createShapefile(file, places);
+        else writeDbf(file, Database::inMemory().createTable("t", schema));
+        const auto open = [&] { return hasShapes ? openShapefile(file) : openDbf(file); };
+        std::vector<Table> tables{open(), open(), open()};
+        std::map<int64_t, int64_t> expected;
+        std::mt19937 random(seed);
+        for (int64_t step = 0; step < 60; ++step) {
+            const int64_t who = random() % 3, value = random() % 1000;
+            Table& table = tables[static_cast<size_t>(who)];
+            const std::vector<int64_t> own = table.idsOf({.where = "K % 3 = " + std::to_string(who)});
+            const unsigned action = random() % 8;
+            if (action < 3) {
+                const int64_t key = 3 * step + who;
+                table.insert(
+                    {.values = {key, value}, .shape = hasShapes ? pointShape({static_cast<double>(key), 0}) : Shape()});
+                expected[key] = value;
+            } else if (action < 6 && !own.empty()) {
+                Row row = *table.get(own[random() % own.size()]);
+                const int64_t key = std::get<int64_t>(row.values[0]);
+                row.values[1] = value;
+                if (action == 5) table.remove(row.id), expected.erase(key);
+                else table.update(row), expected[key] = value;
+            } else {
+                table.database().keep();
+            }
+        }
+        for (Table& table : tables) table.database().keep();
+        tables.push_back(open());
+        for (const Table& table : tables) {
+            std::map<int64_t, int64_t> seen;
+            Cursor rows = table.search();
+            for (Row row; rows.next(row);) {
+                const int64_t key = std::get<int64_t>(row.values[0]);
+                EXPECT_TRUE(seen.emplace(key, std::get<int64_t>(row.values[1])).second) << key;
+                if (hasShapes) EXPECT_EQ(row.shape.points[0].x, static_cast<double>(key));
+            }
+            ASSERT_EQ(seen, expected) << seed;
+        }
+    }
+}
+
+// Other programs close the gaps of deleted records, and so does a shapefile of which this is the table.
+TEST_F(DbfChanges, RecordsThatHaveMovedAreReadAnewAndNeverWrittenInto) {
+    const std::string shapes = folder + "/t.shp";
+    createShapefile(shapes, {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
+    Table all = openShapefile(shapes);
+    for (int64_t i = 1; i <= 4; ++i) all.insert({.values = {i}, .shape = pointShape({static_cast<double>(i), 0})});
+    all.database().keep();
+    Table reader = openDbf(path), writer = openDbf(path);
+    Row row = *writer.get(3);
+    row.values[0] = int64_t{30};
+    writer.update(row);
+    all.remove(1);
+    all.database().keep();
+    EXPECT_EQ(reader.count(), 3);
+    EXPECT_THROW(writer.database().keep(), Failure);
+    EXPECT_EQ(all.idsOf({.where = "A IN (2, 3, 4)"}).size(), 3u);
+}
+
+TEST_F(DbfChanges, OthersCanAddFieldsToAShapefile) {
+    const std::string shapes = folder + "/s.shp";
+    createShapefile(shapes, {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
+    Table first = openShapefile(shapes);
+    first.insert({.values = {int64_t{1}}, .shape = pointShape({1, 0})});
+    first.database().keep();
+    Table second = openShapefile(shapes);
+    second.addField({"B", FieldType::integer});
+    put(second, 1, 1, int64_t{2});
+    put(first, 1, 0, int64_t{10});
+    EXPECT_EQ(first.get(1)->values, std::vector<Value>{int64_t{10}});
+    first.addField({"C", FieldType::integer});
+    EXPECT_THROW(put(first, 1, 1, int64_t{3}), Failure) << "it would come to stand in B";
+    EXPECT_EQ(openShapefile(shapes).get(1)->values, (std::vector<Value>{int64_t{10}, int64_t{2}}));
+}
+
 // A shapefile closes the gaps of deleted rows: who had it open would go on with others' records.
 TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     const std::string shapes = folder + "/s.shp";
@@ -211,6 +295,10 @@ TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
         EXPECT_FALSE(std::filesystem::exists(packed + ".shp")) << steps;
         std::filesystem::remove(packed + ".cpg");
     }
+    write("s", 0), write("s_packed", -5);  // somebody's own, beside one without attributes
+    std::filesystem::remove(old + ".dbf");
+    EXPECT_EQ(openShapefile(old + ".shp").count(), 5);
+    EXPECT_EQ(openShapefile(packed + ".shp").count(), 10);
 }
 
 TEST_F(DbfChanges, ShapesKeepTheirAttributes) {

@@ -157,10 +157,12 @@ struct OpenFile {
     std::vector<FileStamp> stamps;  // when the table had all that the file has; none: others have changed it since
 
     std::vector<FileStamp> stampsNow() const { return {stampOf(path), stampOf(partOf(path, ".dbf"))}; }
+    [[noreturn]] void failForColumns() const {
+        fail(E_FAIL, "The table " + path + " has got other fields since it was opened.");
+    }
     void checkColumns(OGRLayer& layer) const {
         const std::vector<std::string> now = columnsOf(layer);
-        if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin()))
-            fail(E_FAIL, "The table " + path + " has got other fields since it was opened.");
+        if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin())) failForColumns();
     }
     std::vector<std::pair<int64_t, Met>> findAgain(OGRLayer& layer);
     void renew(Table table);
@@ -266,9 +268,12 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         checkRoomBeside(path, size);
     }
     FieldNames names(longestDbfName);
+    const std::vector<std::string> there = columnsOf(layer);
     for (size_t i = 0; i < fields.size(); ++i) {
         const std::string name = names.take(fields[i].name);
         if (i < columns.size()) continue;
+        if (i < there.size() && there[i] != name) failForColumns();
+        if (i < there.size()) continue;  // since a change that failed later
         const Complaints complaints;
         const auto definition = definitionOf(fields[i], name);
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
@@ -295,6 +300,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         changed.emplace(id, Met(feature->GetFID(), *row));
     }
     columns = columnsOf(layer);
+    columns.resize(fields.size());  // others may have added more
     close(std::move(file), path);
     if (isOurs) stamps = stampsNow();
     for (auto& [id, met] : changed) records.insert_or_assign(id, std::move(met));

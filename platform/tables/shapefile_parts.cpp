@@ -17,11 +17,13 @@ std::string packedPart(const std::string& path, const char* extension) {
 }
 
 // Whether packed files have begun to take the places of the old ones, and not all have done so. There may be a shapefile of
-// that name that has nothing to do with this one: it has other attributes.
+// that name that has nothing to do with this one: it has other attributes, no fewer shapes, or a reference.
 bool isHalfPacked(const std::string& path) {
     const bool dbfIsThere = fileExists(partOf(path, ".dbf")), dbfIsLeft = fileExists(packedPart(path, ".dbf"));
-    const size_t index = stampOf(packedPart(path, ".shx")).size;
-    if (index < 100 || dbfIsThere == dbfIsLeft) return false;
+    const size_t index = stampOf(packedPart(path, ".shx")).size, oldIndex = stampOf(partOf(path, ".shx")).size;
+    if (index < 100 || dbfIsThere == dbfIsLeft || (oldIndex > 0 && oldIndex <= index) ||
+        fileExists(packedPart(path, ".prj")))
+        return false;
     const std::string dbf = dbfIsThere ? partOf(path, ".dbf") : packedPart(path, ".dbf");
     return DbfLayout::of(dbf, LockedFile(dbf, LockedFile::read).bytes(65536)).count == (index - 100) / 8;
 }
