@@ -64,7 +64,10 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
 }  // namespace
 
 void computeStatistics(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
-    constexpr int32_t together = 16;  // files often hold the bands of a pixel side by side
+    // Files often hold the bands of a pixel side by side: as many at once as memory bears.
+    const auto info = file->info();
+    const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
+    const auto together = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
     std::vector<StatisticsOfBand> found;
     for (int32_t done = 0; done < count; done += together) {
         int32_t band = first + done;

@@ -285,6 +285,26 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane
            takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
 }
 
+// Of more than 127 bands GDAL unpacks those of a pixel anew for each of them. Here each block is unpacked once, and its bands
+// wait in GDAL's memory until they are read.
+void unpackTogether(GDALDataset& dataset, const CellArea& area, int32_t first, std::span<const Plane> planes) {
+    const char* order = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    int width = 0, height = 0;
+    dataset.GetRasterBand(first)->GetBlockSize(&width, &height);
+    const int left = static_cast<int>(area.column) / width, top = static_cast<int>(area.row) / height,
+              right = static_cast<int>(std::ceil(area.column + area.columns) - 1) / width,
+              bottom = static_cast<int>(std::ceil(area.row + area.rows) - 1) / height;
+    const int64_t bytes = int64_t{right - left + 1} * (bottom - top + 1) * width * height *
+                          bytesPerPixel(planes[0].type) * static_cast<int64_t>(planes.size());
+    if (!order || !EQUAL(order, "PIXEL") || bytes > GDALGetCacheMax64() / 2) return;
+    for (int y = top; y <= bottom; ++y)
+        for (int x = left; x <= right; ++x)
+            for (size_t i = 0; i < planes.size(); ++i)
+                if (GDALRasterBlock* block =
+                        dataset.GetRasterBand(first + static_cast<int>(i))->GetLockedBlockRef(x, y))
+                    block->DropLock();
+}
+
 }  // namespace
 
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -294,6 +314,9 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
+        if (planes.size() > 1 && dataset.GetRasterCount() > 127 && area.columns == planes[0].width &&
+            area.rows == planes[0].height)
+            unpackTogether(dataset, area, first, planes);
         for (size_t i = 0; i < planes.size(); ++i)
             readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
                        info->bands.at(static_cast<size_t>(first - 1) + i), area, planes[i], resampling, errors);

@@ -124,6 +124,26 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
     }
 }
 
+// So many that GDAL would unpack each block anew for each of them.
+TEST_F(RasterSourceTest, readsManyBandsTogether) {
+    for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
+        SCOPED_TRACE(order);
+        const std::string name = path(std::string(order + 11) + ".tif");
+        makeFile(name, "GTiff", GDT_UInt16, 140,
+                 {order, "COMPRESS=LZW", "TILED=YES", "BLOCKXSIZE=32", "BLOCKYSIZE=16"});
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int band = 3; band <= 140; ++band) planes.push_back(owned.emplace_back(43, 37, PT_U16).plane());
+        RasterSource::open(name)->read(3, {47, 33, 43, 37}, planes);  // to the last column and row
+        int wrong = 0;
+        for (int band = 3; band <= 140; ++band)
+            for (int y = 0; y < 37; ++y)
+                for (int x = 0; x < 43; ++x)
+                    wrong += valueOf(planes[static_cast<size_t>(band - 3)], x, y) != valueAt(band, 47 + x, 33 + y);
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
 // Cells of any size and place: nearest is a formula, and a ramp stays a ramp.
 TEST_F(RasterSourceTest, readsAtAnySize) {
     for (const bool pyramids : {false, true}) {
