@@ -24,7 +24,7 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
     const size_t valid = inAny.countValid();
     size_t told = 0;
     while (told < planes.size() && (noDataOfBands[told] || planes[told].valid.countValid() == valid)) ++told;
-    if (told == planes.size()) return;
+    if (told == planes.size() && !writer_) return;  // later ones may take the place of others that had some
 
     if (!writer_) {
         makeFolders(splitPath(path_).folder);

@@ -30,12 +30,16 @@ struct RasterWriter::State {
           save(path),
           holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {}
 
+    CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {
+        return creationOptions(made, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, more);
+    }
+
     void begin();
     void write(int32_t column, int32_t row, std::span<const Plane> planes);
     bool needsNoData() const;
     void writeAgain();
     std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
-    fs::path oldFolder() const { return fs::path(save.path()).parent_path() / "old"; }  // of a first draft
+    fs::path oldFolder() const { return save.path() + ".old"; }  // of a first draft
 
     RasterFormat format;
     NewRaster shape;
@@ -46,7 +50,7 @@ struct RasterWriter::State {
     WantedFile wanted;
     std::vector<bool> hasHoles;  // of each band: something invalid was written, or may be there by its value
     bool laterNoData = false;    // when the file is finished: its format has one value for all bands
-    bool hasOneMask = true;      // for all bands
+    bool keepsHoles = true;      // of single bands, by a value: there is one mask for all
     OwnHoles holes;
 };
 
@@ -95,14 +99,15 @@ void RasterWriter::State::begin() {
     const GdalErrors errors(save.target());
     const InternalMasks masks;
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
-    CPLStringList options = creationOptions(made, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)},
-                                            format.canCreate ? shape.options : std::vector<std::string>());
+    const CPLStringList wantedOptions = optionsOf(format, shape.options);
+    CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
     // Left to itself, the driver takes the last of four bands for their opacity.
     std::vector<int32_t> roles = shape.colorRoles;
     roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    hasOneMask = format.driver != "CRF" && std::ranges::count(roles, GCI_AlphaBand) == 0;
+    keepsHoles = format.driver != "CRF" && std::ranges::count(roles, GCI_AlphaBand) == 0 &&
+                 !changesPixels(format, wantedOptions);
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
@@ -199,7 +204,7 @@ void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Pla
     writePlanes(
         *dataset, 1, column, row, planes, errors,
         laterNoData ? std::span<const std::optional<double>>(wanted.noData) : std::span<const std::optional<double>>());
-    if (hasOneMask) holes.keep(column, row, planes, wanted.noData);
+    if (keepsHoles) holes.keep(column, row, planes, wanted.noData);
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish() {
@@ -214,8 +219,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
     if (!s.format.canCreate) {
         const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {
-            const CPLStringList options = creationOptions(
-                s.format, s.type, {s.shape.columns, s.shape.rows, static_cast<size_t>(s.shape.bands)}, s.shape.options);
+            const CPLStringList options = s.optionsOf(s.format, s.shape.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));

@@ -109,15 +109,42 @@ TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
             for (size_t i = 0; i < 100; ++i) plane.valid.clear(static_cast<size_t>(band) * 500 + i);
             if (band == 0 && one.first) maskNoData(plane, *one.first);
         }
-        RasterWriter writer(path("own.dat"), formatNamed(one.format), shape, true);
+        RasterWriter writer(path("old"), formatNamed(one.format), shape, true);
+        writer.write(0, 0, std::vector(planes.rbegin(), planes.rend()));  // what comes later counts
         writer.write(0, 0, planes);
         const auto saved = writer.finish();
         EXPECT_EQ(saved->info()->type(), one.stored);
         for (int32_t band = 1; band <= 3; ++band)
             EXPECT_EQ(differences(planes[static_cast<size_t>(band - 1)], readAll(*saved, band, one.type).plane()), 0);
-        removeRasterFiles(path("own.dat"));
+        removeRasterFiles(path("old"));
     }
     EXPECT_EQ(listing(), std::set<std::string>());
+}
+
+// No value could tell of holes there: it would come back as another.
+TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
+    for (const auto& [format, option] : {std::pair("TIFF", "COMPRESS=JPEG"),
+                                         {"TIFF", "COMPRESS=WEBP"},
+                                         {"COG", "COMPRESS=JPEG"},
+                                         {"JPEG", "QUALITY=90"},
+                                         {"JP2", "QUALITY=20"}}) {
+        SCOPED_TRACE(std::string(format) + ", " + option);
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (size_t band = 0; band < 3; ++band) {
+            const Plane& plane = planes.emplace_back(owned.emplace_back(width, height, PT_U8).plane());
+            fillPlane(plane, 100);
+            plane.valid.setAll();
+            for (size_t i = 0; i < 500; ++i) plane.valid.clear(band * 100 + i);
+        }
+        NewRaster shape = plain;
+        shape.bands = 3, shape.options = {option};
+        RasterWriter writer(path("a.dat"), formatNamed(format), shape, true);
+        writer.write(0, 0, planes);
+        const auto saved = writer.finish();
+        for (int32_t band = 1; band <= 3; ++band)
+            EXPECT_EQ(planes[0].size() - readAll(*saved, band).plane().valid.countValid(), 300u) << "band " << band;
+    }
 }
 
 // Whatever a format is given, it keeps every pixel with its validity, or refuses and leaves nothing behind.

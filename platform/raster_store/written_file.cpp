@@ -92,6 +92,15 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     return options;
 }
 
+bool changesPixels(const RasterFormat& format, const CPLStringList& options) {
+    const std::string packing = options.FetchNameValueDef("COMPRESS", format.driver.c_str());
+    if (EQUAL(packing.c_str(), "WEBP"))
+        return !options.FetchBool("LOSSLESS", options.FetchBool("WEBP_LOSSLESS", false));
+    if (packing == "JP2OpenJPEG")
+        return !options.FetchBool("REVERSIBLE", false) || CPLAtof(options.FetchNameValueDef("QUALITY", "0")) < 100;
+    return EQUAL(packing.c_str(), "JPEG") || CPLAtof(options.FetchNameValueDef("MAX_Z_ERROR", "0")) > 0;
+}
+
 std::optional<double> usableNoData(std::optional<double> value, rstPixelType type) {
     return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;
 }

@@ -21,6 +21,8 @@ struct FileSize {
 // The caller's options come last and win.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
+// Whether files made with these options give back other values: none of them can tell of holes then.
+bool changesPixels(const RasterFormat& format, const CPLStringList& options);
 
 struct WantedFile {
     int32_t columns = 0, rows = 0;
