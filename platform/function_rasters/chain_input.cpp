@@ -71,35 +71,53 @@ Pixels shownIn(const Ref<IUnknown>& object, const SpatialReference& map) {
     return allOf(pixelsOf(raster.get()));
 }
 
-// A file as the bands of its dataset show it: with edits that are still kept aside.
+// A file as the bands of its dataset show it: with edits that are still kept aside. What the dataset has no band for, or no
+// longer since it was closed, is read as it stands in the file.
 class EditableFile final : public PixelSource, public ColoredSource {
 public:
-    EditableFile(std::shared_ptr<const RasterSource> file, const Ref<IRasterBandCollection>& bands)
+    EditableFile(std::shared_ptr<const RasterSource> file, const Ref<IUnknown>& dataset)
         : file_(std::move(file)), bands_(file_->shape()->bands.size()) {
-        for (size_t i = 0; i < bands_.size(); ++i) check(bands->Item(static_cast<int32_t>(i), bands_[i].out()));
+        const auto all = dataset.query<IRasterBandCollection>();
+        int32_t count = 0;
+        check(all->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IRasterBand> band;
+            Ref<IRasterDataset> owner;
+            check(all->Item(i, band.out()));
+            check(band->get_RasterDataset(owner.out()));
+            if (!sameObject(owner.get(), dataset.get())) continue;  // callers may add bands of others
+            bands_.at(static_cast<size_t>(pixelsOf(band.get()).first - 1)) = band.query<IPixelSource>();
+        }
     }
     std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
     Colors colors(int32_t band) const override { return file_->colors(band); }
+    bool isSerial() const override { return file_->isSerial(); }
+    bool isCostly() const override { return file_->isCostly(); }
     uint64_t revision() const override {
         uint64_t last = 0;
-        for (const Ref<IRasterBand>& band : bands_) last = std::max(last, pixelsOf(band.get()).source->revision());
+        for (size_t i = 0; i < bands_.size(); ++i) last = std::max(last, shown(i).source->revision());
         return last;
     }
 
 private:
+    SourceBands shown(size_t band) const {
+        SourceBands own;
+        if (bands_[band] && bands_[band]->GetPixelSource(&own) == S_OK) return own;
+        return {file_, static_cast<int32_t>(band + 1), 1};
+    }
     // Those without edits are read together.
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const auto shown = [&](size_t plane) { return pixelsOf(bands_[static_cast<size_t>(first - 1) + plane].get()); };
+        const auto start = static_cast<size_t>(first - 1);
         for (size_t i = 0, end; i < planes.size(); i = end) {
-            const SourceBands band = shown(i);
-            for (end = i + 1; end < planes.size() && band.source == file_ && shown(end).source == file_;) ++end;
+            const SourceBands band = shown(start + i);
+            for (end = i + 1; end < planes.size() && band.source == file_ && shown(start + end).source == file_;) ++end;
             band.source->read(band.first, area, planes.subspan(i, end - i), resampling);
         }
     }
 
     const std::shared_ptr<const RasterSource> file_;
-    std::vector<Ref<IRasterBand>> bands_;
+    std::vector<Ref<IPixelSource>> bands_;  // by their number in the file
 };
 
 Pixels ownPixelsOf(const Ref<IUnknown>& object) {
@@ -107,7 +125,7 @@ Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
     const std::shared_ptr<RasterSource> file = fileBehind(object);
     if (!file) return shownIn(object, {});
-    return std::make_shared<EditableFile>(file, object.query<IRasterBandCollection>());
+    return std::make_shared<EditableFile>(file, object);
 }
 
 Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
@@ -171,13 +189,14 @@ Variant FunctionInputs::value(const char* name) const {
 }
 
 Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
+    if (const auto known = datasets_.find(name); known != datasets_.end()) return known->second;
     Variant found;
     if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK || found.empty())
         fail(E_INVALIDARG, std::string("The function has no argument \"") + name + "\".");
-    if (found.object<IRasterFunctionVariable>()) return withChosenSlices(opened(withoutVariables(found)));
-    const Ref<IUnknown> object = opened(found);
-    if (object != found.object()) check(arguments_->PutValue(Bstr(name), Variant(object)));
-    return withChosenSlices(object);
+    const Ref<IUnknown> object = opened(withoutVariables(found));
+    if (!found.object<IRasterFunctionVariable>() && object != found.object())
+        check(arguments_->PutValue(Bstr(name), Variant(object)));
+    return datasets_[name] = withChosenSlices(object);
 }
 
 Pixels FunctionInputs::raster(const char* name) const {

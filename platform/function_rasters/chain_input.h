@@ -8,6 +8,8 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <map>
+
 namespace vexa {
 
 using Pixels = std::shared_ptr<const PixelSource>;
@@ -57,6 +59,8 @@ private:
     Pixels inMap(Ref<IUnknown> object) const;
 
     Ref<IRasterFunctionArguments> arguments_;
+    // Choosing slices makes a dataset anew, with all that lies below it: once, however often a function asks for it.
+    mutable std::map<std::string, Ref<IUnknown>> datasets_;
     mutable Ref<IGeodataXform> place_;  // of the result
     mutable Ref<IMultidimensionalInfo> slices_;
     mutable bool hasRaster_ = false;

@@ -79,9 +79,9 @@ private:
     const std::vector<std::string> names_;
 };
 
-Ref<IUnknown> chosenIn(const std::shared_ptr<const RasterSource>& file, const Ref<IUnknown>& otherwise) {
-    const std::optional<Slices> slices = slicesOfBands(*file);
-    if (!slices) return otherwise;
+Ref<IUnknown> chosenIn(const RasterSource& file, const Ref<IUnknown>& dataset) {
+    const std::optional<Slices> slices = slicesOfBands(file);
+    if (!slices) return dataset;
     std::vector<size_t> kept(slices->size());
     std::iota(kept.begin(), kept.end(), size_t{0});
     for (const ChosenSlices* one = chosen; one; one = one->outer) {
@@ -93,9 +93,10 @@ Ref<IUnknown> chosenIn(const std::shared_ptr<const RasterSource>& file, const Re
     std::vector<std::string> names;
     for (const size_t slice : kept) {
         bands.push_back(static_cast<int32_t>(slice + 1));
-        names.push_back(file->info()->bands[slice].name);
+        names.push_back(file.info()->bands[slice].name);
     }
-    return Ref<IPixelSource>(make<SlicesOfFile>(selectBands(file, bands), slices->only(kept), std::move(names)));
+    return Ref<IPixelSource>(
+        make<SlicesOfFile>(selectBands(pixelsBehind(Variant(dataset)), bands), slices->only(kept), std::move(names)));
 }
 
 }  // namespace
@@ -129,7 +130,7 @@ Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
         return boundAnew(functionOf(input.get()));
     Ref<IUnknown> shown = input;
     if (const auto dataset = input.query<IRasterDataset2>(); dataset && !input.query<IMultidimensionalRaster>()) {
-        if (const auto file = fileBehind(input)) return chosenIn(file, input);
+        if (const auto file = fileBehind(input)) return chosenIn(*file, input);
         Ref<IRaster> raster;
         check(dataset->CreateFullRaster(raster.out()));
         shown = raster;

@@ -1,6 +1,9 @@
+#include <vexa/raster_edit.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/slices.h"
 #include "platform/raster_store/test_folder.h"
@@ -82,6 +85,21 @@ TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     check(info.query<ISliceQuery>()->get_SliceCount(&count));
     EXPECT_EQ(count, 1);
     EXPECT_THROW(filtered(Variant(named(file, "Band_4")), {shallow}), Failure);
+    Ref<IUnknown> last = named(file, "Band_4");  // each takes as long as the one below it, not twice as long
+    for (int i = 0; i < 20; ++i) last = named(Variant(last), "Band_1");
+    EXPECT_EQ(corners(filtered(Variant(last), {deep})), (std::vector<float>{60}));
+
+    // Edits that aren't in the file yet.
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(3, band.out()));
+    const auto edit = band.query<IRasterTransaction2>();
+    const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, PT_F32});
+    planesOf(block.get())[0].as<float>().at(0, 0) = 5;
+    check(edit->put_MaxOperations(1));
+    check(edit->BeginOperation());
+    check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
+    check(edit->EndOperation());
+    EXPECT_EQ(corners(filtered(Variant(dataset), {second, deep})), (std::vector<float>{5}));
 
     for (const DimensionRange& none : {DimensionRange{"salt", "", {}, {}}, {"temp", "depth", {7}, {8}}})
         EXPECT_THROW(filtered(Variant(warmer), {none}), Failure);

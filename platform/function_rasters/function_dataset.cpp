@@ -121,8 +121,10 @@ public:
 
     // Looks once after each change of any arguments: all datasets above ask, and each would go through all that lies below.
     uint64_t revision() override {
-        if (const uint64_t now = lastArgumentsRevision(); std::exchange(lookedAt_, now) != now)
+        if (const uint64_t now = lastArgumentsRevision(); std::exchange(lookedAt_, now) != now) {
+            lastChange_ = now;  // for all that is known, when what lies below can't be looked at
             lastChange_ = lastChangeIn(chain_);
+        }
         return lastChange_;
     }
 
@@ -288,9 +290,10 @@ private:
         }
     }
     void catchUp() {
-        if (!refreshes_ || binding_ || !chain_.function || seen_ == lastArgumentsRevision()) return;
-        seen_ = lastArgumentsRevision();
+        const uint64_t now = lastArgumentsRevision();
+        if (!refreshes_ || binding_ || !chain_.function || seen_ == now) return;
         if (revision() > boundAt_) rebind();
+        else seen_ = now;
     }
     const PlacedPixels& bound() {
         catchUp();

@@ -377,7 +377,6 @@ TEST_F(FunctionRasters, StatisticsStayWithTheirDataset) {
     EXPECT_EQ(least, 4 - 89);
 }
 
-// Arguments change below a dataset that is open.
 TEST_F(FunctionRasters, EditsOfABandShowBeforeTheyAreInItsFile) {
     const auto arguments = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
     const Ref<IUnknown> file = write("heights.tif", heights, 2);
@@ -395,17 +394,49 @@ TEST_F(FunctionRasters, EditsOfABandShowBeforeTheyAreInItsFile) {
     planesOf(block.get())[0].valid.setAll();
     check(band.query<IRawPixels>()->Write(newPnt(20, 60).get(), block.get()));
     check(edit->EndOperation());
-    EXPECT_EQ(differences(*pixelsOf(sum.get()).source, 37, 41, 4,
-                          [](int number, Coord place) {
-                              const Coord cell = heights.grid.cellsAt(place);
-                              const bool isEdited =
-                                  number == 2 && cell.x > 20 && cell.x < 60 && cell.y > 60 && cell.y < 90;
-                              const Value value = isEdited ? Value(5) : heights.in(number, place);
-                              return value ? Value(*value + 10) : value;
-                          }),
-              0);
+    const Pixels shown = pixelsOf(sum.get()).source;
+    const auto differ = [&](bool areEditsShown) {
+        return differences(*shown, 37, 41, 4, [&](int number, Coord place) {
+            const Coord cell = heights.grid.cellsAt(place);
+            const bool isEdited = number == 2 && cell.x > 20 && cell.x < 60 && cell.y > 60 && cell.y < 90;
+            const Value value = isEdited && areEditsShown ? Value(5) : heights.in(number, place);
+            return value ? Value(*value + 10) : value;
+        });
+    };
+    EXPECT_EQ(differ(true), 0);
+    check(file.query<IRasterDataset4>()->Close());
+    EXPECT_EQ(differ(false), 0) << "the file is still there";
 }
 
+// The first to ask hears of it, and so do all others; what lies deep below goes on with its new arguments.
+TEST_F(FunctionRasters, AChainThatGrewTooLongNeverShowsOldPixels) {
+    const Ref<IUnknown> file = write("ground.tif", ground, 1);
+    const auto plus = [](const Ref<IUnknown>& raster, const Ref<IRasterFunctionArguments>& sum) {
+        check(sum->PutValue(Bstr("Raster"), Variant(raster)));
+        check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+        return Ref<IUnknown>(datasetOf(classes::ArithmeticFunction, sum));
+    };
+    const auto arguments = [] { return create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments); };
+    const auto first = arguments(), middle = arguments();
+    std::vector<Ref<IUnknown>> lower{plus(file, first)}, upper{plus(file, middle)};
+    for (int i = 0; i < 150; ++i)
+        for (auto* chain : {&lower, &upper}) chain->push_back(plus(chain->back(), arguments()));
+    check(middle->PutValue(Bstr("Raster"), Variant(lower.back())));
+    check(first->PutValue(Bstr("Raster2"), Variant(100)));
+    Ref<IRaster> raster;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(failed(upper.back().query<IRasterDataset2>()->CreateFullRaster(raster.out())));
+    for (int i = 0; i < 50; ++i)
+        ASSERT_EQ(differences(*pixelsOf(lower[i].get()).source, 170, 90, 1,
+                              [&](int, Coord place) {
+                                  const Value value = ground.in(1, place);
+                                  return value ? Value(*value + 100 + i) : value;
+                              }),
+                  0)
+            << i;
+}
+
+// Arguments change below a dataset that is open.
 TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     const auto below = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(below->putref_Raster(write("heights.tif", heights, 1).get()));
