@@ -19,8 +19,10 @@ namespace vexa {
 bool dropDerivedCompanions(const std::string& path) {
     if (isWholeName(path)) return false;
     bool any = dropAuxStatistics(path);
-    const std::string ofHeader = std::filesystem::path(path).replace_extension(".stx").string();
-    for (const std::string& file : {path + ".ovr", path + ".msk.ovr", ofHeader}) {
+    std::vector<std::string> files{path + ".ovr", path + ".msk.ovr"};
+    // Beside a raster without a header it is a file of somebody else.
+    if (fileExists(withExtension(path, "hdr"))) files.push_back(withExtension(path, "stx"));
+    for (const std::string& file : files) {
         if (!fileExists(file)) continue;
         removeFile(file);
         any = true;

@@ -159,6 +159,15 @@ TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
         }
 }
 
+// Rasters with a header keep statistics under such a name.
+TEST_F(SharedFileTest, newPixelsLeaveFilesOfOtherPrograms) {
+    const auto source = make("a.tif");
+    std::ofstream(path("a.stx")) << "not ours";
+    writeRow(*source, 0, 9);
+    source->flush();
+    EXPECT_TRUE(fileExists(path("a.stx")));
+}
+
 TEST_F(SharedFileTest, storesStatisticsOfManyThreadsAndProcesses) {
     make("a.tif");
     std::atomic<int> failures = 0;
