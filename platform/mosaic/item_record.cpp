@@ -167,7 +167,9 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
     const MemoryFolder folder;
     const std::string path = folder.path + "/pixels.tif";
-    const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"));
+    // Blocks without any pixel take no room.
+    const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
+                                  {.options = {"SPARSE_OK=TRUE"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
     const std::string bytes = files::read(path);

@@ -7,6 +7,7 @@
 #include "platform/mosaic/mosaic_folder.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/tables/raster_field.h"
 
 #include <gdal_priv.h>
 
@@ -243,6 +244,14 @@ TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
         create<IRasterValueLoading>(classes::RasterValue)->putref_Loader(loader.query<IRasterLoaderHelper>().get()),
         E_INVALIDARG)
         << "it has other pixels";
+
+    // However large, a place takes no room.
+    const auto later = create<IRasterValueLoading>(classes::RasterValue);
+    check(loader->putref_Pixels(nullptr));
+    for (const auto put : {&IEmptyRasterLoaderHelper::put_ColumnCount, &IEmptyRasterLoaderHelper::put_RowCount})
+        check((loader.get()->*put)(2000));
+    check(later->putref_Loader(loader.query<IRasterLoaderHelper>().get()));
+    EXPECT_LT(later.query<IKeptInRow>()->bytes().size(), 10000u);
 }
 
 // Whatever came in first, the whole has the cells of the finest image.

@@ -15,6 +15,19 @@
 namespace vexa {
 namespace {
 
+// A place for pixels that come later.
+class NoPixels final : public PixelSource {
+public:
+    explicit NoPixels(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readInside(int32_t, const CellArea&, std::span<const Plane> planes, Resampling) const override {
+        for (const Plane& plane : planes) clearPlane(plane);
+    }
+    const std::shared_ptr<const SourceShape> shape_;
+};
+
 std::shared_ptr<const PixelSource> toldBy(IRasterLoaderHelper& loader) {
     int32_t columns = 0, rows = 0, bands = 0;
     rstPixelType type = PT_U8;
@@ -29,17 +42,16 @@ std::shared_ptr<const PixelSource> toldBy(IRasterLoaderHelper& loader) {
     check(loader.get_SpatialReference(reference.out()));
     check(loader.get_Pixels(pixels.out()));
     if (!extent || columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "The loader tells of no raster.");
-    const auto made = std::make_shared<MemorySource>(
-        SourceShape{GridGeometry::divided(boxOf(extent.get()), columns, rows), systemOf(reference.get()),
-                    std::vector<SourceBand>(static_cast<size_t>(bands), {type})});
+    SourceShape shape{GridGeometry::divided(boxOf(extent.get()), columns, rows), systemOf(reference.get()),
+                      std::vector<SourceBand>(static_cast<size_t>(bands), {type})};
     const auto block = pixels.query<IPixelBlock>();
-    const std::vector<Plane> planes = block ? planesOf(block.get()) : std::vector<Plane>();
-    if (block &&
-        (planes.size() != static_cast<size_t>(bands) || planes[0].width != columns || planes[0].height != rows))
+    if (!block) return std::make_shared<NoPixels>(std::move(shape));
+    const std::vector<Plane> planes = planesOf(block.get());
+    if (planes.size() != static_cast<size_t>(bands) || planes[0].width != columns || planes[0].height != rows)
         fail(E_INVALIDARG, "The loader's pixels aren't those of its raster.");
+    const auto made = std::make_shared<MemorySource>(std::move(shape));
     for (int32_t band = 1; band <= bands; ++band)
-        if (block) convertPlane(planes[static_cast<size_t>(band - 1)], made->plane(band));
-        else made->plane(band).valid.clearAll();
+        convertPlane(planes[static_cast<size_t>(band - 1)], made->plane(band));
     return made;
 }
 
