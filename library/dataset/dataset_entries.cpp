@@ -54,7 +54,7 @@ std::optional<EntryKind> rasterKind(const std::string& path) {
 }
 
 std::optional<EntryKind> kindOf(const std::string& path, vexaDatasetType type) {
-    const bool isMosaic = IsMosaicDataset(path) && !isFolder(path);
+    const bool isMosaic = IsMosaicDataset(path);
     if (type != DatasetMosaic && !isMosaic) {
         if (isFolder(path) && IsVEXACacheDataset(path)) return EntryKind::cache;
         if (const auto kind = rasterKind(path)) return kind;

@@ -96,6 +96,10 @@ TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
     EXPECT_EQ(found("a.tif", "band_2"), "Band_2");
     EXPECT_EQ(found("a.tif", "Band_3"), "none");
     EXPECT_EQ(found("", "gone.tif"), "none");
+    std::filesystem::create_directory(path("city.qmd"));  // no mosaic dataset, for all its name
+    make(workspace, "city.qmd/a.tif"), make(workspace, "city.qmd/raster.tif");
+    EXPECT_EQ(found("", "city.qmd/a.tif"), "a.tif");
+    EXPECT_EQ(found("", "city.qmd/raster.tif"), "raster.tif");
 }
 
 TEST_F(RasterWorkspaceTest, StoresNewRastersAsTheyAreDefined) {

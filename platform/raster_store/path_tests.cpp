@@ -107,15 +107,21 @@ bool IsCRF(std::string_view formatOrPath) {
 bool IsVEXACacheDataset(const std::string& path) {
     return fileExists(path + "/conf.metadata.xml") || fileExists(path + "/conf.xml");
 }
-bool IsMosaicDataset(std::string_view path) { return endsNoCase(path, ".qmd"); }
+bool IsMosaicDataset(std::string_view path) {
+    std::error_code none;
+    return endsNoCase(path, ".qmd") && !std::filesystem::is_directory(path, none);
+}
 
 std::optional<MosaicItemPath> mosaicItemPath(std::string_view path) {
-    constexpr std::string_view mark = "/raster.";
+    constexpr std::string_view inside = ".qmd/", mark = "/raster.";
     const std::string plain = lowerCase(normalPath(path));
-    const size_t end = plain.find(".qmd/");
-    const size_t condition = end == std::string::npos ? end : plain.find(mark, end);
-    if (condition == std::string::npos) return {};
-    return MosaicItemPath{std::string(path.substr(0, end + 4)), std::string(path.substr(condition + mark.size()))};
+    for (size_t end = plain.find(inside); end != std::string::npos; end = plain.find(inside, end + 1)) {
+        const size_t condition = plain.find(mark, end);
+        const std::string_view catalog = path.substr(0, end + 4);
+        if (condition != std::string::npos && IsMosaicDataset(catalog))
+            return MosaicItemPath{std::string(catalog), std::string(path.substr(condition + mark.size()))};
+    }
+    return {};
 }
 
 Guid datasetClass(std::string_view path) {

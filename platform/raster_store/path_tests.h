@@ -25,7 +25,7 @@ bool IsRasterFile(const std::string& path);  // looks into the file: some format
 bool IsVexaGrid(const std::string& path);   // a folder with a grid
 bool IsCRF(std::string_view formatOrPath);  // the format's name, or a folder of raster blocks
 bool IsVEXACacheDataset(const std::string& path);
-bool IsMosaicDataset(std::string_view path);
+bool IsMosaicDataset(std::string_view path);  // by its name, which a folder may have, too
 
 // One image of a mosaic dataset: "City.qmd/Raster.OBJECTID=7".
 struct MosaicItemPath {
