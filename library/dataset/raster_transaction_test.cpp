@@ -1,4 +1,5 @@
 // Editing a dataset's band as a host does, seen through every road to its pixels.
+#include <vexa/dataset_edit.h>
 #include <vexa/raster_edit.h>
 
 #include "dataset/ramp_folder.h"
@@ -171,6 +172,31 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
         EXPECT_NEAR(inFile(path(name), 12, 12), 1, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 20, 20), 0, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 50, 30), untouched, name == std::string("JPEG") ? 6 : 0);
+    }
+}
+
+TEST_F(RasterTransactionTest, IsTheOnlyWayIntoFilesThatAreWrittenAsAWhole) {
+    const Ref<IRaster> source = full(make("source.tif", 1, PT_U8));
+    for (const auto& [name, format] : {std::pair("a.png", "PNG"), {"a.jp2", "JP2"}, {"a.asc", "ASC"}}) {
+        SCOPED_TRACE(name);
+        Ref<IDataset> saved;
+        check(source.query<ISaveAs>()->SaveAs(Bstr(name), place.get(), Bstr(format), saved.out()));
+        const auto dataset = saved.query<IRasterDataset>();
+        check(dataset.query<IRasterDatasetEdit>()->ComputeStatistics(0));
+        const Ref<IRaster> raster = full(dataset);
+        const auto edit = raster.query<IRasterEdit>();
+        VARIANT_BOOL can = VARIANT_TRUE, has = VARIANT_FALSE;
+        EXPECT_EQ(edit->CanEdit(&can), S_FALSE);
+        EXPECT_FALSE(can);
+        EXPECT_LT(edit->Write(newPnt(0, 0).get(), read(raster, 1, 1, 2, 2).get()), 0);
+        check(bandOf(dataset)->HasStatistics(&has));
+        EXPECT_TRUE(has) << "the pixels are still the same";
+
+        const auto transaction = bandOf(dataset).query<IRasterTransaction2>();
+        check(transaction->put_MaxOperations(1));
+        check(transaction->BeginOperation());
+        EXPECT_EQ(edit->CanEdit(&can), S_OK);
+        EXPECT_TRUE(can);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/formats.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
@@ -156,9 +157,12 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     return evaluated([&] {
         Ref<IRasterDataset> dataset;
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
-        const bool sameType =
-            std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) { return typeOf(band.get()) == type_; });
-        return sameType && hasCellsOfBands() ? give(can, true) : S_FALSE;
+        const bool takePixels = std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {
+            const Ref<RasterBand> own = implementation<RasterBand>(band.get());
+            return typeOf(band.get()) == type_ &&
+                   (!own || own->isStashing() || formatNamed(own->file()->info()->driver).canEdit);
+        });
+        return takePixels && hasCellsOfBands() ? give(can, true) : S_FALSE;
     });
 }
 

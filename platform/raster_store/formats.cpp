@@ -53,6 +53,10 @@ constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISI
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2"};
 // These have to know the whole raster before they begin.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
+// Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
+// others only change what is there.
+constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "Zarr"};
+constexpr std::string_view changeOnly[] = {"DTED", "GSAG", "SIGDEM", "SRTMHGT"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
     return std::find(names.begin(), names.end(), name) != names.end();
@@ -72,6 +76,8 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     const bool isSound = !isOneOf(unsound, format.driver);
     format.canCreate = isSound && says(GDAL_DCAP_CREATE) && !isOneOf(copyOnly, format.driver);
     format.canCopy = isSound && says(GDAL_DCAP_CREATECOPY);
+    format.canEdit =
+        says(GDAL_DCAP_CREATE) ? !isOneOf(closedForGood, format.driver) : isOneOf(changeOnly, format.driver);
     format.isFolder = format.driver == "AIG" || format.driver == "CRF" || format.driver == "Zarr";
     if (row) {
         const CPLStringList options(CSLTokenizeString(row->options));

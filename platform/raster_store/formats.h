@@ -19,6 +19,7 @@ struct RasterFormat {
     bool isFolder = false;
     bool canCreate = false;  // block by block
     bool canCopy = false;    // from a finished raster
+    bool canEdit = false;    // pixels of a file that is there; others are written as a whole
     bool isWritable() const { return canCreate || canCopy; }
 };
 

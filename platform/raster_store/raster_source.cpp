@@ -7,6 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
@@ -156,6 +157,9 @@ struct RasterSource::State {
 
     // From here on others wait until it is flushed.
     void beginWriting() {
+        // Before anything is given up that follows from the pixels.
+        if (!formatNamed(info->driver).canEdit)
+            fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         isWriting = true;
         try {
             handles.waitForReaders();
