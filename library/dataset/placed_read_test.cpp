@@ -14,6 +14,8 @@
 #include <cmath>
 #include <fstream>
 #include <functional>
+#include <latch>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -173,6 +175,26 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_FALSE);
     EXPECT_EQ(reader->put_CellSize(newPnt(0, 1).get()), E_INVALIDARG);
     EXPECT_EQ(reader->Update(full(dataset).get()), E_UNEXPECTED);
+}
+
+TEST_F(PlacedReadTest, ManyThreadsFindTheWayToTheMapAtOnce) {
+    image("turned.tif", [](GDALDataset& made) {
+        double t[]{500000, 10, 2, 5500000, 2, -10};
+        made.SetGeoTransform(t);
+    });
+    std::atomic<int> wrong = 0;
+    for (int round = 0; round < 200; ++round) {
+        const Ref<IRasterDataset> dataset = open("turned.tif");  // that nobody has asked yet
+        std::latch start(8);
+        std::vector<std::jthread> threads;
+        for (int t = 0; t < 8; ++t)
+            threads.emplace_back([&] {
+                Ref<IGeodataXform> xform;
+                start.arrive_and_wait();
+                if (dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()) != S_OK || !xform) ++wrong;
+            });
+    }
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(PlacedReadTest, WhatLiesInTheMapNeedsNoTransform) {

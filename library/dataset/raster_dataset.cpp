@@ -216,7 +216,8 @@ HRESULT RasterDataset::get_SensorType(BSTR* type) {
 HRESULT RasterDataset::get_CompressionType(BSTR* type) {
     return guarded([&] { return give(type, file()->info()->compression); });
 }
-const Ref<IGeodataXform>& RasterDataset::xform() {
+Ref<IGeodataXform> RasterDataset::xform() {
+    const std::lock_guard lock(placing_);
     if (auto info = file()->info(); info != placed_) {
         xform_ = xformOfFile(*info);
         placed_ = std::move(info);
@@ -274,6 +275,7 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
         const auto info = file()->info();
         const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
         storeXform(path_, needless ? nullptr : xform);
+        const std::lock_guard lock(placing_);
         placed_ = nullptr;
     });
 }

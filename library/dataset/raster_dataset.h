@@ -194,7 +194,7 @@ private:
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
     void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
-    const Ref<IGeodataXform>& xform();  // to the map; null when the file's coordinates are the map's
+    Ref<IGeodataXform> xform();  // to the map; null when the file's coordinates are the map's
     Ref<IRasterBand> bandAt(size_t index);
     Ref<RasterBand> ownBand(int32_t number);  // of the file; null when it was taken out
     void makeBands();
@@ -218,6 +218,7 @@ private:
     const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
     std::vector<Member> bands_;
     std::optional<Box2> extent_;                // in place of the file's
+    std::mutex placing_;                        // threads may share a dataset: for these two
     std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made
     Ref<IGeodataXform> xform_;
     bool permanent_ = true, registered_ = true, entered_ = false;
