@@ -13,6 +13,7 @@
 #include "raster/raster_band.h"
 
 #include <map>
+#include <numeric>
 
 namespace vexa {
 
@@ -195,8 +196,13 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
     const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
     // GDAL keeps the first histogram that a band got, whatever comes after it.
     if (dropAuxStatistics(file->path())) file->refresh();
-    if (sample.isAll()) computeStatistics(file, 1, static_cast<int32_t>(file->info()->bands.size()));
-    else computeOfSample(dataset, sample);
+    if (sample.isAll()) {
+        std::vector<int32_t> bands(file->info()->bands.size());
+        std::iota(bands.begin(), bands.end(), 1);
+        computeStatistics(file, bands);
+    } else {
+        computeOfSample(dataset, sample);
+    }
     for (int32_t band = 1; band <= static_cast<int32_t>(file->info()->bands.size()); ++band)
         for (const auto& [name, value] : sample.told())
             if (toldOf(*file, band, name) != value) file->setMetadata(name, value, band);

@@ -18,10 +18,14 @@ std::shared_ptr<RasterSource> withValues(std::shared_ptr<RasterSource> file, HRE
 
 }  // namespace
 
-HRESULT RasterDataset::ComputeStatistics(int32_t) {  // of all pixels, whatever the level
+HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = this->file();
-        computeStatistics(file, 1, static_cast<int32_t>(file->info()->bands.size()));
+        std::vector<int32_t> own;
+        for (const Member& member : bands_)
+            if (member.own) own.push_back(member.own->number);
+            else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
+        computeStatistics(file, own);
     });
 }
 

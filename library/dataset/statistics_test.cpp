@@ -54,6 +54,21 @@ TEST_F(Statistics, OfAllBandsAreStoredAtOnce) {
     }
 }
 
+TEST_F(Statistics, AreThoseOfTheBandsThatADatasetHas) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 3);
+    const auto bands = dataset.query<IRasterBandCollection>();
+    Ref<IRasterBand> other;
+    check(make("b.tif").query<IRasterBandCollection>()->Item(0, other.out()));
+    check(bands->Remove(1));
+    check(bands->AppendBand(other.get()));
+    check(dataset.query<IRasterDatasetEdit>()->ComputeStatistics(0));
+    const auto hasThem = [&](const char* name, size_t band) {
+        return RasterSource::open(path(name))->info()->bands[band].statistics.has_value();
+    };
+    EXPECT_EQ((std::vector{hasThem("a.tif", 0), hasThem("a.tif", 1), hasThem("a.tif", 2), hasThem("b.tif", 0)}),
+              (std::vector{true, false, true, true}));
+}
+
 TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
     for (const rstPixelType type : {PT_S32, PT_F32}) {
         SCOPED_TRACE(type);

@@ -17,6 +17,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <span>
 
 namespace vexa {
 
@@ -72,8 +73,8 @@ struct BandScan {
     std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
 };
 
-// Of as many bands from `first` on, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
-void computeStatistics(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count);
+// Of these bands, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
+void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands);
 
 struct BandValues {
     uint64_t revision = 0;

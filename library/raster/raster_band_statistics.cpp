@@ -63,21 +63,24 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
 
 }  // namespace
 
-void computeStatistics(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
+void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands) {
     // Files often hold the bands of a pixel side by side: as many at once as memory bears.
     const auto info = file->info();
     const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
     const auto together = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
     std::vector<StatisticsOfBand> found;
-    for (int32_t done = 0; done < count; done += together) {
-        int32_t band = first + done;
-        for (BandScan& one : scan(file, band, std::min(together, count - done))) {
+    for (size_t i = 0; i < bands.size();) {
+        const int32_t first = bands[i];
+        int32_t count = 0;
+        while (i < bands.size() && count < together && bands[i] == first + count) ++i, ++count;
+        int32_t band = first;
+        for (BandScan& one : scan(file, first, count)) {
             if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
             ++band;
         }
     }
     if (!found.empty()) file->setStatistics(found);
-    if (found.size() < static_cast<size_t>(count)) fail(E_FAIL, "A band has no valid pixels.");
+    if (found.size() < bands.size()) fail(E_FAIL, "A band has no valid pixels.");
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
@@ -129,7 +132,10 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
 }
 
 HRESULT RasterBand::ComputeStatsAndHist() {
-    return guarded([&] { computeStatistics(file(), number(), 1); });
+    return guarded([&] {
+        const int32_t band = number();
+        computeStatistics(file(), {&band, 1});
+    });
 }
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
     VARIANT_BOOL valid = VARIANT_FALSE;
