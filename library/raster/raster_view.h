@@ -5,6 +5,7 @@
 #include "filter/filter_at.h"
 #include "pixel/viewed_bands.h"
 #include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/nodata.h"
 
 namespace vexa {
 
@@ -15,8 +16,8 @@ struct BandOfRaster {
     std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // of now
 
     bool operator==(const BandOfRaster& other) const {
-        return pixels.source == other.pixels.source && pixels.first == other.pixels.first && noData == other.noData &&
-               xform == other.xform && shape == other.shape;
+        return pixels.source == other.pixels.source && pixels.first == other.pixels.first &&
+               sameNoData(noData, other.noData) && xform == other.xform && shape == other.shape;
     }
 };
 
