@@ -67,6 +67,19 @@ TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {
         check(arguments->putref_Definition(
             newDefinition({{"temp", "Depth", {depth}, {depth}}, {"temp", "StdTime", {day}, {day}}}).get()));
     }
+    // Its bands are no slices: a selection of them has them all.
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(sliced.get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
+    const auto selected = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(selected->Init(create<IUnknown>(classes::BandExtractionFunction).get(), selection.get()));
+    const auto deep = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
+    check(deep->putref_Raster(selected.get()));
+    check(deep->putref_Definition(newDefinition({{"", "Depth", {10}, {10}}}).get()));
+    EXPECT_EQ(create<IFunctionRasterDataset>(classes::FunctionRasterDataset)
+                  ->Init(create<IUnknown>(classes::SliceFilterFunction).get(), deep.get()),
+              S_OK);
+
     const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
     check(bands->putref_Rasters(slices.get()));
     const auto composite = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);

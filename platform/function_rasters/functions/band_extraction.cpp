@@ -32,8 +32,9 @@ public:
         for (int32_t& band : bands) ++band;
         const Pixels source = inputs.raster(), selected = selectBands(source, bands);
         const std::optional<Slices> slices = slicesBehind(inputs.slices().get());
-        const bool isSliceEach = slices && slices->size() == source->shape()->bands.size();
-        inputs.setSlices(isSliceEach ? newMultidimensionalInfo(slices->only(kept)) : nullptr);
+        if (slices &&
+            slices->size() == source->shape()->bands.size())  // each band is one; else the slices have these bands
+            inputs.setSlices(newMultidimensionalInfo(slices->only(kept)));
         return selected;
     }
 
