@@ -235,7 +235,6 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     EXPECT_FALSE(fileExists(path("y.tif")));
 }
 
-// One band's value for "no data" is data in another.
 // Tiles of 256 cells a side would take 256 times the room.
 TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
@@ -265,6 +264,7 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
     }
 }
 
+// One band's value for "no data" is data in another.
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     NewRaster shape = plain;
     shape.bands = 2;
