@@ -9,6 +9,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/pack.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/common_colors.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
@@ -114,7 +115,10 @@ struct Survey {
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
             areMoved = areMoved || !item.xform.empty();
-            areCoded = areCoded || (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors);
+            if (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) {
+                colorsAreTold = colorsAreTold && !item.colors.empty();
+                colors.add(item.colors);
+            }
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (count == 0) {
                 first = finest = size;
@@ -127,7 +131,8 @@ struct Survey {
     size_t count = 0;
     double first = 0, finest = 0;     // cell sizes
     bool areMoved = false;            // a transform brings some into the map
-    bool areCoded = false;            // the values of some stand for colours
+    bool colorsAreTold = true;        // older rows don't have them
+    CommonColors colors;              // of those whose values stand for some
     std::vector<int32_t> colorRoles;  // of the first one's bands
 };
 
@@ -192,7 +197,8 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         check(mosaic->put_OrderByField(Bstr(isOrdered ? order.field : "")));
         check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
     }
-    if (images.areCoded) check(mosaic->put_ColormapMode(3));  // each image keeps its own colours
+    const bool keepsCodes = images.colorsAreTold && images.colors.agree();
+    if (!keepsCodes) check(mosaic->put_ColormapMode(3));  // new codes, so that each image keeps its own colours
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
     // The cells are those of the first image, as long as they show what the others have. Small differences come from the
     // references, and would only blur; and no raster has room for the finest cells over all of the earth.
@@ -203,7 +209,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
-    return std::make_shared<ColoredWhole>(pixels, images.areCoded ? colorsOf(whole) : Colors(),
+    return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(whole),
                                           std::move(images.colorRoles));
 }
 

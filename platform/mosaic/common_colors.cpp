@@ -1,0 +1,30 @@
+#include "platform/mosaic/common_colors.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+bool isBlack(const ColorEntry& color) { return color.red == 0 && color.green == 0 && color.blue == 0; }
+
+}  // namespace
+
+// Files fill their palettes up with black, behind the last colour and between them: black counts as a colour only where a
+// single code in front of the last colour has it.
+void CommonColors::add(const Colors& palette) {
+    const auto end = std::find_if_not(palette.rbegin(), palette.rend(), isBlack).base();
+    const bool isFilled = std::count_if(palette.begin(), end, isBlack) > 1;
+    if (palette.size() > colors_.size()) {
+        colors_.resize(palette.size(), {0, 0, 0});
+        isKnown_.resize(palette.size());
+    }
+    size_t code = 0;
+    for (auto color = palette.begin(); color != end; ++color, ++code) {
+        if (isFilled && isBlack(*color)) continue;
+        if (isKnown_[code] && colors_[code] != *color) agree_ = false;
+        colors_[code] = *color;
+        isKnown_[code] = true;
+    }
+}
+
+}  // namespace vexa
