@@ -54,7 +54,7 @@ std::string partOf(const std::string& path, const std::string& extension) {
 ShapefileLock::ShapefileLock(const std::string& path, LockedFile::Mode mode) {
     const fs::path folder = fs::path(path).parent_path();
     folder_ = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder_ < 0) failWithErrno(path, "can't be read");
+    // One that may be entered but not listed can't be locked: there the lock of the file itself has to do.
     const auto lock = [&](int way) {
         while (::flock(folder_, way) != 0 && errno == EINTR) {}
     };
