@@ -80,6 +80,7 @@ struct PolynomialState : XformState {
 private:
     void streamFields(auto& a) {
         constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
+        if (!Poly2::isOrder(order)) fail(E_FAIL, "The stored polynomials are damaged.");
         Coefficients there(forward), back(reverse);
         Residuals missed[2];
         if (!reading && points.size()) missed[0] = residuals(TransformForward), missed[1] = residuals(TransformReverse);
@@ -91,7 +92,7 @@ private:
         a("", hasForward);
         a("", hasReverse);
         a("", hasPoints);
-        if (!Poly2::isOrder(order) || terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
+        if (terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
             fail(E_FAIL, "The stored polynomials are damaged.");
         const auto listed = [&](auto& values, int32_t length) { a("", counted(values, length)); };
         if (hasPoints) listed(points.from, count), listed(points.to, count);
