@@ -40,7 +40,7 @@ struct MosaicDefinition : IMosaicDefinition {
     HRESULT put_OrderField(BSTR field) override {
         return guarded([&] {
             const std::string name = bstrToUtf8(field);
-            const TableSchema& rows = store().catalog().schema();
+            const TableSchema rows = store().catalog().schema();
             if (!name.empty() && rows.find(name) < 0 && !equalNoCase(name, rows.idName))
                 fail(E_INVALIDARG, "The catalog has no field " + name + ".");
             return put(definition::orderField, name);
