@@ -13,7 +13,7 @@
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/raster_grid.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -163,11 +163,10 @@ public:
 
             const Ref<IGeodataXform> xform = topup_ ? copyOf(topup_) : create<IGeodataXform>(classes::IdentityXform);
             check(xform->putref_SpatialReference(space_.get()));
-            const GridGeometry grid = GridGeometry::fitted(area, dx, dy);
+            GridGeometry grid = GridGeometry::fitted(area, dx, dy);
+            grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
             check(raster->put_GeodataXform(xform.get()));
-            check(props->put_Width(std::max(grid.columns, 1)));
-            check(props->put_Height(std::max(grid.rows, 1)));
-            check(props->put_Extent(newEnvelope(grid.extent()).get()));  // the raster lies in that space by now
+            setGrid(target, grid);  // the raster lies in that space by now
         });
     }
     HRESULT Reset() override {

@@ -29,7 +29,8 @@ public:
     double height() const { return values[4]; }                         // in the middle of the scene
     Coord imageSize() const { return {2 * values[6], 2 * values[5]}; }  // samples and lines: the scales are half of it
 
-    // Heights stay as they are. Longitudes may lie in any turn, and come back around the scene's. The way to the map is searched for; points that no ground leads to become not-a-number.
+    // Heights stay as they are. Longitudes may lie in any turn, and come back around the scene's. The way to the map is
+    // searched for; points that no ground leads to become not-a-number.
     void toImage(std::span<WKSPointZ> points) const;
     void toMap(std::span<WKSPointZ> points) const;
 

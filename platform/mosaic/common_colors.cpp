@@ -5,7 +5,11 @@
 namespace vexa {
 namespace {
 
-bool isBlack(const ColorEntry& color) { return color.red == 0 && color.green == 0 && color.blue == 0; }
+// Files make the colour of pixels without data transparent, which others may have as data.
+bool sameColor(const ColorEntry& a, const ColorEntry& b) {
+    return a.red == b.red && a.green == b.green && a.blue == b.blue;
+}
+bool isBlack(const ColorEntry& color) { return sameColor(color, {0, 0, 0}); }
 
 }  // namespace
 
@@ -21,8 +25,8 @@ void CommonColors::add(const Colors& palette) {
     size_t code = 0;
     for (auto color = palette.begin(); color != end; ++color, ++code) {
         if (isFilled && isBlack(*color)) continue;
-        if (isKnown_[code] && colors_[code] != *color) agree_ = false;
-        colors_[code] = *color;
+        if (isKnown_[code] && !sameColor(colors_[code], *color)) agree_ = false;
+        if (!isKnown_[code] || color->alpha > colors_[code].alpha) colors_[code] = *color;
         isKnown_[code] = true;
     }
 }

@@ -369,8 +369,8 @@ TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
 TEST_F(MosaicDefinitionTest, KeepsCodesThatMeanTheSameInAllImages) {
     const ColorEntry red{200, 0, 0}, green{0, 200, 0}, blue{0, 0, 200}, none{0, 0, 0};
     MosaicStore town = MosaicStore::create(path("Town.qmd"), utm33);
-    town.add({image("0.tif", 500000, 1, {.colors = {red, red, none, none, green}}),
-              image("1.tif", 500100, 2, {.colors = {none, none, blue, none, green, red}})});
+    town.add({image("0.tif", 500000, 1, {.noData = 0, .colors = {red, red, none, none, green}}),
+              image("1.tif", 500100, 2, {.colors = {red, none, blue, none, green, red}})});
     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
     ASSERT_EQ(city->Open(Bstr(path("Town.qmd"))), S_OK);
     EXPECT_EQ(valueAt(city, 0), 1);
