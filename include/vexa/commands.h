@@ -8,11 +8,13 @@
 //     for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK;) ...
 //
 // What generators and callers can rely on:
-//   - `Next` of the generator is only called on the caller's thread, within Execute and within the results' Next, until it
-//     answers S_FALSE or fails. So neither needs a lock, and a generator may use what it learnt from earlier results.
-//   - There is one result for each command, in the order in which they get done.
-//   - A command crosses to its worker as a stored copy (one that can't be stored goes itself: then nobody else may touch
-//     it). What it answers comes back uncopied, and belongs to the caller from then on.
+//   - `Next` of the generator is only called on the caller's thread, within Execute, Wait, TakeResults and the results'
+//     Next, until it answers S_FALSE or fails. So neither needs a lock, and a generator may use what it learnt from
+//     earlier results.
+//   - There is one result for each command, in the order in which they get done. It holds the very command that was given.
+//   - A command crosses to its worker as a stored copy, and open datasets in it as their names: what the caller changed
+//     in them must be saved. One that can't be stored goes itself: then nobody else may touch it. What a command answers
+//     comes back uncopied, and belongs to the caller from then on.
 //   - "NoOp" and "Finish" run on every worker, after all that was handed out before them, and have one result: that of
 //     the first worker that fails, else of one that answered S_OK, else of any.
 //   - A worker is a thread. They are started by Execute and live as long as the executor or its results, so what a thread
@@ -103,7 +105,7 @@ struct ICommandExecution : IUnknown {
     static constexpr Guid iid{"2CACCB86-D745-4426-A513-4A41F5F92E6A"};
     virtual HRESULT Execute(IRasterCommands* commands, ITrackCancel* cancel, IRasterCommandResults** results) = 0;
     // S_FALSE when the result of every command has been handed over; S_OK when one is there to be taken, or after so many
-    // milliseconds.
+    // milliseconds. A generator that asks within its Next hears only of what it has given so far.
     virtual HRESULT Wait(int32_t milliseconds) = 0;
     virtual HRESULT TakeResults(IArray** results) = 0;  // those that are there and weren't handed over
     virtual HRESULT Cancel() = 0;                       // waits for what the workers are at

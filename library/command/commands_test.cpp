@@ -3,6 +3,7 @@
 #include <vexa/statistics.h>
 
 #include "command/new_command.h"
+#include "command/open_input.h"
 #include "command/tile_job.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -208,18 +209,20 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
             "-a_ullr 500100 5499900 506900 5495200 " +
             target),
         0);
+    const Ref<IDataset> open = openPath(source);  // workers take its name
     const auto subcommands = create<IVariantArray>(classes::VariantArray);
     int32_t id = 0;
     forEachTile(680, 470, 97, 53, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         const Box2 tile{500100.0 + x * 10, 5499900.0 - (y + height) * 10, 500100.0 + (x + width) * 10,
                         5499900.0 - y * 10};
-        check(subcommands->Add(Variant(arguments({{"ID", id++},
-                                                  {"Argument", Variant(arguments({{"Raster", source},
-                                                                                  {"OutputURI", target},
-                                                                                  {"Extent", envelope(tile)},
-                                                                                  {"Width", width},
-                                                                                  {"Height", height},
-                                                                                  {"ComputeStatistics", true}}))}}))));
+        check(subcommands->Add(
+            Variant(arguments({{"ID", id++},
+                               {"Argument", Variant(arguments({{"Raster", id % 2 ? Variant(open) : source},
+                                                               {"OutputURI", target},
+                                                               {"Extent", envelope(tile)},
+                                                               {"Width", width},
+                                                               {"Height", height},
+                                                               {"ComputeStatistics", true}}))}}))));
     });
     const auto batch =
         newCommand("GenerateRaster", 1, Variant(arguments({{"Subcommands", Variant(subcommands)}, {"Concurrency", 8}})),

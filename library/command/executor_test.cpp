@@ -1,15 +1,18 @@
 // The executor with real commands: what crosses, how often, and how it stops.
-#include <vexa/mosaic_commands.h>
+#include <vexa/command_generators.h>
 #include <vexa/commands.h>
+#include <vexa/mosaic_commands.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/persisted_check.h"
 #include "command/commander.h"
+#include "command/run_commands.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -170,6 +173,22 @@ TEST(CommandExecutor, GeneratorsMayWaitForResults) {
     EXPECT_GT(asked, 0);
 }
 
+TEST(CommandExecutor, WaitingAndTakingKeepTheWorkersBusy) {
+    const auto executor = executorWith(2);
+    const auto results = start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                   if (i == 100) return S_FALSE;
+                                   next = command("WhereAmI", i, {{"Number", i}});
+                                   return S_OK;
+                               }));
+    std::set<int32_t> seen;
+    while (check(executor->Wait(100)) == S_OK) {
+        Ref<IArray> taken;
+        check(executor->TakeResults(taken.out()));
+        for (const auto& result : objectsOf<IUnknown>(taken.get())) seen.insert(read(result).value.as<int32_t>());
+    }
+    EXPECT_EQ(seen.size(), 100u);
+}
+
 TEST(CommandExecutor, StopsWithinASecond) {
     const auto cancel = create<ITrackCancel>(classes::TrackCancel);
     const auto executor = executorWith(4);
@@ -201,6 +220,69 @@ TEST(CommandExecutor, AnAbandonedRunEndsItself) {
                         }));
     }
     EXPECT_EQ(thisModule.live, before);
+}
+
+// One loop for all: the same results in the same order, wherever the commands run.
+TEST(RunCommands, HandsResultsOnInTheOrderOfTheCommands) {
+    const auto run = [](const CommandTerms& terms, int32_t batch) {
+        std::string told;
+        const auto options = newPropertySet(), common = newPropertySet();
+        setProperty(options.get(), "BatchSize", batch);
+        setProperty(options.get(), "Concurrency", terms.workers);
+        setProperty(common.get(), "MTCOptions", Variant(options));
+        const auto arguments = create<IArray>(classes::Array);
+        for (int32_t i = 0; i < 60; ++i) {
+            const auto own = newPropertySet();
+            setProperty(own.get(), "Number", i);
+            setProperty(own.get(), "Duration", i % 20 == 0 ? 40 : i % 3);
+            if (i % 25 == 24) setProperty(own.get(), "Status", E_ACCESSDENIED);
+            check(arguments->Add(own.get()));
+        }
+        const auto commands = create<IGenericPropertySetCommands>(classes::GenericPropertySetCommands);
+        check(commands->Init(Bstr("WhereAmI"), common.get(), arguments.get()));
+        try {
+            runCommands(commands.get(), terms, [&](CommandResult& result) {
+                told += failed(result.status) ? "failed " : result.value.text() + " ";
+                EXPECT_EQ(result.args().number("Number", -1) % 25 == 24, failed(result.status));
+            });
+        } catch (const Failure& failure) {
+            told += failure.text();
+        }
+        return told;
+    };
+    const std::string all = run({.failuresToo = true}, 0), some = run({}, 0);
+    EXPECT_EQ(std::ranges::count(all, ' '), 60);
+    EXPECT_EQ(some,
+              all.substr(0, all.find("failed")) + "Failed to execute raster command: WhereAmI (ID = 24). as wanted");
+    const auto executor = executorWith(3);
+    for (const int32_t batch : {0, 7}) {
+        EXPECT_EQ(run({.workers = 8, .failuresToo = true}, batch), all) << batch;
+        EXPECT_EQ(run({.executor = executor, .failuresToo = true, .finish = newPropertySet()}, batch), all) << batch;
+        EXPECT_EQ(run({.workers = 8}, 0), some);
+    }
+}
+
+TEST(RunCommands, HearsACancelWithinASecond) {
+    for (const int32_t workers : {1, 4}) {
+        const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+        std::jthread later([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            cancel->Cancel();
+        });
+        const auto commands = make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+            next = command("Test", i, {{"Duration", 60000}});
+            return S_OK;
+        });
+        const auto began = Clock::now();
+        HRESULT code = S_OK;
+        try {
+            runCommands(commands.get(), {.workers = workers, .cancel = cancel.get()}, [](CommandResult&) {});
+        } catch (const Failure& failure) {
+            code = failure.code();
+        }
+        EXPECT_EQ(code, E_ABORT);
+        EXPECT_LT(Clock::now() - began, std::chrono::seconds(1));
+    }
 }
 
 TEST(RasterCommander, KnowsItsCommandsByTheirWholeNames) {

@@ -1,5 +1,6 @@
 #include "command/local_results.h"
 
+#include "command/status_listener.h"
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -8,9 +9,29 @@
 namespace vexa {
 namespace {
 
+// Lets a command that runs on this thread hear the caller's cancel object when it asks the thread's status.
+class CallersCancel final : public Object<CallersCancel, StatusListener> {
+public:
+    explicit CallersCancel(Ref<ITrackCancel> cancel) : cancel_(std::move(cancel)) {
+        listen(static_cast<IRasterStatusEvent*>(this));
+    }
+    void lastRelease() override { stopListening(); }
+
+    HRESULT Start(int32_t, int32_t) override { return S_OK; }
+    HRESULT Step(int32_t) override { return S_OK; }
+    HRESULT Stop() override { return S_OK; }
+    HRESULT Title(BSTR) override { return S_OK; }
+    HRESULT Message(BSTR) override { return S_OK; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override { return cancel_->Continue(goOn); }
+
+private:
+    const Ref<ITrackCancel> cancel_;
+};
+
 class LocalResults final : public Object<LocalResults, IRasterCommandResults3> {
 public:
-    LocalResults(IRasterCommands* commands, ITrackCancel* cancel) : commands_(commands), status_(cancel) {}
+    LocalResults(IRasterCommands* commands, ITrackCancel* cancel)
+        : commands_(commands), cancel_(cancel), status_(cancel) {}
 
     HRESULT Next(IUnknown** result) override {
         if (!result) return E_POINTER;
@@ -46,7 +67,7 @@ private:
         }
         Variant value;
         const HRESULT status = run(*command, value);
-        if (status == E_ABORT || status == E_CANCELLED) return E_ABORT;
+        if ((status == E_ABORT || status == E_CANCELLED) && status_.IsCancelled()) return E_ABORT;
         std::string reason;
         try {
             check(status);
@@ -60,10 +81,15 @@ private:
         return S_OK;
     }
     HRESULT run(IRasterCommand& command, Variant& value) {
+        const Ref<CallersCancel> heard = cancel_ ? make<CallersCancel>(cancel_) : nullptr;
         VARIANT_BOOL runsItself = VARIANT_FALSE;
         const auto able = queryAs<IRasterCommand2>(&command);
         if (able) check(able->get_CanExecute(&runsItself));
-        if (runsItself) return able->Execute(value.out());
+        if (runsItself) {
+            if (const auto asking = able.query<IRasterCommand3>(); asking && cancel_)
+                check(asking->putref_TrackCancel(cancel_.get()));
+            return able->Execute(value.out());
+        }
         Bstr name;
         Variant argument;
         check(command.get_Name(name.out()));
@@ -73,6 +99,7 @@ private:
     }
 
     Ref<IRasterCommands> commands_;
+    const Ref<ITrackCancel> cancel_;
     RasterStatusHelper status_;
     Ref<IRasterCommander> commander_;
 };

@@ -1,5 +1,6 @@
 // A batch: many calls of one command with different arguments, run here one after the other or side by side on workers,
-// and awaited as a whole or step by step. What each answered is told in a list of records: "Command", "Status", "Value".
+// and awaited as a whole or step by step. What each answered is told in a list of records, in the order of the commands:
+// "Command", "Status", "Value".
 #include <vexa/commands.h>
 #include <vexa/job_listeners.h>
 
@@ -15,6 +16,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <map>
 #include <thread>
 #include <unistd.h>
 
@@ -47,16 +49,21 @@ public:
                 setProperty(withStores.get(), dataStoreInfos, stores_);
                 argument = Variant(withStores);
             }
-            const HRESULT given = give(command, newCommand(name_, id.as<int32_t>(), argument));
-            ++next_;
-            return given;
+            const Ref<IRasterCommand> made = newCommand(name_, id.as<int32_t>(), argument);
+            places_[made.get()] = next_++;
+            return give(command, made);
         });
+    }
+    size_t placeOf(IRasterCommand* command) const {
+        const auto found = places_.find(command);
+        return found == places_.end() ? next_ : found->second;
     }
 
 private:
     const std::string name_;
     const Variant stores_;
     const std::vector<Variant> elements_;
+    std::map<IRasterCommand*, size_t> places_;
     size_t next_ = 0;
 };
 
@@ -177,7 +184,7 @@ private:
         Ref<ICancelListener> listener;
         RasterStatusHelper status;
         Ref<IRasterCommandResults3> results;
-        Ref<IVariantArray> records = create<IVariantArray>(classes::VariantArray);
+        std::multimap<size_t, Ref<IPropertySet>> records;  // by the places of their commands
     };
 
     // As many as asked for, else as many as processors, as far as the memory lasts for them.
@@ -205,14 +212,14 @@ private:
             if (answer == E_ABORT || answer == E_CANCELLED || run_->status.IsCancelled())
                 fail(E_ABORT, "The batch was cancelled.");
             if (answer != E_PENDING) check(answer);
-            if (next) check(run_->records->Add(Variant(recordOf(*next))));
+            if (next) addRecord(*next);
             if (milliseconds == 0 || left() < 0) return E_PENDING;
         }
         result = finished().detach();
         return S_OK;
     }
 
-    static Ref<IPropertySet> recordOf(IRasterCommandResult& result) {
+    void addRecord(IRasterCommandResult& result) {
         Ref<IRasterCommand> command;
         int32_t status = 0;
         Variant value;
@@ -223,14 +230,16 @@ private:
         setProperty(record.get(), "Command", Variant(command));
         setProperty(record.get(), "Status", status);
         setProperty(record.get(), "Value", value);
-        return record;
+        run_->records.emplace(subcommands_->placeOf(command.get()), record);
     }
 
     // The records; or the path of a file with them, when the batch has a folder for that.
     Variant finished() const {
         const Args args(state.argument);
+        const auto records = create<IVariantArray>(classes::VariantArray);
+        for (const auto& [place, record] : run_->records) check(records->Add(Variant(record)));
         const std::string folder = args.text("JobDirectory");
-        if (folder.empty()) return Variant(run_->records);
+        if (folder.empty()) return Variant(records);
         std::string name = args.text("ResultSerFileName");
         if (name.empty()) name = "res_" + GetUniqueName(state.name + "_" + numberText(state.id) + "_") + ".ser";
         const std::string target = joinInside(folder, name);
@@ -239,7 +248,7 @@ private:
         const ScratchFileHelper scratch(local);
         const auto file = create<IFileStream>(classes::FileStream);
         check(file->Open(Bstr(local), IFileStream::Writing));
-        SaveObject(withoutSecrets(Variant(run_->records)).object().get(), file.get());
+        SaveObject(withoutSecrets(Variant(records)).object().get(), file.get());
         check(file->Close());
         try {
             files::copy(local, target);

@@ -15,6 +15,18 @@ namespace {
 using namespace std::chrono_literals;
 constexpr auto pause = 50ms;  // between two questions whether to go on
 
+// What crosses to the worker; null for a command that can't be stored.
+Ref<IBlobStream> storedForm(IRasterCommand* command) {
+    if (!queryAs<IPersistStream>(command)) return nullptr;
+    const Ref<IBlobStream> stored = newMemoryStream();
+    try {
+        SaveObject(command, stored.get());
+    } catch (const Failure&) {
+        return nullptr;
+    }
+    return stored;
+}
+
 class CommandResults final : public Object<CommandResults, IRasterCommandResults3> {
 public:
     CommandResults(std::shared_ptr<WorkerPool> pool, IRasterCommands* commands, ITrackCancel* cancel)
@@ -30,26 +42,29 @@ public:
     HRESULT Next(IUnknown** result) override {
         if (!result) return E_POINTER;
         *result = nullptr;
-        return guarded([&] { return next(-1ms, [&](const auto& found) { return give(result, found); }); });
+        return guarded([&] { return next(-1ms, result); });
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
     HRESULT NextResult(int32_t wait, IRasterCommandResult** result) override {
         if (!result) return E_POINTER;
         *result = nullptr;
-        return guarded([&] {
-            return next(std::chrono::milliseconds(std::max(wait, 0)),
-                        [&](const auto& found) { return give(result, found); });
-        });
+        return guarded([&] { return next(std::chrono::milliseconds(std::max(wait, 0)), result); });
     }
 
     HRESULT wait(std::chrono::milliseconds time) {
-        if (given_ == 0) return S_FALSE;
-        send();  // the generator may ask before `pull` is through
-        if (ready_.empty()) ready_ = pool_->take(run_, time);
-        return S_OK;
+        if (asking_) {  // the generator wants to know whether all it gave is done
+            if (given_ == 0) return S_FALSE;
+            send();
+            if (ready_.empty()) ready_ = pool_->take(run_, time);
+            return S_OK;
+        }
+        if (run_.cancelled) return given_ == 0 ? S_FALSE : S_OK;  // what was done until then can still be taken
+        const HRESULT answer = await(time);
+        return answer == E_PENDING ? S_OK : answer;
     }
     Ref<IArray> takeAll() {
         const auto all = create<IArray>(classes::Array);
+        if (!asking_ && !run_.cancelled) pull();  // first: a generator may need what the caller makes of these
         for (;;) {
             if (ready_.empty()) ready_ = pool_->take(run_, 0ms);
             if (ready_.empty()) return all;
@@ -67,12 +82,15 @@ public:
     void pull() {
         const size_t most = pool_->size() * (quick_ ? 64 : 2);
         if (quick_ && given_ > most / 2) return;
+        asking_ = true;
         try {
             collect(most);
         } catch (...) {
+            asking_ = false;
             send();
             throw;
         }
+        asking_ = false;
         send();
     }
 
@@ -89,23 +107,22 @@ private:
             Bstr name;
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
-            if (command.query<IPersistStream>()) {
-                job->stored = newMemoryStream();
-                SaveObject(command.get(), job->stored.get());
-            }
+            job->stored = storedForm(command.get());
             job->command = std::move(command);
             outgoing_.push_back(std::move(job));
             ++given_;
         }
     }
 
-    // Below zero: without limit.
-    template<class Hand> HRESULT next(std::chrono::milliseconds wait, Hand&& hand) {
+    // Until a result is there; below zero without limit.
+    HRESULT await(std::chrono::milliseconds wait) {
         const auto start = std::chrono::steady_clock::now();
         for (;;) {
             if (run_.cancelled || pool_->stopped()) return E_ABORT;
             pull();
             if (given_ == 0 && !commands_) return S_FALSE;
+            if (given_ == 0 && wait < 0ms)
+                return E_COMMANDS_IN_FLIGHT;  // for results that the caller has: it would last for ever
             const auto passed =
                 std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
             const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - passed, 0ms, pause);
@@ -117,9 +134,13 @@ private:
                     return E_ABORT;
                 }
             }
-            if (!ready_.empty()) return hand(takeResult());
+            if (!ready_.empty()) return S_OK;
             if (wait >= 0ms && passed >= wait) return E_PENDING;
         }
+    }
+    template<class Out> HRESULT next(std::chrono::milliseconds wait, Out** result) {
+        const HRESULT answer = await(wait);
+        return answer == S_OK ? give(result, takeResult()) : answer;
     }
 
     void send() {
@@ -145,9 +166,9 @@ private:
     Ref<IRasterCommands> commands_;  // null when there are no more
     RasterStatusHelper status_;
     std::chrono::steady_clock::time_point asked_{};
-    CommandJobs outgoing_, ready_;  // not yet with the pool, and already back
-    size_t given_ = 0;              // commands whose results weren't handed over
-    bool quick_ = false;
+    CommandJobs outgoing_, ready_;         // not yet with the pool, and already back
+    size_t given_ = 0;                     // commands whose results weren't handed over
+    bool quick_ = false, asking_ = false;  // whether commands take no time; whether the generator is being asked
 };
 
 class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor> {

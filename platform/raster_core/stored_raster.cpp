@@ -3,12 +3,18 @@
 #include "platform/com/activation.h"
 #include "platform/core/stand_in.h"
 
+#include <vexa/dataset.h>
+
 namespace vexa {
 namespace {
 
-// In whatever object a raster stands, a property set or a command: it travels with it.
+// In whatever object a raster or an open dataset stands, a property set or a command: it travels with it, a dataset as
+// its name.
 const StandIns rasters([](IUnknown* object) -> Ref<IUnknown> {
-    return storableRaster(queryAs<IRaster>(object).get());
+    if (const auto raster = queryAs<IRaster>(object)) return storableRaster(raster.get());
+    Ref<IName> name;
+    if (const auto dataset = queryAs<IDataset>(object)) check(dataset->get_FullName(name.out()));
+    return name;
 });
 
 }  // namespace

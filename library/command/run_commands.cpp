@@ -1,0 +1,180 @@
+#include "command/run_commands.h"
+
+#include "command/local_results.h"
+#include "command/new_command.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/com/object.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace vexa {
+namespace {
+
+// Notes the order in which commands are given out, and gives no more while too many results wait for an earlier one.
+class OrderedCommands final : public Object<OrderedCommands, IRasterCommands> {
+public:
+    explicit OrderedCommands(IRasterCommands* commands) : commands_(commands) {}
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (early_ > most) return E_COMMANDS_IN_FLIGHT;
+        return guarded([&] {
+            Ref<IRasterCommand> next;
+            const HRESULT answer = commands_->Next(next.out());
+            if (answer != S_OK || !next) return answer == S_OK ? S_FALSE : answer;
+            order_.push_back({next, nullptr});
+            return give(command, next);
+        });
+    }
+
+    void put(Ref<IRasterCommandResult> result) {
+        Ref<IRasterCommand> command;
+        check(result->get_Command(command.out()));
+        const auto place = std::ranges::find_if(
+            order_, [&](const Place& at) { return !at.result && sameObject(at.command.get(), command.get()); });
+        if (place == order_.end()) fail(E_UNEXPECTED, "A result belongs to no command of this run.");
+        place->result = std::move(result);
+        ++early_;
+    }
+    Ref<IRasterCommandResult> take() {  // null while the next one in order is missing
+        if (order_.empty() || !order_.front().result) return nullptr;
+        Ref<IRasterCommandResult> result = std::move(order_.front().result);
+        order_.pop_front();
+        --early_;
+        return result;
+    }
+
+    size_t most = 0;
+
+private:
+    struct Place {
+        Ref<IRasterCommand> command;
+        Ref<IRasterCommandResult> result;
+    };
+    const Ref<IRasterCommands> commands_;
+    std::deque<Place> order_;
+    size_t early_ = 0;
+};
+
+class OneCommand final : public Object<OneCommand, IRasterCommands> {
+public:
+    explicit OneCommand(Ref<IRasterCommand> command) : command_(std::move(command)) {}
+    HRESULT Next(IRasterCommand** command) override {
+        return command_ ? give(command, std::exchange(command_, nullptr)) : S_FALSE;
+    }
+
+private:
+    Ref<IRasterCommand> command_;
+};
+
+class Run {
+public:
+    explicit Run(const CommandTerms& terms) : terms_(terms), executor_(terms.executor) {
+        if (executor_ || terms.workers < 2) return;
+        const auto own = create<ICommandExecutor>(classes::CommandExecutor);
+        check(own->put_InstanceCount(terms.workers));
+        executor_ = own;
+    }
+    ~Run() {
+        if (!terms_.finish) return;
+        try {
+            const auto last = start(make<OneCommand>(newCommand("Finish", 0, Variant(terms_.finish))).get(), nullptr);
+            for (Ref<IUnknown> result; check(last->Next(result.out())) == S_OK;) {}
+        } catch (const std::exception&) {}  // what it would have closed, the workers close when they end
+    }
+
+    void run(IRasterCommands* commands, const std::function<void(CommandResult&)>& take) {
+        RasterStatusHelper status(terms_.cancel);
+        if (terms_.expected > 0) status.FireStart(terms_.expected, terms_.message);
+        const auto ordered = make<OrderedCommands>(commands);
+        ordered->most = 2 * static_cast<size_t>(workers());
+        try {
+            const auto results = start(ordered.get(), terms_.cancel);
+            for (Ref<IUnknown> next; check(results->Next(next.out())) == S_OK;) {
+                ordered->put(next.query<IRasterCommandResult>());
+                while (const auto result = ordered->take()) {
+                    for (CommandResult& one : GetSubcommandResults(result.get())) {
+                        if (!terms_.failuresToo) one.checkStatus();
+                        take(one);
+                    }
+                    status.FireSteps();
+                }
+            }
+        } catch (...) {
+            if (executor_) executor_->Cancel();  // waits for those who are still at these commands
+            throw;
+        }
+    }
+
+private:
+    Ref<IRasterCommandResults> start(IRasterCommands* commands, ITrackCancel* cancel) {
+        if (!executor_) return runHere(commands, cancel);
+        Ref<IRasterCommandResults> results;
+        check(executor_->Execute(commands, cancel, results.out()));
+        return results;
+    }
+    int32_t workers() const {
+        int32_t count = 0;
+        if (const auto told = executor_.query<ICommandExecutor>()) check(told->get_WorkerCount(&count));
+        return std::max(count, 1);
+    }
+
+    const CommandTerms& terms_;
+    Ref<ICommandExecution> executor_;
+};
+
+}  // namespace
+
+Args CommandResult::args() const {
+    Variant argument;
+    check(command->get_Argument(argument.out()));
+    return Args(argument);
+}
+
+void CommandResult::checkStatus() const {
+    if (!failed(status)) return;
+    Bstr name;
+    int32_t id = 0;
+    check(command->get_Name(name.out()));
+    check(command->get_ID(&id));
+    std::string reason;
+    try {
+        LoadErrorInfoFromBlob(value);
+        check(status);
+    } catch (const Failure& failure) {
+        reason = failure.text();
+    }
+    fail(status, "Failed to execute raster command: " + name.str() + " (ID = " + numberText(id) + "). " + reason);
+}
+
+std::vector<CommandResult> GetSubcommandResults(IRasterCommandResult* result) {
+    CommandResult whole;
+    check(result->get_Command(whole.command.out()));
+    check(result->get_Status(&whole.status));
+    check(result->get_Result(whole.value.out()));
+    const auto records = whole.value.object<IVariantArray>();
+    if (!records || !whole.command.query<IMultithreadedCommand>()) return {std::move(whole)};
+    std::vector<CommandResult> all;
+    for (const Variant& element : elementsOf(records.get())) {
+        const auto record = element.object<IPropertySet>();
+        all.push_back({property(record.get(), "Command").object<IRasterCommand>(),
+                       property(record.get(), "Status", S_OK), property(record.get(), "Value")});
+    }
+    return all;
+}
+
+void runCommands(IRasterCommands* commands, const CommandTerms& terms,
+                 const std::function<void(CommandResult&)>& take) {
+    if (!commands) fail(E_INVALIDARG, "There are no commands to run.");
+    try {
+        Run(terms).run(commands, take);
+    } catch (const Failure& failure) {
+        if (failure.code() == E_CANCELLED) fail(E_ABORT, failure.text());
+        throw;
+    }
+}
+
+}  // namespace vexa
