@@ -12,6 +12,8 @@
 #include <gdal_priv.h>
 #include <gdal_rat.h>
 
+#include <functional>
+
 namespace vexa {
 namespace {
 
@@ -170,6 +172,55 @@ TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     EXPECT_EQ(make("c.tif").query<IRasterDatasetEdit2>()->BuildAttributeTable(), static_cast<HRESULT>(0x80048011u));
 }
 
+TEST_F(BandTable, IsCountedAnewWhenPixelsChange) {
+    using Change = std::function<void(const Ref<IRasterDataset>&)>;
+    const auto patch = [&](double down) -> Change {
+        return [this, down](const Ref<IRasterDataset>& dataset) {
+            Ref<IRasterDataset> made;
+            check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+                Bstr("patch.tif"), Bstr("TIFF"), newPoint({left + 80, top - down - 4 * cell}).get(), 4, 4, cell, cell,
+                1, PT_S32, newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, made.out()));
+            const Ref<IPixelBlock> block = newPixelBlock({1, 4, 4, PT_S32});
+            std::fill_n(planeOf(block.get(), 0).as<int32_t>().pixels, 16, 7);
+            check(full(made).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
+            check(made.query<IRawBlocks>()->Flush());
+            check(dataset.query<IRasterDatasetEdit>()->Mosaic(full(made).get(), 0));
+            check(made.query<IDataset>()->Delete());
+        };
+    };
+    const Change write = [](const Ref<IRasterDataset>& dataset) {
+        const Ref<IPixelBlock> block = newPixelBlock({1, 4, 4, PT_S32});
+        std::fill_n(planeOf(block.get(), 0).as<int32_t>().pixels, 16, 7);
+        check(bandOf(dataset).query<IRawPixels>()->Write(newPnt(8, 8).get(), block.get()));
+    };
+    const std::pair<const char*, Change> changes[] = {
+        {"written", write}, {"pasted", patch(80)}, {"grown", patch(rows * cell)}};
+    for (const auto& [format, name] : {std::pair("TIFF", "a.tif"), {"IMAGINE Image", "a.img"}})
+        for (const bool isBeside : {false, true})
+            for (const auto& [how, change] : changes) {
+                SCOPED_TRACE(std::string(name) + ", " + how + (isBeside ? ", table beside" : ""));
+                const Ref<IRasterDataset> dataset = make(name, 1, PT_S32, format);
+                const Ref<IRasterBand> band = bandOf(dataset);
+                if (isBeside) check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+                nameValues(tableOf(band), "class ");
+                change(dataset);
+                auto counts = column(tableOf(band), "Count"), classes = column(tableOf(band), "Class");
+                EXPECT_EQ(counts[7], "16");
+                EXPECT_EQ(classes[7], "");
+                const auto covered = static_cast<int64_t>(valueAt(9, 9)), other = static_cast<int64_t>(valueAt(1, 1));
+                EXPECT_EQ(counts[covered], how == std::string("grown") ? "1" : "0");
+                EXPECT_EQ(classes[covered], "class " + std::to_string(covered));
+                EXPECT_EQ(counts[other], "1");
+
+                Ref<IUnknown> values;
+                int32_t position = -1;
+                check(band.query<IRasterBandImpl>()->get_UniqueValues(values.out()));
+                check(values.query<IUniqueValues>()->FindValue(7, &position));
+                EXPECT_GE(position, 0);
+                check(dataset.query<IDataset>()->Delete());
+            }
+}
+
 TEST_F(BandTable, GoesWithARasterThatIsSaved) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S16);
     nameValues(tableOf(bandOf(dataset)), "class ");
@@ -220,6 +271,15 @@ TEST_F(BandTable, IsThatOfAGrid) {
     const Ref<IRasterBand> band = bandOf(open("land"));
     EXPECT_TRUE(hasTable(band));
     EXPECT_EQ(column(tableOf(band), "Count"), (std::map<int64_t, std::string>{{1, "22"}, {2, "21"}, {3, "21"}}));
+}
+
+TEST_F(BandTable, IsntThereWhenItIsEmpty) {
+    const Ref<IRasterDataset> dataset = make("a.img", 1, PT_U8, "IMAGINE Image");
+    EXPECT_FALSE(hasTable(bandOf(dataset)));
+    Ref<IDataset> saved;
+    check(full(dataset).query<ISaveAs>()->SaveAs(Bstr("b.tif"), place.get(), Bstr("TIFF"), saved.out()));
+    EXPECT_FALSE(hasTable(bandOf(saved.query<IRasterDataset>())));
+    EXPECT_EQ(toldByGdal("b.tif", 0), "no table");
 }
 
 TEST_F(BandTable, IsForWholeNumbers) {

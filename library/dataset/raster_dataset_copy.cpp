@@ -64,6 +64,11 @@ HRESULT RasterDataset::CopyTo(IUnknown* target) {
             check(bandAt(static_cast<size_t>(i))->get_Statistics(statistics.out()));
             check(queryAs<IRasterBandCollection>(target)->Item(i, band.out()));
             check(band.query<IRasterBandEdit>()->AlterStatistics(statistics.get()));
+            check(bandAt(static_cast<size_t>(i)).query<IRasterBandImpl>()->HasHistogram(&has));
+            if (!has) continue;
+            Ref<IRasterHistogram> histogram;
+            check(bandAt(static_cast<size_t>(i))->get_Histogram(histogram.out()));
+            check(band.query<IRasterBandEdit>()->AlterHistogram(histogram.get()));
         }
         return S_OK;
     });

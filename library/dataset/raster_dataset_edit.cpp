@@ -45,14 +45,9 @@ HRESULT RasterDataset::AlterAttributeTable(ITable* source) {
     if (!source) return E_INVALIDARG;
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = withValues(this->file(), noAttributeTable);
-        Ref<IFields> fields;
-        Ref<ICursor> rows;
-        check(source->get_Fields(fields.out()));
-        check(source->Search(nullptr, rows.out()));
-        const Table copy = Database::inMemory().createTable("Values", schemaOf(fields.get()));
+        const Table copy = copyInMemory(source);
         if (copy.schema().find("Value") < 0)
             fail(E_INVALIDARG, "An attribute table of a raster has a field \"Value\".");
-        CopyRows(rows.get(), nullptr, newTable(copy).get());
         writeValueTable(*file, 1, copy);
     });
 }

@@ -138,12 +138,13 @@ TEST_F(DatasetMosaic, CopiesAllOfADatasetIntoAnEmptyOne) {
     EXPECT_EQ(std::pair(copy.left, copy.top), std::pair(original.left, original.top));
     Ref<IRasterBand> band;
     Ref<ISpatialReference> reference;
-    VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasTable = VARIANT_FALSE;
+    VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasHistogram = VARIANT_FALSE, hasTable = VARIANT_FALSE;
     check(target.query<IRasterBandCollection>()->Item(0, band.out()));
     check(band->HasStatistics(&hasStatistics));
+    check(band.query<IRasterBandImpl>()->HasHistogram(&hasHistogram));
     check(band->HasTable(&hasTable));
     check(target.query<IGeoDataset>()->get_SpatialReference(reference.out()));
-    EXPECT_TRUE(hasStatistics && hasTable);
+    EXPECT_TRUE(hasStatistics && hasHistogram && hasTable);
     EXPECT_EQ(systemOf(reference.get()).code(), 32633);
 
     // What has pixels keeps its place, and what it says of them.

@@ -1,3 +1,5 @@
+#include <vexa/dataset_edit.h>
+
 #include "dataset/ramp_folder.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
@@ -76,7 +78,15 @@ TEST_F(RasterStorageTest, keepsObjectsAmongItsKeyProperties) {
     check(properties->SetProperty(Bstr("log"), Variant(newJsonObject(Json::parse(R"({"passes":[1,2]})")))));
     check(properties->SetBandProperty(Bstr("Cell"), 0, Variant(newPnt(3, 4.5))));
     check(properties->SetBandProperty(Bstr("Wavelength"), 0, Variant(0.55)));
-    const auto again = open("a.tif").query<IRasterKeyProperties>();
+    check(open("a.tif").query<IRasterDatasetEdit>()->ComputeStatistics(0));
+    Ref<IDataset> saved;
+    check(open("a.tif").query<ISaveAs>()->SaveAs(Bstr("b.tif"), place.get(), Bstr("TIFF"), saved.out()));
+    Ref<IRasterBand> band;
+    VARIANT_BOOL hasHistogram = VARIANT_FALSE;
+    check(saved.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterBandImpl>()->HasHistogram(&hasHistogram));
+    EXPECT_TRUE(hasHistogram);
+    const auto again = saved.query<IRasterKeyProperties>();
     Variant log, cell, wavelength;
     check(again->GetProperty(Bstr("log"), log.out()));
     check(again->GetBandProperty(Bstr("CELL"), 0, cell.out()));

@@ -175,6 +175,21 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
     }
 }
 
+TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
+    Ref<IDataset> saved;
+    check(full(make("source.tif", 3, PT_S32))
+              .query<ISaveAs>()
+              ->SaveAs(Bstr("a.mrf"), place.get(), Bstr("MRF"), saved.out()));
+    const Ref<IRasterBand> band = bandOf(saved.query<IRasterDataset>(), 1);
+    const auto transaction = band.query<IRasterTransaction2>();
+    EXPECT_LT(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), filled(4, 4, 7).get()), 0);
+    check(transaction->put_MaxOperations(1));
+    edit(band, 8, 8, 16, 16, 7);
+    check(transaction->Commit());
+    EXPECT_EQ(inFile(path("a.mrf"), 9, 9, 2), 7);
+    for (const int other : {1, 3}) EXPECT_EQ(inFile(path("a.mrf"), 9, 9, other), valueAt(9, 9, other - 1));
+}
+
 TEST_F(RasterTransactionTest, IsTheOnlyWayIntoFilesThatAreWrittenAsAWhole) {
     const Ref<IRaster> source = full(make("source.tif", 1, PT_U8));
     for (const auto& [name, format] : {std::pair("a.png", "PNG"), {"a.jp2", "JP2"}, {"a.asc", "ASC"}}) {

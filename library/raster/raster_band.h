@@ -180,7 +180,7 @@ public:
 
     // IRasterBandEdit. Histograms follow from the pixels alone, and ComputeStatsAndHist is what computes.
     HRESULT AlterStatistics(IRasterStatistics* statistics) override;
-    HRESULT AlterHistogram(IRasterHistogram*) override { return E_NOTIMPL; }
+    HRESULT AlterHistogram(IRasterHistogram* histogram) override;
     HRESULT ComputeStatistics(int32_t) override { return ComputeStatsAndHist(); }  // of all pixels, whatever the level
 
     // IRasterProps, IGeoDataset2. The file gives size and type; they can't be changed here.

@@ -156,6 +156,20 @@ HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
         file()->setStatistics(number(), stored);
     });
 }
+HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
+    const auto bins = queryAs<IRasterHistogramImpl>(histogram);
+    if (!bins) return E_INVALIDARG;
+    return guarded([&] {
+        BandHistogram stored;
+        int32_t count = 0;
+        Variant counts;
+        check(bins->GetRange(&count, &stored.minimum, &stored.maximum));
+        check(histogram->get_Counts(counts.out()));
+        for (const double one : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(one));
+        if (stored.counts.empty()) fail(E_INVALIDARG, "This histogram has no bins.");
+        file()->setHistogram(number(), stored);
+    });
+}
 HRESULT RasterBand::CreateStatistics(IRasterStatistics** statistics) {
     if (!statistics) return E_POINTER;
     return guarded([&] { return give(statistics, create<IRasterStatistics>(classes::RasterStatistics)); });

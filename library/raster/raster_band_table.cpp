@@ -68,9 +68,9 @@ HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
     return guarded([&] {
         if (!isInteger(info().type)) fail(E_FAIL, "Only bands of whole numbers have a list of their values.");
         const std::optional<Table> stored = openValueTable(file(), number());
-        const AttributeTable table = stored ? columnsOf(*stored) : countedValues();
+        const bool tells = stored && stored->schema().find("Count") >= 0;
+        const AttributeTable table = tells ? columnsOf(*stored) : countedValues();
         const AttributeColumn *value = columnNamed(table, "Value"), *count = columnNamed(table, "Count");
-        if (!value) fail(E_FAIL, "The band's attribute table doesn't tell its values.");
         const auto number = [](const AttributeColumn& column, size_t row) {
             return std::visit([row](const auto& cells) { return Variant(cells[row]).template as<double>(); },
                               column.cells);
@@ -80,8 +80,9 @@ HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
         const size_t rows = std::visit([](const auto& cells) { return cells.size(); }, value->cells);
         for (size_t row = 0; row < rows; ++row) {
             const double one = number(*value, row);
+            if (number(*count, row) == 0) continue;
             const bool fits = one == static_cast<int32_t>(std::clamp(one, -2147483648.0, 2147483647.0));
-            found.add(fits ? Variant(static_cast<int32_t>(one)) : Variant(one), count ? number(*count, row) : 1);
+            found.add(fits ? Variant(static_cast<int32_t>(one)) : Variant(one), number(*count, row));
         }
         return give(values, Ref<IUnknown>(made));
     });

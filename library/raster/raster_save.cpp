@@ -7,6 +7,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/tables/objects.h"
@@ -14,6 +15,7 @@
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
+#include "raster/value_table.h"
 
 #include <vexa/dataset_edit.h>
 #include <vexa/globe_raster.h>
@@ -145,11 +147,12 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         RasterStatusHelper status;
-        bool keepsXform = false;
+        bool keepsXform = false, sameCells = false;
         if (const auto [source, part] = plainSource(); source) {
             keepsXform = xformOf(0) != nullptr;
             CopyOptions options;
-            if (part != CellWindow{0, 0, source->info()->columns, source->info()->rows}) options.part = part;
+            sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
+            if (!sameCells) options.part = part;
             options.type = type_;
             options.options = optionsOf(storage, chosen);
             status.FireStart(1000, "Saving the raster...");
@@ -176,8 +179,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         Ref<ITable> table = table_;
         if (!filter_) check(get_AttributeTable(table.out()));
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
-            edit && table && bands_.size() == 1 && isInteger(type_) && fieldIndex(table.get(), "Value") >= 0)
-            check(edit->AlterAttributeTable(table.get()));
+            edit && table && bands_.size() == 1 && isInteger(type_) && fieldIndex(table.get(), "Value") >= 0) {
+            Table rows = copyInMemory(table.get());
+            if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
+            check(edit->AlterAttributeTable(newTable(rows).get()));
+        }
         return give(dataset, saved);
     });
 }

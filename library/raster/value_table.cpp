@@ -6,13 +6,18 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
+#include "platform/tables/objects.h"
 #include "statistics/pixel_counts.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 #include <numeric>
 
 namespace vexa {
@@ -174,14 +179,35 @@ AttributeTable columnsOf(const Table& table) {
     return columns;
 }
 
+Table copyInMemory(ITable* table) {
+    Ref<IFields> fields;
+    Ref<ICursor> rows;
+    check(table->get_Fields(fields.out()));
+    check(table->Search(nullptr, rows.out()));
+    const Table copy = Database::inMemory().createTable("Values", schemaOf(fields.get()));
+    CopyRows(rows.get(), nullptr, newTable(copy).get());
+    return copy;
+}
+
 bool hasValueTable(const RasterSource& file, int32_t band) {
     const std::shared_ptr<const RasterInfo> info = file.info();
     const BandInfo& own = infoOf(*info, band);
     return isInteger(own.type) && (own.hasTable || hasTableBeside(file));
 }
 
-std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
-                                    std::shared_ptr<void> companion) {
+namespace {
+
+// Files of this driver keep the counts as their histogram, and lose the column with it. Tables of colours never had one.
+bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
+    return file.info()->driver == "HFA" && !columnNamed(table, "Count") &&
+           std::ranges::any_of(table, [](const AttributeColumn& column) {
+               return std::ranges::none_of(std::array{"Value", "Red", "Green", "Blue", "Opacity"},
+                                           [&](const char* usual) { return equalNoCase(column.name, usual); });
+           });
+}
+
+std::optional<Table> openStored(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                std::shared_ptr<void> companion) {
     if (!hasValueTable(*file, band)) return std::nullopt;
     if (hasTableBeside(*file)) {
         const Table table = openDbf(besideOf(*file), [file, band, companion](const Table* changed) {
@@ -190,7 +216,58 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
         if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
-    return newValueTable(file, band, withValues(file->table(band)), std::move(companion));
+    AttributeTable table = withValues(file->table(band));
+    if (lostItsCounts(*file, table)) table.push_back({"Count", std::vector<int64_t>(rowsOf(table))});
+    return newValueTable(file, band, table, std::move(companion));
+}
+
+bool awaitsCounts(const Table& table) {
+    const int count = table.schema().find("Count");
+    return count >= 0 && table.count() > 0 &&
+           table.count({.where = table.schema().fields[static_cast<size_t>(count)].name + " <> 0"}) == 0;
+}
+
+void countAnew(Table& table, const AttributeTable& counted) {
+    const auto& values = std::get<std::vector<int64_t>>(counted[0].cells);
+    const auto& numbers = std::get<std::vector<int64_t>>(counted[1].cells);
+    std::map<int64_t, int64_t> counts;
+    for (size_t i = 0; i < values.size(); ++i) counts.emplace(values[i], numbers[i]);
+
+    const int value = table.schema().find("Value"), count = table.schema().find("Count");
+    const bool saysMore = table.schema().fields.size() > 2;
+    const auto at = [](Row& row, int place) -> Value& { return row.values[static_cast<size_t>(place)]; };
+    Transaction all(table.database());
+    Cursor rows = table.search();
+    for (Row row; rows.next(row);) {
+        const auto found = counts.extract(static_cast<int64_t>(numberOf(at(row, value))));
+        at(row, count) = found ? found.mapped() : 0;
+        if (found || saysMore) table.update(row, {count});
+        else table.remove(row.id);
+    }
+    for (const auto& [number, times] : counts) {
+        Row row = table.newRow();
+        at(row, value) = number, at(row, count) = times;
+        table.insert(row);
+    }
+    all.commit();
+}
+
+}  // namespace
+
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                    std::shared_ptr<void> companion) {
+    std::optional<Table> table = openStored(file, band, std::move(companion));
+    if (!table || !awaitsCounts(*table)) return table;
+    file->flush();  // what is written from here on takes the counts away again
+    const uint64_t revision = file->revision();
+    try {
+        countAnew(*table, countValues({file, band, 1}));
+        if (file->revision() == revision) table->database().keep();
+    } catch (const Failure& failure) {
+        if (failure.code() == E_CANCELLED) throw;
+        if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
+    }
+    return table;
 }
 
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,

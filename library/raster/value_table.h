@@ -4,6 +4,9 @@
 // Tables are looked for in two places: beside the raster, as the dBASE table "a.tif.vat.dbf", and in what the file
 // itself keeps, where GDAL looks. The one beside it comes first. What is changed in a table that was opened here is
 // kept where it was found, and always told to the file.
+//
+// When pixels change, tables stay and lose their counts (platform/raster_store/derived_data.h). Who opens one then gets it
+// counted anew: with rows for new values, and with 0 for those that are gone, as other columns may speak of them.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -11,6 +14,8 @@
 #include "platform/tables/table.h"
 
 namespace vexa {
+
+struct ITable;
 
 bool hasValueTable(const RasterSource& file, int32_t band);
 // `companion` lives as long as the table, here and below.
@@ -28,6 +33,7 @@ void writeValueTable(RasterSource& file, int32_t band, const Table& table);
 void dropValueTable(RasterSource& file, int32_t band);
 
 AttributeTable columnsOf(const Table& table);
+Table copyInMemory(ITable* table);
 const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view name);  // whatever its letter case
 
 }  // namespace vexa

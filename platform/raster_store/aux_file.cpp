@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/save_folder.h"
 
 #include <pugixml.hpp>
@@ -71,12 +72,33 @@ bool dropAuxHistograms(const std::string& path, int32_t band) {
     return true;
 }
 
+namespace {
+
+bool dropAuxCounts(pugi::xml_node table) {
+    int place = 0;
+    bool any = false;
+    for (const pugi::xml_node column : table.children("FieldDefn"))
+        if (tellsCounts(column.child_value("Name"))) {
+            for (const pugi::xml_node row : table.children("Row")) {
+                pugi::xml_node cell = row.child("F");
+                for (int i = 0; i < place; ++i) cell = cell.next_sibling("F");
+                if (cell.text().as_double() == 0) continue;
+                cell.text().set("0");
+                any = true;
+            }
+        } else ++place;
+    return any;
+}
+
+}  // namespace
+
 bool dropAuxStatistics(const std::string& path) {
     pugi::xml_document document;
     if (!load(path, document)) return false;
     bool any = false;
     for (pugi::xml_node band : document.document_element().children("PAMRasterBand")) {
         any |= band.remove_child("Histograms");
+        any |= dropAuxCounts(band.child("GDALRasterAttributeTable"));
         for (pugi::xml_node items : band.children("Metadata"))
             for (pugi::xml_node item = items.first_child(); item;) {
                 const pugi::xml_node next = item.next_sibling();

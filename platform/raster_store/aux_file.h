@@ -15,7 +15,8 @@ void setAuxElement(const std::string& path, const std::string& name,
                    const std::optional<std::string>& element);  // none: removes
 
 bool dropAuxHistograms(const std::string& path, int32_t band);
-bool dropAuxStatistics(const std::string& path);  // and histograms, of all bands; false when there are none
+// Histograms, too, and the counts of attribute tables, of all bands; false when there are none.
+bool dropAuxStatistics(const std::string& path);
 
 std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
 void restoreAuxElements(

@@ -1,9 +1,11 @@
 #include "platform/raster_store/derived_data.h"
 
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/imagine_file.h"
+#include "platform/tables/dbf.h"
 
 #include <cpl_string.h>
 
@@ -16,9 +18,41 @@
 
 namespace vexa {
 
+bool tellsCounts(std::string_view column) { return equalNoCase(column, "Count") || equalNoCase(column, "Histogram"); }
+
+bool dropCounts(Table& table) {
+    const std::vector<Field>& fields = table.schema().fields;
+    const auto field = std::ranges::find_if(fields, [](const Field& one) { return tellsCounts(one.name); });
+    if (field == fields.end()) return false;
+    const auto place = static_cast<int>(field - fields.begin());
+    bool any = false;
+    Transaction all(table.database());
+    Cursor rows = table.search({.where = field->name + " <> 0"});
+    for (Row row; rows.next(row); any = true) {
+        row.values[static_cast<size_t>(place)] = int64_t{0};
+        table.update(row, {place});
+    }
+    all.commit();
+    return any;
+}
+
+namespace {
+
+bool dropCountsBeside(const std::string& path) {
+    const std::string file = path + ".vat.dbf";
+    if (!fileExists(file)) return false;
+    Table table = openDbf(file);
+    if (!dropCounts(table)) return false;
+    table.database().keep();
+    return true;
+}
+
+}  // namespace
+
 bool dropDerivedCompanions(const std::string& path) {
     if (isWholeName(path)) return false;
-    bool any = dropAuxStatistics(path);
+    const bool counted = dropCountsBeside(path);
+    bool any = dropAuxStatistics(path) || counted;
     std::vector<std::string> files{path + ".ovr", path + ".msk.ovr"};
     // Beside a raster without a header it is a file of somebody else.
     if (fileExists(withExtension(path, "hdr"))) files.push_back(withExtension(path, "stx"));

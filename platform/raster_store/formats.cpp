@@ -54,8 +54,8 @@ constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISI
 // These have to know the whole raster before they begin.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
 // Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
-// others only change what is there.
-constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "Zarr"};
+// or lose the other bands of a block that gets new pixels in one of them; others only change what is there.
+constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "GSAG", "SIGDEM", "SRTMHGT"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {

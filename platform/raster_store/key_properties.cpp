@@ -111,4 +111,8 @@ void setKeyProperty(RasterSource& source, const std::string& name, const std::op
     if (list != before) store(source.path(), list);
 }
 
+void copyKeyProperties(const std::string& from, const std::string& to) {
+    if (const auto element = auxElement(from, elementName)) setAuxElement(to, elementName, element);
+}
+
 }  // namespace vexa

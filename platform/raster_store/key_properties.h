@@ -16,5 +16,7 @@ std::map<std::string, Variant> keyProperties(const RasterSource& source, int32_t
 // None removes it. Raises when an object has no stored form.
 void setKeyProperty(RasterSource& source, const std::string& name, const std::optional<Variant>& value,
                     int32_t band = 0);
+// To a raster that has the same metadata already.
+void copyKeyProperties(const std::string& from, const std::string& to);
 
 }  // namespace vexa

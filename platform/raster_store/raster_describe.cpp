@@ -48,7 +48,8 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     // GDAL takes these bytes for unsigned, and would miss a value below 0.
     else if (info.type == PT_S8 && info.noData) info.validity = BandInfo::Validity::byNoData;
     info.hasColors = band.GetColorTable() != nullptr;
-    info.hasTable = band.GetDefaultRAT() != nullptr;
+    const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats show one without rows
+    info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;
     double low = 0, high = 0;
     int bins = 0;
     GUIntBig* counts = nullptr;

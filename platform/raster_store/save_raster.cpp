@@ -3,11 +3,13 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/core/file.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_folder.h"
@@ -130,6 +132,7 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     add({"-of", format.driver});
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});           // or an empty one comes along
     if (type != info.bands[0].type) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});  // which GDAL takes for all
     if (options.part) {
         add({"-srcwin"});
@@ -204,9 +207,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     return RasterSource::open(path);
 }
 
-}  // namespace
-
-std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {
     if (datasetClass(path) != classes::RasterDataset)
         fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
@@ -232,6 +233,33 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
         keepColors(*saved, source.colors(1));
         return saved;
     }
+}
+
+// What GDAL's copying leaves behind.
+void takeAlong(const RasterSource& source, RasterSource& saved, const CopyOptions& options) {
+    copyKeyProperties(source.path(), saved.path());
+    const std::shared_ptr<const RasterInfo> info = source.info(), made = saved.info();
+    std::vector<StatisticsOfBand> known;
+    for (size_t i = 0; i < info->bands.size() && !options.part; ++i)
+        if (made->bands[i].statistics && !made->bands[i].hasHistogram && info->bands[i].hasHistogram) {
+            const auto number = static_cast<int32_t>(i + 1);
+            known.push_back({number, *made->bands[i].statistics, source.histogram(number)});
+        }
+    if (!known.empty()) saved.setStatistics(known);
+}
+
+}  // namespace
+
+std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options) {
+    std::shared_ptr<RasterSource> saved = savePixels(source, path, format, options);
+    try {
+        takeAlong(source, *saved, options);
+    } catch (const Failure& failure) {  // the pixels are worth more
+        if (failure.code() != E_NOTIMPL) throw;
+        if (traces(1)) writeTrace("raster_store.save", failure.text());
+    }
+    return saved;
 }
 
 }  // namespace vexa
