@@ -71,27 +71,30 @@ void convert(const VARIANT& value, VARIANT* out) {
 
 class Commands final : public Callback<IRasterCommands> {
 public:
-    explicit Commands(const Ref<IJSONArray>& list) : list_(list) { check(list->get_Count(&count), "reading the file"); }
-    HRESULT Next(IRasterCommand** command) override {
-        *command = nullptr;
-        if (next_ == count) return S_FALSE;
-        try {
-            *command = make(next_).detach();
-            ++next_;
-            return S_OK;
-        } catch (const std::exception& problem) {
-            trouble = "command " + std::to_string(next_ + 1) + ": " + problem.what();
-            return E_INVALIDARG;
+    // All are looked at before the first one runs.
+    explicit Commands(const Ref<IJSONArray>& list) {
+        check(list->get_Count(&count), "reading the file");
+        std::string trouble;
+        for (int32_t i = 0; i < count; ++i) {
+            try {
+                Value element;
+                check(list->GetValue(i, element.out()), "reading the file");
+                commands_.push_back(make(element, i + 1));
+            } catch (const std::exception& problem) {
+                trouble += "\n  command " + std::to_string(i + 1) + ": " + problem.what();
+            }
         }
+        if (!trouble.empty()) throw std::runtime_error("nothing was run:" + trouble);
+    }
+    HRESULT Next(IRasterCommand** command) override {
+        *command = next_ == commands_.size() ? nullptr : Ref(commands_[next_++]).detach();
+        return *command ? S_OK : S_FALSE;
     }
 
     int32_t count = 0;
-    std::string trouble;
 
 private:
-    Ref<IRasterCommand> make(int32_t index) {
-        Value element;
-        check(list_->GetValue(index, element.out()), "reading the file");
+    Ref<IRasterCommand> make(const Value& element, int32_t id) {
         const auto object = objectIn<IJSONObject>(element.v);
         Bstr name;
         VARIANT_BOOL found = VARIANT_FALSE;
@@ -108,16 +111,18 @@ private:
             convert(raw.v, value.out());
             check(argument->SetProperty(key, value.v), "reading the file");
         }
+        check(known_->CheckArguments(name, argument.get()), "looking at its arguments");
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         VARIANT held{};
         held.vt = VT_UNKNOWN;
         held.unknown = argument.get();
-        check(command->Init(name, index + 1, held), "making a command");
+        check(command->Init(name, id, held), "making a command");
         return command;
     }
 
-    Ref<IJSONArray> list_;
-    int32_t next_ = 0;
+    const Ref<IRasterCommandList> known_ = create<IRasterCommandList>(classes::RasterCommander);
+    std::vector<Ref<IRasterCommand>> commands_;
+    size_t next_ = 0;
 };
 
 // What a command answered, in a line.
@@ -186,7 +191,6 @@ void runBatch(const Arguments& arguments) {
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(workers), "setting the number of workers");
     const auto checked = [&](HRESULT result) {
-        if (!commands.trouble.empty()) throw std::runtime_error(commands.trouble);
         if (result == E_ABORT) throw std::runtime_error("stopped");
         check(result, "running the commands");
         return result;

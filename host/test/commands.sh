@@ -41,9 +41,12 @@ cp ramp.tif other.tif
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json
-echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Nonsense"}]' > batch.json
-expect "a batch that fails" 1 "2 of 2 commands failed" "$vexa" batch batch.json
+echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Test", "Duration": 0}]' > batch.json
+expect "a batch that fails" 1 "1 of 2 commands failed" "$vexa" batch batch.json
 expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
+echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
+expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
+expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
 expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
 expect "an operation" 0 'no depressions to fill' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif

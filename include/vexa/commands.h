@@ -22,7 +22,8 @@
 //   - When the caller's cancel object says stop, Next answers E_ABORT and the workers are told: what they run ends when it
 //     asks its own status (RasterStatusHelper, IRasterStatus2::FireContinue).
 //
-// What the commands take, by name; what stands in brackets may be missing. Datasets are objects or paths.
+// What the commands take, by name; what stands in brackets may be missing. Datasets are objects or paths. The class
+// RasterCommander tells the same with kinds, and checks arguments (IRasterCommandList).
 //   - BuildPyramids: Raster [Levels Resampling Compression Quality SkipExisting]. Resampling is a rstResamplingTypes.
 //   - DeletePyramids: Raster
 //   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting]
@@ -138,6 +139,18 @@ struct ICommandExecutor : ICommandRunner {
 struct IRasterCommander : IUnknown {
     static constexpr Guid iid{"93D0DC7B-6DF2-4B02-B411-E8DD2DF89CC0"};
     virtual HRESULT Execute(BSTR name, VARIANT argument, VARIANT* result) = 0;
+};
+
+// What commands there are, and what they take: "Raster [Levels:number SkipExisting:flag]", plain values with their kind
+// (number, numbers, flag or text). Class RasterCommander. Commands themselves pass over names that they don't know, which
+// may be meant for others on the way: whoever runs what a person wrote asks first.
+struct IRasterCommandList : IUnknown {
+    static constexpr Guid iid{"6B0E3C52-8F4D-4A37-9C15-2D7E90A4B1F6"};
+    virtual HRESULT get_Commands(IStringArray** names) = 0;
+    virtual HRESULT get_Arguments(BSTR command, BSTR* arguments) = 0;
+    // Fails for unknown commands and arguments, missing ones and those of another kind, with a text that tells the known
+    // ones.
+    virtual HRESULT CheckArguments(BSTR command, IPropertySet* arguments) = 0;
 };
 
 // A command whose argument lists others, all of one name, that run side by side. Class MultithreadedCommand.

@@ -3,6 +3,7 @@
 #include <vexa/memoizer.h>
 #include <vexa/mosaic_commands.h>
 
+#include "command/command_list.h"
 #include "command/data_stores.h"
 #include "command/gpu_claims.h"
 #include "platform/com/activation.h"
@@ -44,7 +45,12 @@ constexpr MosaicCommand ofMosaics[] = {
     {"GetSubdatasetNames", &IMosaicDatasetCommands::GetSubdatasetNames},
     {"RemoveMD", &IMosaicDatasetCommands::RemoveMD}};
 
-class RasterCommander final : public Object<RasterCommander, IRasterCommander> {
+bool isOfMosaics(std::string_view name) {
+    const auto* const found = std::ranges::find(ofMosaics, name, &MosaicCommand::name);
+    return found != std::end(ofMosaics);
+}
+
+class RasterCommander final : public Object<RasterCommander, IRasterCommander, IRasterCommandList> {
 public:
     static constexpr Guid clsid = classes::RasterCommander;
     static constexpr auto className = "RasterCommander";
@@ -69,22 +75,37 @@ public:
             const Args args(argument);
             takeOverSurroundings(args);
             const std::string wanted = bstrToUtf8(name);
-            const CommandHandler::Work work = CommandHandler::find(wanted);
+            const CommandHandler* const command = CommandHandler::find(wanted);
             const auto* const ofMosaic = std::ranges::find(ofMosaics, wanted, &MosaicCommand::name);
-            if (!work && ofMosaic != std::end(ofMosaics)) {
+            if (!command && ofMosaic != std::end(ofMosaics)) {
                 if (!mosaics_ && !knownClass(classes::MosaicDatasetCommands))
                     fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
                 if (!mosaics_) mosaics_ = create<IMosaicDatasetCommands>(classes::MosaicDatasetCommands);
                 return (mosaics_.get()->*ofMosaic->run)(argument, result);
             }
-            if (!work) fail(E_INVALID_COMMAND, messageText(625));
+            if (!command) fail(E_INVALID_COMMAND, messageText(625));
             Variant value;
-            const HRESULT status = work(args, value);
+            const HRESULT status = command->work(args, value);
             if (!failed(status) && !value.empty()) {  // else the caller's stays as it is
                 VariantClear(result);
                 *result = value.detach();
             }
             return status;
+        });
+    }
+
+    HRESULT get_Commands(IStringArray** names) override {
+        return guarded([&] { return give(names, newStringArray(commandNames())); });
+    }
+    HRESULT get_Arguments(BSTR command, BSTR* arguments) override {
+        if (!arguments) return E_POINTER;
+        return guarded([&] { return give(arguments, argumentsOf(bstrToUtf8(command))); });
+    }
+    HRESULT CheckArguments(BSTR command, IPropertySet* arguments) override {
+        return guarded([&] {
+            const std::string name = bstrToUtf8(command);
+            if (isOfMosaics(name)) return;  // the host's own class knows
+            checkArguments(name, arguments);
         });
     }
 
@@ -103,7 +124,7 @@ private:
 REGISTER_CLASS(RasterCommander);
 
 HRESULT doNothing(const Args&, Variant&) { return S_OK; }
-CommandHandler noOp{"NoOp", &doNothing};
+CommandHandler noOp{"NoOp", &doNothing, ""};
 
 // Answers a text after a while: for those who try out their workers.
 HRESULT test(const Args& args, Variant& result) {
@@ -119,7 +140,7 @@ HRESULT test(const Args& args, Variant& result) {
     result = Variant(message);
     return S_OK;
 }
-CommandHandler testing{"Test", &test};
+CommandHandler testing{"Test", &test, "[Message:text Duration:number]"};
 
 }  // namespace
 }  // namespace vexa

@@ -37,8 +37,8 @@ HRESULT whereAmI(const Args& args, Variant& result) {
     result = args.value("Number");
     return S_OK;
 }
-CommandHandler where{"WhereAmI", &whereAmI};
-CommandHandler finish{"Finish", &whereAmI};
+CommandHandler where{"WhereAmI", &whereAmI, "[Number Status Duration]"};
+CommandHandler finish{"Finish", &whereAmI, ""};
 
 Ref<IRasterCommand> command(const char* name, int32_t id,
                             std::initializer_list<std::pair<const char*, Variant>> values) {

@@ -15,7 +15,7 @@ HRESULT finish(const Args& args, Variant& result) {
     result = Variant(released ? static_cast<int32_t>(::getpid()) : 0);
     return released ? S_OK : S_FALSE;
 }
-CommandHandler finishing{"Finish", &finish};
+CommandHandler finishing{"Finish", &finish, "[Raster OutputURI Table]"};
 
 }  // namespace
 }  // namespace vexa

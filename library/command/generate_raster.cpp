@@ -109,7 +109,9 @@ HRESULT generateRaster(const Args& args, Variant& result) {
     if (counts.found()) result = Variant(counts.found());
     return S_OK;
 }
-CommandHandler generating{"GenerateRaster", &generateRaster};
+CommandHandler generating{"GenerateRaster", &generateRaster, tileArguments,
+                          "[OutputURI:text ComputeStatistics:flag ComputeUniqueValues:flag IgnoreValues:numbers "
+                          "AllowMaxBundleDownload:flag _DEM]"};
 
 }  // namespace
 }  // namespace vexa

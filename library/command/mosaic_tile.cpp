@@ -83,7 +83,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
     output->file->flush(losses);
     return S_OK;
 }
-CommandHandler merging{"Mosaic", &mosaic};
+CommandHandler merging{"Mosaic", &mosaic, tileArguments, "OutputURI [MosaicOperator:number AsPixelBlock:flag]"};
 
 }  // namespace
 }  // namespace vexa

@@ -88,7 +88,7 @@ HRESULT buildPyramids(const Args& args, Variant& result) {
     buildPyramidsOf(dataset, args);
     return S_OK;
 }
-CommandHandler building{"BuildPyramids", &buildPyramids};
+CommandHandler building{"BuildPyramids", &buildPyramids, "Raster [SkipExisting:flag Lock:text]", pyramidArguments};
 
 HRESULT deletePyramids(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset>(args, "Raster");
@@ -96,7 +96,7 @@ HRESULT deletePyramids(const Args& args, Variant& result) {
     result = nameOf(dataset);
     return S_OK;
 }
-CommandHandler deleting{"DeletePyramids", &deletePyramids};
+CommandHandler deleting{"DeletePyramids", &deletePyramids, "Raster"};
 
 // ---- statistics
 
@@ -222,7 +222,8 @@ HRESULT calculateStatistics(const Args& args, Variant& result) {
     computeStatisticsOf(dataset, args);
     return S_OK;
 }
-CommandHandler calculating{"CalculateStatistics", &calculateStatistics};
+CommandHandler calculating{"CalculateStatistics", &calculateStatistics, "Raster [SkipExisting:flag Lock:text]",
+                           statisticsArguments};
 
 // ---- a look at both
 
@@ -251,7 +252,8 @@ HRESULT validate(const Args& args, Variant& result) {
     result = Variant(newStringArray(messages));
     return S_OK;
 }
-CommandHandler validating{"ValidatePyramidsStatistics", &validate};
+CommandHandler validating{"ValidatePyramidsStatistics", &validate,
+                          "Raster [Pyramids:flag Statistics:flag Histograms:flag]"};
 
 }  // namespace
 }  // namespace vexa

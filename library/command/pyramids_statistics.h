@@ -1,5 +1,5 @@
 // Pyramids and statistics of a dataset, for the commands that do this and for those that end with it. `args` say how, by
-// the same names everywhere: "Levels", "Resampling", "Compression", "Quality"; "SkipX", "SkipY", "IgnoreValues".
+// the same names everywhere.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -7,6 +7,9 @@
 #include "command/args.h"
 
 namespace vexa {
+
+inline constexpr char pyramidArguments[] = "[Levels:number Resampling:number Compression Quality:number]";
+inline constexpr char statisticsArguments[] = "[SkipX:number SkipY:number IgnoreValues:numbers]";
 
 Variant nameOf(const Ref<IRasterDataset>& dataset);  // what such commands answer
 void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args);

@@ -119,7 +119,14 @@ HRESULT splitRaster(const Args& args, Variant& result) {
     result = nameOf(dataset);
     return S_OK;
 }
-CommandHandler splitting{"SplitRaster", &splitRaster};
+CommandHandler splitting{"SplitRaster",
+                         &splitRaster,
+                         tileArguments,
+                         "OutputWorkspace:text [Format:text Extension:text BaseName:text Counter:number TileName:text "
+                         "Resample:number SpatialReference ClippingGeometry Overlap:number NoData ComputeNoData:flag "
+                         "StorageDef BuildPyramids:flag CalcualteStats:flag]",
+                         pyramidArguments,
+                         statisticsArguments};
 
 }  // namespace
 }  // namespace vexa

@@ -13,6 +13,8 @@ namespace vexa {
 
 // The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
 // "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". It is the command's own.
+inline constexpr char tileArguments[] =
+    "Raster Extent Width:number Height:number [ResamplingType:number SourceMdDef MdDef]";
 Ref<IRaster> rasterOfTile(const Args& args);
 
 // An output dataset that several workers write at once: all of a process share its file's one source, and other

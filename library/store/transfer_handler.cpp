@@ -95,7 +95,7 @@ HRESULT transferFiles(const Args& args, Variant& result) {
     result = batch.result.pack();
     return S_OK;
 }
-CommandHandler transferring{"TransferFiles", &transferFiles};
+CommandHandler transferring{"TransferFiles", &transferFiles, "InputURIs OutputURIs Overwrite:flag [ConnectionFiles]"};
 
 }  // namespace
 }  // namespace vexa

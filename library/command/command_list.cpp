@@ -1,0 +1,93 @@
+#include "command/command_list.h"
+
+#include "command/commander.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// What travels with any command.
+constexpr std::string_view common[] = {"DataStoreInfos", "OrgAndUserId", "requestProperties",
+                                       "GpuInstance",    "nGpus",        "JobID"};
+
+struct Argument {
+    std::string name, kind;
+    bool needed;
+};
+
+std::vector<Argument> listOf(const CommandHandler& command) {
+    std::vector<Argument> all;
+    for (const char* part : command.arguments) {
+        bool needed = true;
+        for (std::string word : splitList(part ? part : "", " ")) {
+            if (word.front() == '[') needed = false, word.erase(0, 1);
+            const bool last = word.back() == ']';
+            if (last) word.pop_back();
+            const size_t colon = std::min(word.find(':'), word.size());
+            all.push_back({word.substr(0, colon), colon < word.size() ? word.substr(colon + 1) : "", needed});
+            needed = needed || last;
+        }
+    }
+    return all;
+}
+
+bool isOfKind(const Variant& value, const std::string& kind) {
+    try {
+        if (kind == "number") value.as<double>();
+        else if (kind == "flag") value.as<bool>();
+        else if (kind == "numbers") value.list<double>();
+        else if (kind == "text") value.text();
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+const CommandHandler& known(const std::string& name) {
+    if (const CommandHandler* const command = CommandHandler::find(name)) return *command;
+    std::string names;
+    for (const std::string& one : commandNames()) names += (names.empty() ? "" : ", ") + one;
+    fail(E_INVALID_COMMAND, "There is no command \"" + name + "\". Known are " + names + ".");
+}
+
+}  // namespace
+
+std::vector<std::string> commandNames() {
+    std::vector<std::string> names;
+    CommandHandler::forEach([&](const CommandHandler& command) { names.emplace_back(command.name); });
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::string argumentsOf(const std::string& command) {
+    std::string needed, others;
+    for (const Argument& argument : listOf(known(command))) {
+        std::string& list = argument.needed ? needed : others;
+        list += (list.empty() ? "" : " ") + argument.name + (argument.kind.empty() ? "" : ":" + argument.kind);
+    }
+    if (others.empty()) return needed;
+    return needed + (needed.empty() ? "[" : " [") + others + "]";
+}
+
+void checkArguments(const std::string& command, IPropertySet* arguments) {
+    const std::vector<Argument> all = listOf(known(command));
+    const auto refuse = [&](const std::string& why) {
+        fail(E_INVALIDARG, command + " " + why + " It takes " + argumentsOf(command) + ".");
+    };
+    Variant names, values;
+    if (arguments) check(arguments->GetAllProperties(names.out(), values.out()));
+    for (size_t i = 0; i < countOf(names); ++i) {
+        const std::string name = elementOf(names, i).text();
+        if (std::ranges::any_of(common, [&](std::string_view one) { return equalNoCase(one, name); })) continue;
+        const auto found = std::ranges::find_if(all, [&](const Argument& one) { return equalNoCase(one.name, name); });
+        if (found == all.end()) refuse("has no argument \"" + name + "\".");
+        if (!isOfKind(elementOf(values, i), found->kind)) refuse("wants a " + found->kind + " as \"" + name + "\".");
+    }
+    for (const Argument& argument : all)
+        if (argument.needed && property(arguments, argument.name).empty()) refuse("needs \"" + argument.name + "\".");
+}
+
+}  // namespace vexa
