@@ -136,7 +136,7 @@ struct Stopper final : Object<Stopper, IRasterStatusEvent> {
 };
 
 TEST(FocalStatistics, ACancelledFilterChangesNothing) {
-    const Ref<IPixelBlock> block = newPixelBlock({1, 2048, 2048, PT_U16});
+    const Ref<IPixelBlock> block = newPixelBlock({1, 4096, 4096, PT_U16});  // long enough for a second question
     const auto pixels = planeOf(block.get(), 0).as<uint16_t>();
     for (size_t i = 0; i < pixels.size(); ++i) pixels.pixels[i] = static_cast<uint16_t>(i * i % 251);
     const std::vector<uint16_t> before(pixels.pixels, pixels.pixels + pixels.size());
