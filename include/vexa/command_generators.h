@@ -7,8 +7,20 @@
 
 namespace vexa {
 
-// One for each row with a raster: "Raster", "OID" and "AttributeSet" (the fields that "AttributeNames" lists). Class
-// SimpleRasterCommands.
+// Changes the argument of a command before it is used. It is called on the thread that asks for commands.
+struct IArgumentBuilder : IUnknown {
+    static constexpr Guid iid{"3D5C7E10-94AB-4F26-8B1D-60E2F7A9C384"};
+    virtual HRESULT Build(IPropertySet* argument) = 0;
+};
+// Makes a builder known in this process by a number, for as long as the entry lives. Class ArgumentBuilderEntry.
+struct IArgumentBuilderEntry : IUnknown {
+    static constexpr Guid iid{"A8F06B27-5C3E-4D91-B74A-1E92D5C08F63"};
+    virtual HRESULT Init(IArgumentBuilder* builder, BSTR* number) = 0;
+};
+
+// One for each row with a raster: "Raster" (the name of a catalog's image, else what the field holds), "OID" and
+// "AttributeSet" (the fields that "AttributeNames" lists). "CustomArgumentBuilder" is an IArgumentBuilder, or its number.
+// Class SimpleRasterCommands.
 struct ISimpleRasterCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"23A75086-6EFA-4A79-9B2D-AE5CF1C0A3DD"};
@@ -35,6 +47,7 @@ struct IFileCommands : IRasterCommands {
 };
 
 namespace classes {
+inline constexpr Guid ArgumentBuilderEntry{"E27B94D1-0A6F-4C58-93E6-7B15C8D2F0A4"};
 inline constexpr Guid SimpleRasterCommands{"60D47937-25B6-4DA7-B085-C6A968DE3976"};
 inline constexpr Guid GenericPropertySetCommands{"A29365F6-1E77-4892-8987-FD12534288F6"};
 inline constexpr Guid FIDSetCommands{"0D93651A-28CF-4009-A7A6-1964B8C23109"};

@@ -1,9 +1,12 @@
 // Commands on rasters: what they write beside what GDAL writes, alone and with many workers.
+#include <vexa/command_generators.h>
 #include <vexa/job_listeners.h>
+#include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
 #include "command/new_command.h"
 #include "command/open_input.h"
+#include "command/run_commands.h"
 #include "command/tile_job.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -263,6 +266,48 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     };
     EXPECT_EQ(tile("SourceMdDef", {{"temp", "depth", {10}, {100}}}), (std::vector<float>{20, 60, 100}));
     EXPECT_EQ(tile("MdDef", {}).size(), 6u);
+}
+
+// Adds to the commands of a generator what they need beside the raster.
+class WholeTile final : public Object<WholeTile, IArgumentBuilder> {
+public:
+    HRESULT Build(IPropertySet* argument) override {
+        setProperty(argument, "Extent", Variant(newEnvelope({500000, 5499970, 500040, 5500000})));
+        setProperty(argument, "Width", 4);
+        setProperty(argument, "Height", 3);
+        return S_OK;
+    }
+};
+
+TEST_F(RasterCommands, RunOverTheImagesOfACatalog) {
+    const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    const std::vector<std::string> images{ramp("a.tif", 4, 3), ramp("b.tif", 4, 3, 500010), ramp("c.tif", 4, 3)};
+    check(city->Create(Bstr(path("City.qmd")), newReference(SpatialReference::fromCode(32633)).get()));
+    check(city->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
+    std::filesystem::remove(images[2]);
+    Ref<IFeatureClass> catalog;
+    check(city.query<IMosaicDataset>()->get_Catalog(catalog.out()));
+    int32_t field = -1;
+    check(catalog.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
+
+    const auto entry = create<IArgumentBuilderEntry>(classes::ArgumentBuilderEntry);
+    Bstr number;
+    check(entry->Init(make<WholeTile>().get(), number.out()));
+    for (const int32_t workers : {1, 3}) {
+        Ref<ICursor> rows;
+        check(catalog.query<ITable>()->Search(nullptr, rows.out()));
+        const auto commands = create<ISimpleRasterCommands>(classes::SimpleRasterCommands);
+        check(commands->Init(Bstr("GenerateRaster"), arguments({{"CustomArgumentBuilder", number.str()}}).get(), field,
+                             rows.get()));
+        std::string firsts;
+        runCommands(commands.get(), {.workers = workers, .failuresToo = true}, [&](CommandResult& result) {
+            const auto block = result.value.object<IPixelBlock>();
+            if (!block) return void(firsts += "none ");
+            const Plane plane = planeOf(block.get(), 0);
+            firsts += plane.valid.isValid(0) ? std::to_string(plane.as<uint8_t>().pixels[0]) + " " : "hole ";
+        });
+        EXPECT_EQ(firsts, "1 hole none ");
+    }
 }
 
 TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {

@@ -2,8 +2,10 @@
 // fails on the way is told, and nothing is left out.
 #include <vexa/command_generators.h>
 #include <vexa/dataset.h>
+#include <vexa/mosaic.h>
 #include <vexa/raster.h>
 
+#include "platform/commands/argument_builders.h"
 #include "command/batcher.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -41,7 +43,9 @@ public:
     HRESULT Init(BSTR name, IPropertySet* pattern, int32_t rasterField, ICursor* rows) override {
         return guarded([&] {
             name_ = bstrToUtf8(name);
-            pattern_ = pattern ? Ref(pattern) : newPropertySet();
+            pattern_ = copyOfValues(pattern);
+            builder_ = argumentBuilder(property(pattern, builderName));
+            check(pattern_.query<IPropertySet2>()->RemoveProperty(Bstr(builderName)));
             field_ = rasterField;
             rows_ = Ref(rows);
         });
@@ -51,8 +55,6 @@ public:
         *command = nullptr;
         if (name_.empty() || field_ < 0 || !rows_) return E_FAIL;
         return guarded([&] {
-            if (!property(pattern_.get(), "CustomArgumentBuilder").empty())
-                fail(E_INVALIDARG, "\"CustomArgumentBuilder\" names nobody who could build arguments.");
             const HRESULT result = Batcher(name_, pattern_.get()).next([&](auto& item) { return take(item); }, command);
             if (result == S_FALSE) rows_ = nullptr;
             return result;
@@ -60,11 +62,22 @@ public:
     }
 
 private:
+    static constexpr auto builderName = "CustomArgumentBuilder";
+
+    // An image of a catalog by its name: whoever runs the command opens it, and fails alone when it can't be opened.
+    Variant rasterIn(IRow& row) const {
+        Variant value;
+        check(row.get_Value(field_, value.out()));
+        const auto held = value.object<IRasterValue>();
+        if (!held) return value;
+        Ref<IName> name;
+        check(held->get_DatasetName(name.out()));
+        return Variant(name);
+    }
     bool take(Batcher::Item& item) {
         while (const Ref<IRow> row = nextRow(*rows_)) {
-            Variant raster;
-            check(row->get_Value(field_, raster.out()));
-            if (raster.type() != VT_UNKNOWN || !raster.object()) continue;  // a row without a raster
+            const Variant raster = rasterIn(*row);
+            if (!raster.object()) continue;  // a row without a raster
             const auto attributes = newPropertySet();
             for (const std::string& name :
                  valuesOf(property(pattern_.get(), "AttributeNames").object<IStringArray>().get())) {
@@ -79,6 +92,7 @@ private:
             setProperty(item.argument.get(), "Raster", raster);
             setProperty(item.argument.get(), "OID", item.id);
             setProperty(item.argument.get(), "AttributeSet", Variant(attributes));
+            if (builder_) check(builder_->Build(item.argument.get()));
             return true;
         }
         return false;
@@ -86,6 +100,7 @@ private:
 
     std::string name_;
     Ref<IPropertySet> pattern_;
+    Ref<IArgumentBuilder> builder_;
     Ref<ICursor> rows_;
     int32_t field_ = -1;
 };
