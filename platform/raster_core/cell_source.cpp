@@ -7,36 +7,38 @@
 namespace vexa {
 namespace {
 
-// Cells of a plane along one direction: where they begin in the source, and how large they are there.
-struct Axis {
-    double start, step;
+// Cells of a plane along one direction of a source.
+struct Axis : SampleAxis {
     int64_t size;  // of the source
 
     bool isCellForCell(bool nearest) const {
-        return std::abs(step - 1) < 1e-9 && (nearest || std::abs(start - std::round(start)) < 1e-9);
+        return std::abs(width() - 1) < 1e-9 && (nearest || std::abs(at(0) - std::round(at(0))) < 1e-3);
     }
-    int64_t pixel() const { return std::clamp<int64_t>(std::llround(std::floor(start + 0.5 + 1e-9)), 0, size - 1); }
+    int64_t first() const { return std::clamp<int64_t>(std::llround(std::floor(at(0.5) + 1e-9)), 0, size - 1); }
     // The pixels that take part in some of the cells.
-    std::pair<int64_t, int64_t> touched(int32_t first, int32_t count, int64_t margin) const {
-        const double from = start + first * step, to = from + count * step;
-        const int64_t begin = std::clamp<int64_t>(static_cast<int64_t>(std::floor(from + 1e-9)) - margin, 0, size - 1);
-        const int64_t end = std::clamp<int64_t>(static_cast<int64_t>(std::ceil(to - 1e-9)) + margin, begin + 1, size);
+    std::pair<int64_t, int64_t> touched(int32_t from, int32_t count, int64_t margin) const {
+        const int64_t begin =
+            std::clamp<int64_t>(static_cast<int64_t>(std::floor(at(from) + 1e-9)) - margin, 0, size - 1);
+        const int64_t end =
+            std::clamp<int64_t>(static_cast<int64_t>(std::ceil(at(from + count) - 1e-9)) + margin, begin + 1, size);
         return {begin, end - begin};
     }
-    int32_t cellsAtOnce() const { return std::max(1, static_cast<int32_t>(2048 / std::max(step, 0.1))); }
+    SampleAxis from(int32_t cell, int64_t left) const { return {start + cell * step, step, pixel, left}; }
+    int32_t cellsAtOnce() const { return std::max(1, static_cast<int32_t>(2048 / std::max(width(), 0.1))); }
 };
 
 }  // namespace
 
 void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area, std::span<const Plane> planes,
-                 Resampling resampling, const ReadCells& read) {
+                 Resampling resampling, const ReadCells& read, Coord cell) {
     const int32_t width = planes[0].width, height = planes[0].height;
-    const Axis x{area.column, area.columns / width, sourceColumns}, y{area.row, area.rows / height, sourceRows};
+    const Axis x{{area.column, area.columns / width, cell.x}, sourceColumns},
+        y{{area.row, area.rows / height, cell.y}, sourceRows};
     const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
-    if (x.isCellForCell(picks) && y.isCellForCell(picks)) return read({x.pixel(), y.pixel(), width, height}, planes);
+    if (x.isCellForCell(picks) && y.isCellForCell(picks)) return read({x.first(), y.first(), width, height}, planes);
 
     // Much coarser cells take in many pixels each: a few of them at a time.
-    const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.step, y.step, 1.0})));
+    const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.width(), y.width(), 1.0})));
     const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
         const auto [left, across] = x.touched(column, columns, margin);
         const auto [top, down] = y.touched(row, rows, margin);
@@ -46,8 +48,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
             pixels.push_back(
                 own.emplace_back(static_cast<int32_t>(across), static_cast<int32_t>(down), plane.type).plane());
         read({left, top, across, down}, pixels);
-        const SampleAxis sampleX{x.start + column * x.step - static_cast<double>(left), x.step},
-            sampleY{y.start + row * y.step - static_cast<double>(top), y.step};
+        const SampleAxis sampleX = x.from(column, left), sampleY = y.from(row, top);
         for (size_t i = 0; i < planes.size(); ++i) {
             if (columns == width && rows == height) {
                 samplePlane(pixels[i], sampleX, sampleY, planes[i], resampling);

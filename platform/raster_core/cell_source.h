@@ -9,9 +9,10 @@
 namespace vexa {
 
 using ReadCells = std::function<void(const CellWindow& window, std::span<const Plane> planes)>;
-// Fills planes of one size with an area of a raster of so many columns and rows, whose cells `read` gives one for one.
+// Fills planes of one size with an area of a raster of so many columns and rows, whose cells `read` gives one for one. Each
+// of them is as large as `cell` says, in the unit of the area.
 void sampleCells(int64_t columns, int64_t rows, const CellArea& area, std::span<const Plane> planes,
-                 Resampling resampling, const ReadCells& read);
+                 Resampling resampling, const ReadCells& read, Coord cell = {1, 1});
 
 class CellSource : public PixelSource {
 protected:

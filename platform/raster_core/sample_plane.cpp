@@ -17,7 +17,7 @@ namespace {
 // The pixels that go into each cell along one direction, with their weights.
 struct Taps {
     Taps(const SampleAxis& axis, int32_t cells, int32_t size, bool cubic) {
-        const double spread = std::max(1.0, axis.step), radius = (cubic ? 2 : 1) * spread;
+        const double spread = std::max(1.0, axis.width()), radius = (cubic ? 2 : 1) * spread;
         most = static_cast<int>(std::ceil(2 * radius)) + 1;
         first.resize(static_cast<size_t>(cells));
         std::vector<int32_t> counts(first.size());
@@ -25,7 +25,7 @@ struct Taps {
         weights.resize(first.size() * static_cast<size_t>(most));
         for (int32_t i = 0; i < cells; ++i) {
             const auto n = static_cast<size_t>(i);
-            const double at = axis.start + (i + 0.5) * axis.step;  // in pixels, whose centres lie at halves
+            const double at = axis.at(i + 0.5);  // in pixels, whose centres lie at halves
             const int from = static_cast<int>(std::floor(at - radius + 0.5)),
                       to = static_cast<int>(std::ceil(at + radius - 0.5));
             first[n] = std::clamp(from, 0, size - 1);
@@ -131,11 +131,12 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
             const bool valid = from.isValid(xs.centre[x], ys.centre[y]);
             to.valid.put(y * width + x, valid);
             // Weights below zero make nonsense of what is left around a hole.
-            const bool again = valid && linearX && std::abs(weight[x] - 1) > 1e-5;
+            const bool missing = std::abs(weight[x] - 1) > 1e-5, again = valid && linearX && missing;
             for (size_t e = 0; e < elements; ++e)
-                out[x * elements + e] = !valid  ? T{}
-                                        : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
-                                                : stored<T>(total[x * elements + e] / weight[x]);
+                out[x * elements + e] = !valid    ? T{}
+                                        : again   ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
+                                        : missing ? stored<T>(total[x * elements + e] / weight[x])
+                                                  : stored<T>(total[x * elements + e]);  // as without holes elsewhere
         }
     }
 }
@@ -151,13 +152,12 @@ void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneVi
 // Along one direction the pixels whose centres a cell covers, at least that at its own centre.
 struct Covered {
     Covered(const SampleAxis& axis, int32_t cell, int32_t size) {
-        const double from = axis.start + cell * axis.step;
         const auto pixel = [&](double at) {
             return static_cast<int32_t>(std::clamp(std::floor(at + 1e-9), 0.0, size - 1.0));
         };
-        centre = pixel(from + axis.step / 2);
-        first = std::min(pixel(from + 0.5), centre);
-        end = std::max(pixel(from + axis.step - 0.5), centre) + 1;
+        centre = pixel(axis.at(cell + 0.5));
+        first = std::min(pixel(axis.at(cell) + 0.5), centre);
+        end = std::max(pixel(axis.at(cell + 1) - 0.5), centre) + 1;
     }
     int32_t first, end, centre;
 };
@@ -226,6 +226,15 @@ void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& 
 }
 
 }  // namespace
+
+SampleAxis SampleAxis::exact(double start, double step, int64_t cells) {
+    const double length = static_cast<double>(cells) * step;
+    // Half a step has a place in 53 bits, too, and so has what lies a little beyond both ends. Rounded up, what falls on
+    // the edge between two pixels belongs to the second, as ever.
+    const double unit = std::ldexp(1, std::ilogb(std::max({std::abs(start), std::abs(start + length), 1.0})) - 49);
+    if (static_cast<double>(cells) * unit > 1e-3) return {start, step};  // of a raster far too large for it
+    return {std::ceil(start / unit) * unit, std::ceil(step / unit) * unit};
+}
 
 void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target,
                  Resampling resampling) {

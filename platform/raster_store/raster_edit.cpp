@@ -5,7 +5,7 @@
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -275,27 +275,18 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty();
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();
-    const auto build = [&](GDALDataset& dataset) {
-        const char* how = resampling == Resampling::nearest    ? "NEAREST"
-                          : resampling == Resampling::majority ? "MODE"
-                          : resampling == Resampling::cubic    ? "CUBIC"
-                                                               : "AVERAGE";
-        const auto count = static_cast<int>(factors.size());
-        const std::string qualityText = std::to_string(quality);
-        const ThreadOption packing("COMPRESS_OVERVIEW", compression.empty() ? nullptr : compression.c_str()),
-            loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr);
-        const GdalErrors errors(path());
-        if (dataset.BuildOverviews(how, count, factors.data(), 0, nullptr, nullptr, nullptr) != CE_None)
-            errors.raise("can't get pyramids");
-    };
+    const char* how = resampling == Resampling::nearest    ? "NEAREST"
+                      : resampling == Resampling::majority ? "MODE"
+                      : resampling == Resampling::cubic    ? "CUBIC"
+                                                           : "AVERAGE";
+    const std::string qualityText = std::to_string(quality);
+    const ThreadOption packing("COMPRESS_OVERVIEW", compression.empty() ? nullptr : compression.c_str()),
+        loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr);
     if (showsOtherFiles(path())) {
-        DatasetHandle dataset = openRasterFile(path(), false);
-        const GdalErrors errors(path());
-        build(*dataset);
-        closeChecked(std::move(dataset), errors);
+        buildLevels(path(), how, std::move(factors));
     } else {
         CompanionDraft pyramids(path(), ".ovr");
-        pyramids.write(build);
+        buildLevels(pyramids.linked(), how, std::move(factors));
         pyramids.publish();
     }
     refresh();

@@ -349,6 +349,53 @@ TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     EXPECT_EQ(levels.back(), std::pair(1, 1));
 }
 
+// Whoever built them, and wherever the mask is.
+TEST_F(RasterSourceTest, keepsHolesInPyramids) {
+    struct Case {
+        const char* name;
+        bool isInside, byOthers;
+        Resampling how = Resampling::nearest;
+        const char* packing = "";
+    };
+    for (const Case& c : {Case{"inside", true, false}, Case{"beside", false, false}, Case{"others", true, true},
+                          Case{"mean", true, false, Resampling::bilinear, "DEFLATE"},
+                          Case{"most", true, false, Resampling::majority}}) {
+        SCOPED_TRACE(c.name);
+        const std::string name = path(std::string(c.name) + ".tif");
+        makeFile(name, "GTiff", GDT_Byte, 2, {}, [&](GDALDataset& dataset) {
+            const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", c.isInside ? "YES" : "NO");
+            dataset.CreateMaskBand(GMF_PER_DATASET);
+            std::vector<uint8_t> mask(width * height, 0);  // a corner of 40 x 32 cells has data
+            for (size_t i = 0; i < mask.size(); ++i) mask[i] = i % width < 40 && i / width < 32 ? 255 : 0;
+            ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(),
+                                                                        width, height, GDT_Byte, 0, 0, nullptr),
+                      CE_None);
+        });
+        if (c.byOthers) {
+            const GdalErrors errors(name);
+            int factors[] = {2, 4, 8};
+            const DatasetHandle dataset(GDALDataset::Open(name.c_str()));
+            ASSERT_EQ(dataset->BuildOverviews("NEAREST", 3, factors, 0, nullptr, nullptr, nullptr), CE_None);
+        }
+        const auto source = RasterSource::open(name);
+        if (!c.byOthers) source->buildPyramids(c.how, 3, c.packing);
+        ASSERT_EQ(source->info()->bands[0].pyramids.size(), 3u);
+        for (const int step : {1, 2, 3, 4, 8})
+            for (const Resampling how : {Resampling::nearest, Resampling::bilinear}) {
+                const int columns = width / step, rows = height / step;
+                const OwnedPlane read(columns, rows, PT_U8);
+                source->read(2, {0, 0, double(columns * step), double(rows * step)}, read.plane(), how);
+                int wrong = 0;
+                for (int i = 0; i < columns * rows; ++i) {
+                    const int x = i % columns * step, y = i / columns * step;
+                    const bool isEdge = std::abs(x - 40) <= step || std::abs(y - 32) <= step;
+                    wrong += !isEdge && read.plane().valid.isValid(static_cast<size_t>(i)) != (x < 40 && y < 32);
+                }
+                EXPECT_EQ(wrong, 0) << "step " << step << ", method " << static_cast<int>(how);
+            }
+    }
+}
+
 TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);

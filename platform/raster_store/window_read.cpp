@@ -6,37 +6,160 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <functional>
 
 namespace vexa {
 namespace {
 
-// The pixels that an area touches, along one direction.
-std::pair<int64_t, int64_t> touched(double start, double length, int size) {
-    const auto from = static_cast<int64_t>(std::clamp(std::floor(start + 1e-9), 0.0, size - 1.0)),
-               to = std::clamp<int64_t>(static_cast<int64_t>(std::ceil(start + length - 1e-9)), from + 1, size);
-    return {from, to - from};
-}
-
-void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, int32_t width, int32_t height,
-              GDALDataType type, GDALRasterIOExtraArg* how, const GdalErrors& errors) {
-    if (band.RasterIO(GF_Read, static_cast<int>(from.column), static_cast<int>(from.row),
-                      static_cast<int>(from.columns), static_cast<int>(from.rows), pixels, width, height, type, 0, 0,
-                      how) != CE_None)
+void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
+    const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
+    if (band.RasterIO(GF_Read, static_cast<int>(from.column), static_cast<int>(from.row), width, height, pixels, width,
+                      height, type, 0, 0, nullptr) != CE_None)
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
-// Pixels as GDAL picks them, and the validity of the pixel at each cell's centre.
-void readByGdal(GDALRasterBand& band, const BandInfo& info, const CellWindow& from, const Plane& target,
-                GDALRasterIOExtraArg how, const GdalErrors& errors) {
-    transfer(band, from, target.pixels, target.width, target.height, gdalTypeOf(info.type), &how, errors);
-    target.valid.setAll();
-    if (info.validity == BandInfo::Validity::all) return;
-    if (info.validity == BandInfo::Validity::byNoData) return maskNoData(target, *info.noData);
-    std::vector<uint8_t> mask(target.size());
-    transfer(*band.GetMaskBand(), from, mask.data(), target.width, target.height, GDT_Byte, &how, errors);
-    bytesToMask(mask.data(), mask.size(), target.valid);
+// A file that shows others can read from their pyramids, which nobody else sees.
+bool hidesLevels(GDALRasterBand& band) {
+    GDALDriver* const driver = band.GetDataset() ? band.GetDataset()->GetDriver() : nullptr;
+    return driver && EQUAL(driver->GetDescription(), "VRT") && band.GetOverviewCount() == 0;
 }
+void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& size, void* pixels, GDALDataType type,
+                    const GdalErrors& errors) {
+    const auto touched = [](double start, double length, int all) {
+        const int from = std::clamp(static_cast<int>(std::floor(start + 1e-9)), 0, all - 1);
+        return std::pair(from, std::clamp(static_cast<int>(std::ceil(start + length - 1e-9)), from + 1, all) - from);
+    };
+    const auto [left, width] = touched(area.column, area.columns, band.GetXSize());
+    const auto [top, height] = touched(area.row, area.rows, band.GetYSize());
+    GDALRasterIOExtraArg how;
+    INIT_RASTERIO_EXTRA_ARG(how);
+    how.bFloatingPointWindowValidity = TRUE;
+    how.dfXOff = area.column, how.dfYOff = area.row;
+    how.dfXSize = area.columns, how.dfYSize = area.rows;
+    if (band.RasterIO(GF_Read, left, top, width, height, pixels, size.width, size.height, type, 0, 0, &how) != CE_None)
+        errors.raise("can't be read", STG_E_READFAULT);
+}
+
+// Along one direction, the pixel in which the centre of each cell lies.
+std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
+    std::vector<int> pixels;
+    for (int32_t i = 0; i < count; ++i)
+        pixels.push_back(static_cast<int>(std::clamp(std::floor(cells.at(i + 0.5) + 1e-9), 0.0, size - 1.0)));
+    return pixels;
+}
+
+// A pixel for each pair of a column and a row, from the blocks in which the file keeps them; others aren't touched. GDAL's
+// own way picks other pixels in other windows, and takes them from whatever level it likes.
+template<size_t known>
+void copyPicked(const uint8_t* block, std::span<const int> columns, int left, uint8_t* out, size_t bytes) {
+    const size_t size = known ? known : bytes;
+    for (const int column : columns) {
+        std::memcpy(out, block + static_cast<size_t>(column - left) * size, size);
+        out += size;
+    }
+}
+void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, uint8_t* pixels,
+          const GdalErrors& errors) {
+    const auto bytes = static_cast<size_t>(GDALGetDataTypeSizeBytes(band.GetRasterDataType()));
+    const auto copy = bytes == 1   ? copyPicked<1>
+                      : bytes == 2 ? copyPicked<2>
+                      : bytes == 4 ? copyPicked<4>
+                      : bytes == 8 ? copyPicked<8>
+                                   : copyPicked<0>;
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const auto endOfBlock = [](std::span<const int> places, size_t from, int size) {
+        const auto next = std::ranges::lower_bound(places.subspan(from), (places[from] / size + 1) * int64_t{size});
+        return static_cast<size_t>(next - places.begin());
+    };
+    for (size_t top = 0, bottom; top < rows.size(); top = bottom) {
+        bottom = endOfBlock(rows, top, height);
+        for (size_t left = 0, right; left < columns.size(); left = right) {
+            right = endOfBlock(columns, left, width);
+            const int x = columns[left] / width, y = rows[top] / height;
+            GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
+            if (!block) errors.raise("can't be read", STG_E_READFAULT);
+            for (size_t row = top; row < bottom; ++row)
+                copy(static_cast<const uint8_t*>(block->GetDataRef()) +
+                         static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width) * bytes,
+                     columns.subspan(left, right - left), x * width, pixels + (row * columns.size() + left) * bytes,
+                     bytes);
+            block->DropLock();
+        }
+    }
+}
+
+// A band, or a level of its pyramid.
+struct Level {
+    GDALRasterBand& whole;
+    const BandInfo& info;
+    GDALRasterBand& band;
+    const GdalErrors& errors;
+
+    SampleAxis x(double start, double step, int64_t before = 0) const {
+        return {start, step, static_cast<double>(whole.GetXSize()) / band.GetXSize(), before};
+    }
+    SampleAxis y(double start, double step, int64_t before = 0) const {
+        return {start, step, static_cast<double>(whole.GetYSize()) / band.GetYSize(), before};
+    }
+
+    // Cell for cell.
+    void read(const CellWindow& from, const Plane& target) const {
+        transfer(band, from, target.pixels, gdalTypeOf(info.type), errors);
+        finish(target, [&](uint8_t* mask) {
+            if (knowsHoles()) return transfer(*band.GetMaskBand(), from, mask, GDT_Byte, errors);
+            const double across = x(0, 1).pixel, down = y(0, 1).pixel;
+            pickMask({static_cast<double>(from.column) * across, across}, {static_cast<double>(from.row) * down, down},
+                     target, mask);
+        });
+    }
+    // The pixel at the centre of each cell.
+    void readPicked(const CellArea& area, const Plane& target) const {
+        if (std::min(area.columns / target.width, area.rows / target.height) >= 2 && hidesLevels(whole)) {
+            transferPicked(whole, area, target, target.pixels, gdalTypeOf(info.type), errors);
+            return finish(target, [&](uint8_t* mask) {
+                transferPicked(*whole.GetMaskBand(), area, target, mask, GDT_Byte, errors);
+            });
+        }
+        const SampleAxis across = x(area.column, area.columns / target.width),
+                         down = y(area.row, area.rows / target.height);
+        const std::vector<int> columns = pixelsAt(across, target.width, band.GetXSize()),
+                               rows = pixelsAt(down, target.height, band.GetYSize());
+        const GDALDataType type = gdalTypeOf(info.type), own = band.GetRasterDataType();
+        if (type == own) {
+            pick(band, columns, rows, static_cast<uint8_t*>(target.pixels), errors);
+        } else {
+            const int bytes = GDALGetDataTypeSizeBytes(own);
+            std::vector<uint8_t> pixels(target.size() * static_cast<size_t>(bytes));
+            pick(band, columns, rows, pixels.data(), errors);
+            GDALCopyWords64(pixels.data(), own, bytes, target.pixels, type, GDALGetDataTypeSizeBytes(type),
+                            static_cast<GPtrDiff_t>(target.size()));
+        }
+        finish(target, [&](uint8_t* mask) {
+            if (knowsHoles()) pick(*band.GetMaskBand(), columns, rows, mask, errors);
+            else pickMask({across.start, across.step}, {down.start, down.step}, target, mask);
+        });
+    }
+
+private:
+    // Pyramids that others made may have no holes: then those of the raster itself count.
+    bool knowsHoles() const { return &band == &whole || !(band.GetMaskFlags() & GMF_ALL_VALID); }
+    void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
+        pick(*whole.GetMaskBand(), pixelsAt(across, target.width, whole.GetXSize()),
+             pixelsAt(down, target.height, whole.GetYSize()), mask, errors);
+    }
+    void finish(const Plane& target, const std::function<void(uint8_t*)>& readMask) const {
+        target.valid.setAll();
+        if (info.validity == BandInfo::Validity::all) return;
+        if (info.validity == BandInfo::Validity::byNoData) return maskNoData(target, *info.noData);
+        std::vector<uint8_t> mask(target.size());
+        readMask(mask.data());
+        bytesToMask(mask.data(), mask.size(), target.valid);
+    }
+};
 
 // The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
 // is picked anyway.
@@ -56,32 +179,17 @@ GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resamplin
 
 void readWindow(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
                 Resampling resampling, const GdalErrors& errors) {
-    GDALRasterBand& band =
-        levelFor(whole, std::min(area.columns / target.width, area.rows / target.height), resampling);
-    const double byX = static_cast<double>(band.GetXSize()) / whole.GetXSize(),
-                 byY = static_cast<double>(band.GetYSize()) / whole.GetYSize();
-    const CellArea there{area.column * byX, area.row * byY, area.columns * byX, area.rows * byY};
-    const double stepX = there.columns / target.width, stepY = there.rows / target.height;
-
-    GDALRasterIOExtraArg how;
-    INIT_RASTERIO_EXTRA_ARG(how);
-    if (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9) resampling = Resampling::nearest;
-    // GDAL only picks pixels: it mixes no more than lies inside of the window that it is asked for, which leaves seams
-    // between neighbouring windows.
-    if (resampling != Resampling::nearest || (std::abs(stepX - 1) < 1e-9 && std::abs(stepY - 1) < 1e-9))
-        return sampleCells(band.GetXSize(), band.GetYSize(), there, {&target, 1}, resampling,
-                           [&](const CellWindow& from, std::span<const Plane> cells) {
-                               readByGdal(band, info, from, cells[0], how, errors);
-                           });
-
-    const auto [left, width] = touched(there.column, there.columns, band.GetXSize());
-    const auto [top, height] = touched(there.row, there.rows, band.GetYSize());
-    how.bFloatingPointWindowValidity = TRUE;
-    how.dfXOff = there.column;
-    how.dfYOff = there.row;
-    how.dfXSize = there.columns;
-    how.dfYSize = there.rows;
-    readByGdal(band, info, {left, top, width, height}, target, how, errors);
+    const double stepX = area.columns / target.width, stepY = area.rows / target.height;
+    const Level level{whole, info, levelFor(whole, std::min(stepX, stepY), resampling), errors};
+    const SampleAxis x = level.x(area.column, stepX), y = level.y(area.row, stepY);
+    if (resampling == Resampling::majority && std::max(x.width(), y.width()) <= 1 + 1e-9)
+        resampling = Resampling::nearest;
+    if (resampling == Resampling::nearest && (std::abs(x.width() - 1) > 1e-9 || std::abs(y.width() - 1) > 1e-9))
+        return level.readPicked(area, target);
+    // GDAL mixes no more than lies inside of the window that it is asked for, which leaves seams between neighbours.
+    sampleCells(level.band.GetXSize(), level.band.GetYSize(), area, {&target, 1}, resampling,
+                [&](const CellWindow& from, std::span<const Plane> cells) { level.read(from, cells[0]); },
+                {x.pixel, y.pixel});
 }
 
 namespace {

@@ -1,0 +1,87 @@
+#include "platform/raster_store/pyramid_build.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/window_read.h"
+
+#include <bit>
+#include <cstdint>
+#include <fstream>
+
+namespace vexa {
+namespace {
+
+// The first level says of itself that it is one of a pyramid. A mask that is made for it would say so, too, and GDAL looks
+// for such masks at the further levels alone. False when this is no file of the kind that GDAL writes here.
+bool showAsWhole(const std::string& path) {
+    std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+    const auto numberAt = [&](uint64_t place, std::streamsize bytes) {
+        uint64_t value = 0;
+        file.seekg(static_cast<std::streamoff>(place)).read(reinterpret_cast<char*>(&value), bytes);
+        return value;
+    };
+    static_assert(std::endian::native == std::endian::little);
+    const uint64_t mark = numberAt(0, 4);
+    const bool isBig = mark == 0x002B4949;
+    if (!isBig && mark != 0x002A4949) return false;
+    const uint64_t list = isBig ? numberAt(8, 8) : numberAt(4, 4), count = numberAt(list, isBig ? 8 : 2),
+                   entry = isBig ? 20 : 12, first = list + (isBig ? 8 : 2);
+    for (uint64_t i = 0; i < count && file; ++i) {
+        const uint64_t place = first + i * entry;
+        if (numberAt(place, 2) != 254) continue;
+        const uint32_t whole = 0;
+        file.seekp(static_cast<std::streamoff>(place + (isBig ? 12 : 8)))
+            .write(reinterpret_cast<const char*>(&whole), sizeof whole);
+        file.flush();
+        return static_cast<bool>(file);
+    }
+    return false;
+}
+
+}  // namespace
+
+void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
+    const GdalErrors errors(path);
+    const auto build = [&](DatasetHandle dataset) {
+        if (dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr, nullptr,
+                                    nullptr) != CE_None)
+            errors.raise("can't get pyramids");
+        closeChecked(std::move(dataset), errors);
+    };
+    DatasetHandle raster = openRasterFile(path, false);
+    if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
+
+    // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
+    const std::vector<int> all = std::exchange(factors, {2});
+    const ThreadOption room("BIGTIFF_OVERVIEW", "IF_SAFER");  // it doesn't know yet what follows
+    build(std::move(raster));
+    const std::string levels = path + ".ovr";
+    if (!fileExists(levels) || !showAsWhole(levels)) {
+        factors = all;
+        return build(openRasterFile(path, false));
+    }
+    const auto openLevels = [&] {
+        DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+        if (!dataset) errors.raise("can't get pyramids");
+        return dataset;
+    };
+    {
+        const InternalMasks internal;
+        DatasetHandle first = openLevels();
+        if (first->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors.raise("can't get pyramids");
+        closeChecked(std::move(first), errors);
+    }
+    raster = openRasterFile(path, false);
+    DatasetHandle first = openLevels();
+    GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
+    if (GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", nullptr, nullptr) !=
+        CE_None)
+        errors.raise("can't get pyramids");
+    for (size_t i = 1; i < all.size(); ++i) factors.push_back(all[i] / 2);
+    factors.erase(factors.begin());
+    if (factors.empty()) closeChecked(std::move(first), errors);
+    else build(std::move(first));
+}
+
+}  // namespace vexa
