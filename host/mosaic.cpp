@@ -50,23 +50,22 @@ void fillMosaic(const Arguments& arguments) {
     const std::string& path = arguments.words[0];
     const std::vector<std::string> images(arguments.words.begin() + 1, arguments.words.end());
 
-    auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
-    auto edit = mosaic.query<IMosaicDatasetEdit>();
-    const bool isNew = !std::filesystem::exists(path);
-    if (isNew) check(edit->Create(Bstr(path), referenceFor(images).get()), "making " + path);
-    else check(mosaic->Open(Bstr(path)), "opening " + path);
-
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    const auto edit = mosaic.query<IMosaicDatasetEdit>();
     const auto names = create<IStringArray>(classes::StringArray);
     for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
     Ref<IStringArray> refused, reasons;
-    try {
+    if (std::filesystem::exists(path)) {
+        check(mosaic->Open(Bstr(path)), "opening " + path);
         const Bar bar;
         Interrupt interrupt;
         check(edit->AddItems(names.get(), &interrupt, refused.out(), reasons.out()), "adding the images");
-    } catch (...) {
-        edit = nullptr, mosaic = nullptr;
-        if (isNew) std::filesystem::remove(path);  // nobody wants a catalog of nothing
-        throw;
+    } else {
+        const Ref<ISpatialReference> reference = referenceFor(images);
+        const Bar bar;
+        Interrupt interrupt;
+        check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
+              "making " + path);
     }
     const std::vector<std::string> which = textsOf(refused.get()), why = textsOf(reasons.get());
     const size_t added = images.size() - which.size();

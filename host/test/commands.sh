@@ -108,6 +108,12 @@ expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
+# Several make one at once, and one of them is stopped.
+"$vexa" mosaic Many.qmd $(yes degrees.tif | head -2000) >/dev/null 2>&1 & stopped=$!
+for i in 1 2 3 4; do "$vexa" mosaic Many.qmd half.img >many.$i 2>&1 & made[i]=$!; done
+sleep 0.1; kill -INT $stopped; wait $stopped
+for i in 1 2 3 4; do wait ${made[i]} || { echo "a mosaic dataset that several make:"; cat many.$i; wrong=1; }; done
+expect "all images of several" 0 '= 4$' ogrinfo -q Many.qmd -sql "SELECT COUNT(*) FROM QMD_Many_CAT WHERE Name = 'half'"
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
   {"name": "Raster", "value": [{"kind": 13, "object": {"type": "RasterDatasetName", "name": "ramp.tif", "workspaceName": {"type": "WorkspaceName", "pathName": "."}}}]},

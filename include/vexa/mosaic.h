@@ -71,6 +71,10 @@ struct IMosaicDatasetEdit : IUnknown {
     // may be null. When the caller cancels, none is added.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
+    // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When
+    // somebody else was sooner, they are added to his. Opens it.
+    virtual HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
+                             IStringArray** refused, IStringArray** reasons) = 0;
     // For images that were moved: folders as they were, and in the same order as they are now. The longest that fits
     // counts. All images follow or none.
     virtual HRESULT ReplaceFolders(IStringArray* from, IStringArray* to, ITrackCancel* cancel) = 0;

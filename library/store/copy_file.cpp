@@ -3,6 +3,7 @@
 #include <vexa/transfer.h>
 
 #include "platform/com/error.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
@@ -43,11 +44,11 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
     const bool replaces = files::exists(to);
     if (replaces && !overwrite) refuse();
 
-    const std::string draft = to.substr(0, to.rfind('/') + 1) + GetUniqueName("copy_") + ".part";
     if (isWholeName(to)) {
         // In other stores folders come with their files.
         if (to.starts_with("/vsimem/")) files::makeFolder(to.substr(0, to.rfind('/')));
         if (!replaces) return copyToDraft(from, to, goOn);  // stores show a file when it is whole
+        const std::string draft = to.substr(0, to.rfind('/') + 1) + GetUniqueName("copy_") + ".part";
         try {
             copyToDraft(from, draft, goOn);
             files::rename(draft, to);
@@ -57,8 +58,9 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
         }
         return;
     }
-    const ScratchFileHelper scratch(draft);
     makeFolders(splitPath(to).folder);
+    const Draft made = Draft::fileFor(to);
+    const std::string& draft = made.path();
     copyToDraft(from, draft, goOn);
     // Thousands of files don't wait for the disk one by one, as they would in renameFile.
     if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0) return;

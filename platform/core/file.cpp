@@ -1,15 +1,14 @@
 #include "platform/core/file.h"
 
 #include "platform/com/error.h"
+#include "platform/core/draft.h"
 #include "platform/core/path.h"
 
-#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <optional>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,16 +21,8 @@ class Handle {
 public:
     Handle(const std::string& path, int flags, mode_t mode = 0)
         : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
-    // A file without a name, which is gone with its process, in the folder of `path`. Not all systems can do it.
-    static std::optional<Handle> unnamedBeside(const std::string& path, mode_t mode) {
-        const std::string folder = std::filesystem::path(path).parent_path().string();
-        const int handle = ::access("/proc/self/fd", X_OK) == 0
-                               ? ::open(folder.empty() ? "." : folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)
-                               : -1;
-        return handle < 0 ? std::nullopt : std::optional<Handle>(std::in_place, path, handle, Opened());
-    }
-    struct Opened {};
-    Handle(const std::string& path, int handle, Opened) : path_(path), handle_(handle) {}
+    Handle(const Draft& draft, const std::string& target)
+        : path_(target), handle_(::open(draft.path().c_str(), O_WRONLY | O_CLOEXEC)) {}
     ~Handle() {
         if (handle_ >= 0) ::close(handle_);
     }
@@ -45,12 +36,6 @@ public:
             if (put < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
             if (put > 0) content.remove_prefix(static_cast<size_t>(put));
         }
-    }
-    void giveName(const std::string& name) {
-        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
-        const std::string here = "/proc/self/fd/" + std::to_string(handle_);
-        if (::linkat(AT_FDCWD, here.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
-            failWithErrno(path_, "can't be written");
     }
     void finish() {
         if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
@@ -70,6 +55,11 @@ void syncFolderOf(const std::string& path) {
     if (handle && ::fsync(handle.get()) != 0 && errno != EINVAL) failWithErrno(path, "may not last");
 }
 
+[[noreturn]] void failToRename(const std::string& from, const std::string& to) {
+    if (isDraft(from)) failWithErrno(to, "can't be written");
+    failWithErrno(from, "can't be renamed");
+}
+
 }  // namespace
 
 void failWithErrno(const std::string& path, const char* what) {
@@ -78,7 +68,7 @@ void failWithErrno(const std::string& path, const char* what) {
                          : error == EACCES || error == EPERM || error == EROFS  ? STG_E_ACCESSDENIED
                          : error == ENOSPC || error == EFBIG || error == EDQUOT ? STG_E_MEDIUMFULL
                                                                                 : E_FAIL;
-    fail(code, path + " " + what + ": " + std::strerror(error) + ".");
+    fail(code, withoutDrafts(path) + " " + what + ": " + std::strerror(error) + ".");
 }
 
 bool fileExists(const std::string& path) {
@@ -108,30 +98,18 @@ std::string readFile(const std::string& path) {
 }
 
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
-    static std::atomic<unsigned> writes = 0;  // threads may write the same file
-    const std::string beside = path + "." + std::to_string(::getpid()) + "-" + std::to_string(++writes) + ".part";
-    try {
-        ::unlink(beside.c_str());  // left by a killed process that had the same number
-        std::optional<Handle> unnamed = Handle::unnamedBeside(path, mode);
-        std::optional<Handle> named;
-        if (!unnamed) named.emplace(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
-        Handle& file = unnamed ? *unnamed : *named;
-        if (!file) failWithErrno(path, "can't be written");
-        struct stat old;
-        if (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0)
-            failWithErrno(path, "can't be written");
-        file.write(content);
-        if (unnamed) file.giveName(beside);
-        file.finish();
-        renameFile(beside, path);
-    } catch (...) {
-        ::unlink(beside.c_str());
-        throw;
-    }
+    const Draft draft = Draft::fileFor(path, mode);
+    Handle file(draft, path);
+    struct stat old;
+    if (!file || (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0))
+        failWithErrno(path, "can't be written");
+    file.write(content);
+    file.finish();
+    renameFile(draft.path(), path);
 }
 
 void renameFile(const std::string& from, const std::string& to) {
-    if (::rename(from.c_str(), to.c_str()) != 0) failWithErrno(from, "can't be renamed");
+    if (::rename(from.c_str(), to.c_str()) != 0) failToRename(from, to);
     syncFolderOf(to);
 }
 
@@ -141,15 +119,15 @@ bool renameIfFree(const std::string& from, const std::string& to) {
         return true;
     }
     if (errno == EEXIST) return false;
-    if (errno != EINVAL) failWithErrno(from, "can't be renamed");
+    if (errno != EINVAL) failToRename(from, to);
     // A file system that can't do it in one step: a second link fails when the name is taken.
     if (::link(from.c_str(), to.c_str()) == 0) {
-        if (::unlink(from.c_str()) != 0) failWithErrno(from, "can't be renamed");
+        if (::unlink(from.c_str()) != 0) failToRename(from, to);
         syncFolderOf(to);
         return true;
     }
     if (errno == EEXIST) return false;
-    failWithErrno(from, "can't be renamed");
+    failToRename(from, to);
 }
 
 void copyFile(const std::string& from, const std::string& to) {

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
 #include <sys/stat.h>
 #include <thread>
 
@@ -63,22 +64,32 @@ TEST_F(Files, TemporaryNamesAreTheirOwnersAlone) {
     EXPECT_EQ(modeOf(two), 0600u);
 }
 
-// Killed at any moment: the file has the old content or the new, and nothing else lies there.
+// Killed at any moment: the file has the old content or the new, and what else lies there goes with the next one.
 TEST_F(Files, LeaveNothingOfAKilledWriter) {
-    const std::string path = at("a");
-    replaceFile(path, "old");
-    const std::string large(30'000'000, 'x');
-    int left = 0;
+    const std::string path = at("a"), large(30'000'000, 'x');
+    const auto names = [&] {
+        std::set<std::string> found;
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            found.insert(entry.path().filename().string());
+        return found;
+    };
+    size_t left = 0;
     for (int turn = 0; turn < 10; ++turn) {
+        replaceFile(path, "old");
         const pid_t child = ::fork();
         if (!child)
             for (;;) replaceFile(path, large);
         ::usleep(4000);
+        replaceFile(at("b"), "");  // what somebody still works on stays
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
-        left += static_cast<int>(std::distance(std::filesystem::directory_iterator(folder), {})) - 1;
+        const std::string content = readFile(path);
+        EXPECT_TRUE(content == "old" || content == large);
+        left += names().size() - 2;
+        replaceFile(at("b"), "");
+        EXPECT_EQ(names(), (std::set<std::string>{"a", "b"}));
     }
-    EXPECT_LE(left, 1);  // the moment between its name and its place is short, but there
+    EXPECT_GT(left, 0u);
 }
 
 }  // namespace

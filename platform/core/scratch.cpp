@@ -31,9 +31,7 @@ std::string ScratchFileHelper::add(const std::string& path) {
 }
 
 std::string ScratchFileHelper::makeFolder(std::string_view prefix) {
-    const std::string path = temporaryPath(GetUniqueName(prefix));
-    makeFolders(path, 0700);
-    return add(path);
+    return folders_.emplace_back(Draft::scratchFolder(prefix)).path();
 }
 
 void ScratchFileHelper::keep(const std::string& path) { std::erase(paths_, absolutePath(path)); }
@@ -46,6 +44,7 @@ void ScratchFileHelper::Clear() noexcept {
         if (!path.empty() && std::filesystem::remove_all(path, error) == static_cast<std::uintmax_t>(-1) && traces(1))
             writeTrace("ScratchFileHelper", path + " can't be removed: " + error.message());
     }
+    folders_.clear();
 }
 
 }  // namespace vexa

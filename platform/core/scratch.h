@@ -5,6 +5,8 @@
 //     const std::string folder = scratch.makeFolder();     // for its owner alone
 #pragma once
 
+#include "platform/core/draft.h"
+
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,9 +25,10 @@ class ScratchFileHelper {
 public:
     ScratchFileHelper() = default;
     explicit ScratchFileHelper(const std::string& path) { add(path); }
-    ScratchFileHelper(ScratchFileHelper&& other) noexcept : paths_(std::move(other.paths_)) { other.paths_.clear(); }
+    ScratchFileHelper(ScratchFileHelper&& other) noexcept { *this = std::move(other); }
     ScratchFileHelper& operator=(ScratchFileHelper&& other) noexcept {
         paths_.swap(other.paths_);
+        folders_.swap(other.folders_);
         return *this;
     }
     ~ScratchFileHelper() { Clear(); }
@@ -37,6 +40,7 @@ public:
 
 private:
     std::vector<std::string> paths_;
+    std::vector<Draft> folders_;
 };
 
 }  // namespace vexa

@@ -155,18 +155,19 @@ public:
     }
     HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                      IStringArray** reasons) override {
-        if (refused) *refused = nullptr;
-        if (reasons) *reasons = nullptr;
-        if (!images) return E_POINTER;
-        return guarded([&] {
-            std::vector<std::string> names, texts;
-            for (MosaicStore::Refused& one : store().add(valuesOf(images), cancel).refused) {
-                names.push_back(std::move(one.image));
-                texts.push_back(std::move(one.reason));
-            }
+        return tellRefused(images, refused, reasons, [&](const std::vector<std::string>& names) {
+            MosaicStore::Added added = store().add(names, cancel);
             fillAnew();
-            if (refused) give(refused, newStringArray(names));
-            if (reasons) give(reasons, newStringArray(texts));
+            return added;
+        });
+    }
+    HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
+                     IStringArray** refused, IStringArray** reasons) override {
+        return tellRefused(images, refused, reasons, [&](const std::vector<std::string>& names) {
+            const std::string file = absolutePath(bstrToUtf8(path));
+            MosaicStore::Added added = MosaicStore::createOf(file, systemOf(reference), names, cancel);
+            take(MosaicStore::open(file), file);
+            return added;
         });
     }
 
@@ -242,6 +243,21 @@ protected:
     }
 
 private:
+    template<class Add>
+    HRESULT tellRefused(IStringArray* images, IStringArray** refused, IStringArray** reasons, const Add& add) {
+        if (refused) *refused = nullptr;
+        if (reasons) *reasons = nullptr;
+        if (!images) return E_POINTER;
+        return guarded([&] {
+            std::vector<std::string> names, texts;
+            for (MosaicStore::Refused& one : add(valuesOf(images)).refused) {
+                names.push_back(std::move(one.image));
+                texts.push_back(std::move(one.reason));
+            }
+            if (refused) give(refused, newStringArray(names));
+            if (reasons) give(reasons, newStringArray(texts));
+        });
+    }
     void take(MosaicStore store, const std::string& path) {
         home_ = newWorkspace(store.database());
         store_ = std::move(store);

@@ -4,12 +4,12 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/in_order.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
-#include "platform/core/scratch.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/path_tests.h"
@@ -92,6 +92,8 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     return place;
 }
 
+[[noreturn]] void taken(const std::string& path) { fail(E_FAIL, path + " exists."); }
+
 struct Found {  // what opening an image brought
     Blob record;
     Place place;
@@ -110,36 +112,62 @@ Found look(const std::string& image, const SpatialReference& reference) {
 
 }  // namespace
 
-MosaicStore MosaicStore::create(const std::string& path, const SpatialReference& reference) {
-    const std::string name = stemOf(path);
-    if (!hasExtension(path, ".qmd") || name.empty())
-        fail(E_INVALIDARG, "The file of a mosaic dataset is called like \"City.qmd\", not \"" + path + "\".");
-    // Nobody sees half a dataset: it gets its name when it is whole.
-    const auto taken = [&] { fail(E_FAIL, path + " exists."); };
-    if (fileExists(path)) taken();
-    ScratchFileHelper scratch;
-    const std::string draft = scratch.add(reserveNameBeside(path));
-    for (const char* companion : {"-wal", "-shm"}) scratch.add(draft + companion);
-    {
-        Database base = Database::open(draft, Database::create);
-        std::optional<Transaction> all(base);
-        const Table catalog = base.createTable("QMD_" + name + "_CAT", catalogSchema(reference));
-        base.createTable("QMD_" + name + "_STR", stereoSchema(reference));
-        base.createTable("QMD_" + name + "_DEF", {.fields = {{"Name", FieldType::text, 0, false}, {"Value"}}});
-        Table boundary =
-            base.createTable("QMD_" + name + "_BND", {.shape = ShapeKind::polygon, .reference = reference});
-        boundary.emptyOnChangeOf(catalog, {catalog.schema().shapeName, "Category"});
-        MosaicStore store(base, name, Database::write);
-        store.setValue("Operator", "1");
-        store.setValue("OrderField", "MinPS");
-        store.setValue("Ascending", "1");
-        all->commit();
-        all.reset();
+namespace {
+
+// A dataset in a hidden folder, which gets its name when it is whole.
+class NewDataset {
+public:
+    NewDataset(const std::string& path, const SpatialReference& reference)
+        : name_(stemOf(path)), target_(path), draft_((checkName(path), Draft::folderFor(path))) {
+        Database base = Database::open(file(), Database::create);
+        {
+            Transaction all(base);
+            const Table catalog = base.createTable("QMD_" + name_ + "_CAT", catalogSchema(reference));
+            base.createTable("QMD_" + name_ + "_STR", stereoSchema(reference));
+            Table values =
+                base.createTable("QMD_" + name_ + "_DEF", {.fields = {{"Name", FieldType::text, 0, false}, {"Value"}}});
+            Table boundary =
+                base.createTable("QMD_" + name_ + "_BND", {.shape = ShapeKind::polygon, .reference = reference});
+            boundary.emptyOnChangeOf(catalog, {catalog.schema().shapeName, "Category"});
+            for (const auto& [name, value] : {std::pair("Operator", "1"), {"OrderField", "MinPS"}, {"Ascending", "1"}})
+                values.insert({0, {name, value}, {}});
+            all.commit();
+        }
         base.flush();  // all of it into the one file that gets the name; a full disk is heard of here
     }
-    if (!renameIfFree(draft, path)) taken();
-    scratch.keep(draft);
+    std::string file() const { return joinPath(draft_.path(), splitPath(target_).name); }
+
+    // False when there is something of this name by now.
+    bool publish() const { return renameIfFree(file(), target_); }
+
+private:
+    static void checkName(const std::string& path) {
+        if (!hasExtension(path, ".qmd") || stemOf(path).empty())
+            fail(E_INVALIDARG, "The file of a mosaic dataset is called like \"City.qmd\", not \"" + path + "\".");
+        if (fileExists(path)) taken(path);
+    }
+
+    const std::string name_, target_;
+    const Draft draft_;
+};
+
+}  // namespace
+
+MosaicStore MosaicStore::create(const std::string& path, const SpatialReference& reference) {
+    if (!NewDataset(path, reference).publish()) taken(path);
     return open(path);
+}
+
+MosaicStore::Added MosaicStore::createOf(const std::string& path, const SpatialReference& reference,
+                                         const std::vector<std::string>& images, ITrackCancel* cancel) {
+    const NewDataset made(path, reference);
+    Added added;
+    {
+        MosaicStore store = open(made.file());
+        added = store.add(images, cancel);
+        store.base_.flush();
+    }
+    return made.publish() ? added : open(path).add(images, cancel);
 }
 
 MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
@@ -176,7 +204,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     Added added;
     RasterStatusHelper status(cancel);
     status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
-    Transaction all(base_);
+    std::vector<Row> made;  // others can write meanwhile: many images take longer to open than anybody waits
     const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
     inOrder(
         images.size(), threads, [&](size_t i) { return look(images[i], reference); },
@@ -186,7 +214,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 added.refused.push_back({images[i], std::move(found.refusal)});
                 return;
             }
-            Row row = rows.newRow();
+            Row& row = made.emplace_back(rows.newRow());
             row.shape = std::move(found.place.footprint);
             row.values[raster] = std::move(found.record);
             row.values[name] = stemOf(images[i]);
@@ -195,8 +223,9 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             row.values[from] = 0.0;
             row.values[to] = found.place.coarsest * 10;
             row.values[category] = static_cast<int64_t>(ItemCategory::image);
-            added.ids.push_back(rows.insert(row));
         });
+    Transaction all(base_);
+    for (const Row& row : made) added.ids.push_back(rows.insert(row));
     all.commit();
     return added;
 }

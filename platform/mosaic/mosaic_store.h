@@ -38,6 +38,11 @@ public:
     // the caller cancels, none does.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
+    // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When somebody else was
+    // sooner, they are added to his.
+    static Added createOf(const std::string& path, const SpatialReference& reference,
+                          const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
+
     // For images that were moved: whole leading folders, old and new, of which the longest that fits counts. All rows
     // change or none. Gives the number of those that did.
     int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);

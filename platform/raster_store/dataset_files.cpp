@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
@@ -218,9 +219,7 @@ void removeRasterFiles(const std::string& path) {
     std::erase_if(files, [&](const std::string& file) { return file != path && isShared(path, file); });
     if (isFolder) {
         // Out of sight in one step, so that a half removed folder is never taken for a raster.
-        const PathParts parts = splitPath(path);
-        const std::string doomed = joinPath(parts.folder.empty() ? "." : parts.folder,
-                                            "." + parts.name + "." + std::to_string(::getpid()) + ".removed");
+        const std::string doomed = Draft::nameBeside(path);
         renameFile(path, doomed);
         std::error_code error;
         fs::remove_all(doomed, error);

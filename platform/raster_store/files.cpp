@@ -1,6 +1,7 @@
 #include "platform/raster_store/files.h"
 
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/gdal.h"
@@ -11,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
-#include <unistd.h>
 #include <utility>
 
 namespace vexa::files {
@@ -82,15 +82,16 @@ private:
 
 // Runs `fill` on a new file, which is seen when it is whole.
 void writeWhole(const std::string& path, const std::function<void(File&)>& fill) {
-    const bool local = isLocal(path);
-    const std::string draft = local ? path + "." + std::to_string(::getpid()) + ".part" : path;
+    std::optional<Draft> draft;
+    if (isLocal(path) && !isDraft(path)) draft.emplace(Draft::fileFor(path));
+    const std::string& made = draft ? draft->path() : path;
     try {
-        File file(draft, "wb");
+        File file(made, "wb");
         fill(file);
         file.finish();
-        if (local) renameFile(draft, path);
+        if (draft) renameFile(made, path);
     } catch (...) {
-        VSIUnlink(gdalName(draft).c_str());
+        if (!isLocal(path)) VSIUnlink(gdalName(path).c_str());
         throw;
     }
 }

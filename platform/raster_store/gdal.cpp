@@ -1,8 +1,10 @@
 #include "platform/raster_store/gdal.h"
 
+#include "platform/core/draft.h"
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/variable_path.h"
 
 #include <atomic>
@@ -44,6 +46,7 @@ void setUpGdal() {
             if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
         };
         suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
+        watchWrites();
         GDALAllRegister();
         registerBlockStore();
         registerComputedRasters();
@@ -98,12 +101,14 @@ void GdalErrors::raise(const char* what, HRESULT otherwise) const {
         const std::lock_guard lock(elsewhereMutex);
         if (failuresElsewhere > state_.failuresElsewhere) why = textElsewhere;
     }
-    fail(code, std::string(name_) + " " + what + (why.empty() ? "." : ": " + why));
+    fail(code, withoutDrafts(std::string(name_) + " " + what + (why.empty() ? "." : ": " + why)));
 }
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
+    const std::string path = dataset->GetDescription();
     dataset->FlushCache(true);
     dataset.reset();
+    checkLostWrites(path, std::string(errors.name()));  // which also knows why
     errors.check("can't be written");
 }
 

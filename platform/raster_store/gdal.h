@@ -26,6 +26,7 @@ public:
     GdalErrors(const GdalErrors&) = delete;
     GdalErrors& operator=(const GdalErrors&) = delete;
 
+    std::string_view name() const { return name_; }
     bool any() const { return state_.failed; }  // something went wrong, whatever the call answered
     bool anyElsewhere() const;                  // in GDAL's own threads, perhaps while they worked for somebody else
     [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;

@@ -4,6 +4,7 @@
 #include <vexa/mosaic.h>
 
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/block_store.h"
@@ -84,6 +85,7 @@ bool IsSubDataset(std::string_view name) {
 bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
+    if (isDraft(path)) return false;
     for (const std::string_view companion :
          {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".stx", ".part"})
         if (endsNoCase(path, companion)) return false;

@@ -9,6 +9,7 @@
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -107,7 +108,10 @@ struct RasterSource::State {
         const GdalErrors errors(handles.path());
         if (writer) writer->FlushCache(true);
         endWriting();
-        writing([&] { errors.check("can't be written"); });
+        writing([&] {
+            checkLostWrites(handles.path(), handles.path());  // which also knows why
+            errors.check("can't be written");
+        });
     }
 
     void describe(GDALDataset& dataset) {
@@ -168,6 +172,7 @@ struct RasterSource::State {
                 if (!lookAgain())
                     fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
             }
+            forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
             writer = openRasterFile(handles.path(), true);
             if (dropDerivedData(*writer)) {

@@ -1,10 +1,12 @@
 #include "platform/raster_store/save_folder.h"
 
 #include "platform/com/error.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/lost_writes.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -45,7 +47,8 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
     folder_ = folderFor(target_);
     path_ = joinPath(folder_, parts.name);
 
-    int turns = others == Others::wait ? 2000 : 0;  // of 5 milliseconds
+    clearDrafts(parts.folder.empty() ? "." : parts.folder);
+    int turns = others == Others::wait ? 2000 : 10;  // of 5 milliseconds; who clears the folder needs less
     for (;;) {
         if (::mkdir(folder_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target_, "can't be written");
         lock_ = ::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -70,10 +73,12 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
 SaveFolder::~SaveFolder() {
     std::error_code ignored;
     if (!isHalfDone_) fs::remove_all(folder_, ignored);
+    forgetLostWrites(folder_ + "/");
     if (lock_ >= 0) ::close(lock_);
 }
 
 void SaveFolder::publish(bool replace) {
+    checkLostWrites(folder_ + "/", target_);
     if (!fileExists(path_)) fail(E_FAIL, target_ + " wasn't written.");
     if (isWholeName(target_)) return send(replace);
     const bool exists = fileExists(target_);

@@ -3,6 +3,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/lost_writes.h"
 
 namespace vexa {
 namespace {
@@ -44,6 +45,16 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
         if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
             draft.setNoData(static_cast<int32_t>(i + 1), value);
     if (!wanted.colors.empty() && !info->bands[0].hasColors) keepColors(draft, wanted.colors);
+}
+
+// Nobody has seen whether all of it went into the file: what wasn't can't be read.
+void readWhole(const RasterSource& source, const RasterInfo& info) {
+    forEachTile(info.columns, info.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        const CellArea area{static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
+                            static_cast<double>(height)};
+        for (size_t band = 0; band < info.bands.size(); ++band)
+            source.read(static_cast<int32_t>(band + 1), area, OwnedPlane(width, height, info.bands[band].type).plane());
+    });
 }
 
 }  // namespace
@@ -123,6 +134,7 @@ void checkWritten(const std::string& target, const std::string& written, const W
         if (info->columns != wanted.columns || info->rows != wanted.rows || info->bands.size() != wanted.noData.size())
             fail(E_FAIL, lost + "its size.");
         if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
+        if (!isWatched(info->driver)) readWhole(*source, *info);
         complete(*source, wanted);
         info = source->info();
         for (size_t i = 0; i < info->bands.size(); ++i)

@@ -1,0 +1,133 @@
+#include "platform/core/draft.h"
+
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace vexa {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr std::string_view besideTarget = ".saving", amongTemporary = ".scratch";
+
+std::string hiddenName(std::string_view prefix, std::string_view ending) {
+    return GetUniqueName("." + std::string(prefix) + std::to_string(::getpid()) + "-") + std::string(ending);
+}
+std::string folderOf(const std::string& path) {
+    const std::string folder = splitPath(path).folder;
+    return folder.empty() ? "." : folder;
+}
+
+bool lock(int handle, int way) {
+    int locked;
+    do locked = ::flock(handle, way);
+    while (locked != 0 && errno == EINTR);
+    return locked == 0;
+}
+
+// Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
+// open it.
+void clearDraft(const std::string& path) {
+    const int handle = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (handle < 0) return;
+    struct stat facts;
+    std::error_code ignored;
+    if (::fstat(handle, &facts) == 0 && facts.st_uid == ::geteuid() && lock(handle, LOCK_EX | LOCK_NB) &&
+        !fileExists(path + "/.publishing"))
+        fs::remove_all(path, ignored);
+    ::close(handle);
+}
+
+}  // namespace
+
+std::string Draft::nameBeside(const std::string& target) {
+    return joinPath(folderOf(target), hiddenName("", besideTarget));
+}
+Draft Draft::fileFor(const std::string& target, uint32_t mode) {
+    clearDrafts(folderOf(target));
+    return {target, nameBeside(target), false, mode};
+}
+Draft Draft::folderFor(const std::string& target) {
+    clearDrafts(folderOf(target));
+    return {target, nameBeside(target), true, 0777};
+}
+Draft Draft::scratchFolder(std::string_view prefix) {
+    const std::string folder = fs::temp_directory_path().string();
+    clearDrafts(folder);
+    const std::string path = joinPath(folder, hiddenName(prefix, amongTemporary));
+    return {path, path, true, 0700};
+}
+
+Draft::Draft(const std::string& target, std::string path, bool isFolder, uint32_t mode) : path_(std::move(path)) {
+    const int flags = O_CLOEXEC | (isFolder ? O_RDONLY | O_DIRECTORY : O_RDWR | O_CREAT | O_EXCL);
+    for (;;) {
+        if (isFolder && ::mkdir(path_.c_str(), mode) != 0) failWithErrno(target, "can't be written");
+        lock_ = ::open(path_.c_str(), flags, mode);
+        if (lock_ < 0 && !(isFolder && errno == ENOENT)) failWithErrno(target, "can't be written");
+        // Who clears the folder just now may have come before the lock. Where there are no locks, nobody clears.
+        if (lock_ >= 0) lock(lock_, LOCK_EX);
+        if (lock_ >= 0 && fileExists(path_)) return;
+        if (lock_ >= 0) ::close(lock_);
+    }
+}
+Draft::Draft(Draft&& other) noexcept : path_(std::exchange(other.path_, {})), lock_(std::exchange(other.lock_, -1)) {}
+Draft& Draft::operator=(Draft&& other) noexcept {
+    std::swap(path_, other.path_);
+    std::swap(lock_, other.lock_);
+    return *this;
+}
+Draft::~Draft() {
+    if (lock_ < 0) return;
+    std::error_code ignored;
+    fs::remove_all(path_, ignored);
+    ::close(lock_);
+}
+
+bool isDraft(std::string_view path) {
+    const size_t slash = path.rfind('/');
+    const std::string_view name = slash == std::string_view::npos ? path : path.substr(slash + 1);
+    return name.starts_with('.') && (name.ends_with(besideTarget) || name.ends_with(amongTemporary));
+}
+
+void clearDrafts(const std::string& folder) {
+    using Clock = std::chrono::steady_clock;
+    static std::mutex& mutex = *new std::mutex;
+    static auto& turns = *new std::map<std::string, Clock::time_point>;
+    {
+        const std::lock_guard guard(mutex);
+        if (const auto turn = turns.find(folder); turn != turns.end() && Clock::now() < turn->second) return;
+    }
+    int64_t files = 0;
+    std::error_code none;  // it may be closed to us
+    for (fs::directory_iterator entry(folder, none), end; !none && entry != end; entry.increment(none), ++files)
+        if (isDraft(entry->path().native())) clearDraft(entry->path().native());
+    if (files < 100) return;
+    // Looking through many files shall take a hundredth of the time at most.
+    const std::lock_guard guard(mutex);
+    if (turns.size() > 1000) turns.clear();
+    turns[folder] = Clock::now() + std::chrono::microseconds(100) * files;
+}
+
+std::string withoutDrafts(std::string text) {
+    const std::string ending = std::string(besideTarget) + "/";
+    for (size_t end = text.find(ending); end != std::string::npos; end = text.find(ending, end)) {
+        const size_t slash = text.rfind('/', end), begin = slash == std::string::npos ? 0 : slash + 1;
+        if (text[begin] != '.') return text;
+        text.erase(begin, end + ending.size() - begin);
+        end = begin;
+    }
+    return text;
+}
+
+}  // namespace vexa

@@ -1,0 +1,42 @@
+// What isn't finished stands under a hidden name, which tells the process and is locked as long as that works on it. When it
+// is whole it is renamed; what still has its hidden name in the end goes, and what killed processes left goes with the next
+// draft in the same folder.
+//
+//     const Draft draft = Draft::folderFor("City.qmd");
+//     ... write draft.path() + "/City.qmd", with whatever companions ...
+//     renameFile(draft.path() + "/City.qmd", "City.qmd");
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace vexa {
+
+class Draft {
+public:
+    // Beside the target, so that a rename is enough.
+    static Draft fileFor(const std::string& target, uint32_t mode = 0666);
+    static Draft folderFor(const std::string& target);
+    // Free, and nobody's: what is moved there is as good as gone.
+    static std::string nameBeside(const std::string& target);
+    static Draft scratchFolder(std::string_view prefix);  // among the temporary files, for its owner alone
+
+    Draft(Draft&& other) noexcept;
+    Draft& operator=(Draft&& other) noexcept;
+    ~Draft();
+
+    const std::string& path() const { return path_; }
+
+private:
+    Draft(const std::string& target, std::string path, bool isFolder, uint32_t mode);
+    std::string path_;
+    int lock_ = -1;
+};
+
+bool isDraft(std::string_view path);
+void clearDrafts(const std::string& folder);  // of killed processes
+// A text that tells of files as their user knows them, not of the hidden folders where they are made.
+std::string withoutDrafts(std::string text);
+
+}  // namespace vexa

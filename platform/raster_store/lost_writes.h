@@ -1,0 +1,23 @@
+// What GDAL couldn't write. Its drivers hold back the last bytes of a file until they close it, and few of them look whether
+// that went well: on a full disk they report success and leave a cut file. So every local file that GDAL writes is watched,
+// and who made it asks here before anybody relies on it.
+//
+//     forgetLostWrites(draft);                // of an earlier try
+//     ...                                     // GDAL writes and closes
+//     checkLostWrites(draft, "City.tif");     // raises, and names the file as its user knows it
+//
+// A raster stands for all files of its stem, and a folder, which ends with '/', for what it holds. What the libraries of
+// some formats write by themselves isn't seen (`isWatched`).
+#pragma once
+
+#include <string>
+
+namespace vexa {
+
+void watchWrites();  // once a process, before GDAL opens files for us
+
+void forgetLostWrites(const std::string& path);
+void checkLostWrites(const std::string& path, const std::string& name);
+bool isWatched(const std::string& driver);
+
+}  // namespace vexa
