@@ -48,13 +48,23 @@ CellWindow around(std::span<const Coord> places) {
     return {cell(left), cell(top), cell(right) - cell(left) + 1, cell(bottom) - cell(top) + 1};
 }
 
+// Counted once for all blocks. Sums of cell sizes are rarely exact; a thousandth of a cell is none.
+SampleAxis axisIn(double start, double step, int32_t cells) {
+    const auto snapped = [](double at) { return std::abs(at - std::round(at)) < 1e-3 ? std::round(at) : at; };
+    return SampleAxis::exact(snapped(start), snapped(step * cells) / cells, cells);
+}
+
 }  // namespace
 
 ViewedBands::ViewedBands(SourceBands bands, const View& view)
     : bands_(std::move(bands)),
       view_(view),
       shape_(bands_.source->shape()),
-      way_(shape_->grid, shape_->reference, view.xform, view.reference) {}
+      way_(shape_->grid, shape_->reference, view.xform, view.reference),
+      x_(axisIn((view.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
+                view.grid.cellWidth / shape_->grid.cellWidth, view.grid.columns)),
+      y_(axisIn((shape_->grid.top - view.grid.top) / shape_->grid.cellHeight,
+                view.grid.cellHeight / shape_->grid.cellHeight, view.grid.rows)) {}
 
 // Degrees from 0 to 360 are seen from -180 to 180, say.
 bool ViewedBands::seesOtherTurn() const {
@@ -85,9 +95,11 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     CellWindow window{0, 0, width, height};
     if (whole) {
         window.column = static_cast<int64_t>(area.column), window.row = static_cast<int64_t>(area.row);
-    } else {
-        grid = {grid.left + area.column * grid.cellWidth,
-                grid.top - area.row * grid.cellHeight,
+    } else {  // of a grid that is the same for all blocks of these cells
+        window.column = static_cast<int64_t>(std::floor(area.column / scaleX));
+        window.row = static_cast<int64_t>(std::floor(area.row / scaleY));
+        grid = {grid.left + (area.column - static_cast<double>(window.column) * scaleX) * grid.cellWidth,
+                grid.top - (area.row - static_cast<double>(window.row) * scaleY) * grid.cellHeight,
                 grid.cellWidth * scaleX,
                 grid.cellHeight * scaleY,
                 width,
@@ -101,17 +113,10 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
 
 void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling how) const {
-    // Sums of cell sizes are rarely exact; a thousandth of a cell is none.
-    const auto snapped = [](double cells) {
-        return std::abs(cells - std::round(cells)) < 1e-3 ? std::round(cells) : cells;
-    };
-    const GridGeometry &grid = shape_->grid, &shown = view_.grid;
-    const double left = shown.left + area.column * shown.cellWidth, top = shown.top - area.row * shown.cellHeight;
-    bands_.source->read(bands_.first + first - 1,
-                        {snapped((left - grid.left) / grid.cellWidth), snapped((grid.top - top) / grid.cellHeight),
-                         snapped(area.columns * shown.cellWidth / grid.cellWidth),
-                         snapped(area.rows * shown.cellHeight / grid.cellHeight)},
-                        planes, how);
+    bands_.source->read(
+        bands_.first + first - 1,
+        {x_.start + area.column * x_.step, y_.start + area.row * y_.step, area.columns * x_.step, area.rows * y_.step},
+        planes, how);
 }
 
 // One step for the whole raster. Where pixels take in many cells, the bands are read coarser, from their pyramids if they
@@ -134,7 +139,11 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
     }
     // A whole number of them covers the bands, as pyramids do.
     const GridGeometry& grid = shape_->grid;
-    step = {grid.columns / std::ceil(grid.columns / step.x), grid.rows / std::ceil(grid.rows / step.y)};
+    const auto divided = [](int32_t cells, double each) {
+        const double count = std::ceil(cells / each);
+        return SampleAxis::exact(0, cells / count, static_cast<int64_t>(count)).step;
+    };
+    step = {divided(grid.columns, step.x), divided(grid.rows, step.y)};
     // What is mixed twice must not become softer than what is mixed once. A cubic kernel doesn't soften.
     const auto left = [&](double all, double read) {
         return (read > 1 && method != ResampleCubic ? std::sqrt(all * all - read * read) : all) / read;

@@ -54,6 +54,7 @@ private:
     const View view_;
     const std::shared_ptr<const SourceShape> shape_;
     const MapWay way_;
+    const SampleAxis x_, y_;  // where the grid lies in the bands when nothing is projected
     mutable std::once_flag measured_;
     mutable Coord cells_;  // of the bands, that a pixel of the grid takes in
 };

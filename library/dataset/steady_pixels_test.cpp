@@ -1,0 +1,105 @@
+// What a raster shows at a place doesn't depend on the block that it is read with: not its size, not its corner, whatever the
+// cells of the raster are, however they are mixed, and with a pyramid below as without.
+#include "dataset/ramp_folder.h"
+#include "platform/com/variant.h"
+#include "platform/raster_store/gdal.h"
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+class SteadyPixelsTest : public RampFolder {
+protected:
+    static constexpr int width = 701, height = 503;
+
+    // Neighbours that have nothing in common, so that one cell beside the right one shows; holes of all sizes.
+    template<class T> void noise(const std::string& name, GDALDataType type, const std::vector<int>& levels) {
+        setUpGdal();
+        const GdalErrors errors(name);
+        const char* const options[]{"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", nullptr};
+        const DatasetHandle made(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path(name).c_str(), width, height, 1, type, const_cast<char**>(options)));
+        std::minstd_rand random(1);
+        std::vector<T> pixels(width * height);
+        for (T& pixel : pixels) pixel = static_cast<T>(random() % 250 + 1);
+        for (int i = 0; i < width * height; ++i)
+            if ((i % width / 30 + i / width / 20) % 7 == 0 || i % 331 == 0) pixels[static_cast<size_t>(i)] = 0;
+        OGRSpatialReference reference;
+        reference.importFromEPSG(32633);
+        std::array<double, 6> transform{500000, 10, 0, 5500000, 0, -10};
+        ASSERT_EQ(made->SetSpatialRef(&reference), CE_None);
+        ASSERT_EQ(made->SetGeoTransform(transform.data()), CE_None);
+        ASSERT_EQ(made->GetRasterBand(1)->SetNoDataValue(0), CE_None);
+        ASSERT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, width, height, pixels.data(), width, height, type, 0,
+                                                   0, nullptr),
+                  CE_None);
+        if (levels.empty()) return;
+        ASSERT_EQ(made->BuildOverviews("NEAREST", static_cast<int>(levels.size()), levels.data(), 0, nullptr, nullptr,
+                                       nullptr),
+                  CE_None);
+    }
+};
+
+TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
+    noise<uint8_t>("plain.tif", GDT_Byte, {});
+    noise<uint8_t>("levels.tif", GDT_Byte, {2, 4, 8});
+    noise<float>("float.tif", GDT_Float32, {2, 4});
+    struct Case {
+        int32_t columns, rows;  // over the whole extent
+        double shift = 0;       // of the extent, in cells of the file
+        int32_t reference = 32633;
+    };
+    const Case cases[]{{width, height}, {width, height, 0.5}, {350, 251},          {351, 252, 0.25},
+                       {234, 168},      {233, 501},           {100, 70, 0.3},      {41, 29},
+                       {1402, 1006},    {1000, 700, 0.1},     {400, 300, 0, 4326}, {150, 110, 0, 3857}};
+    for (const char* file : {"plain.tif", "levels.tif", "float.tif"})
+        for (const Case& c : cases)
+            for (const rstResamplingTypes method :
+                 {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority}) {
+                if (method == ResampleMajority && file == std::string("float.tif")) continue;  // has none
+                Ref<IRaster> raster = full(open(file));
+                const auto props = raster.query<IRasterProps>();
+                if (c.reference != 32633)
+                    check(props->put_SpatialReference(newReference(SpatialReference::fromCode(c.reference)).get()));
+                Ref<IEnvelope> extent;
+                check(props->get_Extent(extent.out()));
+                Box2 box = boxOf(extent.get());
+                box.xMin += c.shift * 10, box.xMax += c.shift * 10, box.yMin -= c.shift * 10, box.yMax -= c.shift * 10;
+                check(props->put_Extent(newEnvelope(box).get()));
+                check(props->put_Width(c.columns));
+                check(props->put_Height(c.rows));
+                check(raster->put_ResampleMethod(method));
+
+                const Ref<IPixelBlock> whole = read(raster, 0, 0, c.columns, c.rows);
+                const Plane all = planeOf(whole.get(), 0);
+                EXPECT_GT(all.valid.countValid(), all.size() / 3);
+                size_t wrong = 0, checked = 0;
+                visitPlane(all, [&]<class T>(const PlaneView<T>& right) {
+                    for (const auto& [columns, rows] : {std::pair(97, 53), {1, 40}, {c.columns, 3}, {150, 1}})
+                        for (int32_t top = 0; top < c.rows; top += rows * 2 + 1)
+                            for (int32_t left = 0; left < c.columns; left += columns * 3 + 1) {
+                                const Ref<IPixelBlock> block =
+                                    read(raster, left, top, std::min(columns, c.columns - left),
+                                         std::min(rows, c.rows - top));
+                                const auto part = planeOf(block.get(), 0).as<T>();
+                                for (int32_t y = 0; y < part.height; ++y)
+                                    for (int32_t x = 0; x < part.width; ++x, ++checked)
+                                        wrong += part.isValid(x, y) != right.isValid(left + x, top + y) ||
+                                                 (part.isValid(x, y) && part.at(x, y) != right.at(left + x, top + y));
+                            }
+                    for (int32_t i = 0; i < 200; ++i, ++checked) {
+                        const int32_t x = i * 37 % c.columns, y = i * 53 % c.rows;
+                        Variant value;
+                        check(raster.query<IRaster2>()->GetPixelValue(0, x, y, value.out()));
+                        wrong += value.empty() == right.isValid(x, y) ||
+                                 (!value.empty() && value.as<double>() != static_cast<double>(right.at(x, y)));
+                    }
+                });
+                EXPECT_EQ(wrong, 0u) << "of " << checked << ": " << file << ", " << c.columns << " x " << c.rows
+                                     << " moved by " << c.shift << " in " << c.reference << ", method " << method;
+            }
+}
+
+}  // namespace
+}  // namespace vexa
