@@ -32,7 +32,8 @@ const host::Command commands[] = {
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
      &host::runOperation, "include/vexa/operation.h lists the operations and what they take.\n"},
-    {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with it", &host::computeStatistics},
+    {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
+     &host::computeStatistics, "What has no pixels of its own, such as a mosaic dataset, keeps none.\n"},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 

@@ -120,6 +120,8 @@ cat > sum.qfr <<'END'
   {"name": "Raster2", "value": [{"kind": 5, "number": 0.5}]}]}}
 END
 expect "info of a function raster" 0 '"columns": 40' "$vexa" info sum.qfr --json
+echo '{"type": 5}' > five.qfr
+expect "a function raster of the wrong kind" 1 'five.qfr describes no function raster: The member type is of another' "$vexa" info five.qfr
 expect "a copy of what a function computes" 0 '' "$vexa" copy sum.qfr sum.tif
 expect "a computed value" 0 '^ *919.5 *$' gdallocationinfo -valonly sum.tif 19 9
 "$vexa" copy ramp.tif $'caf\xe9 "1".tif' --json | python3 -c '

@@ -1,5 +1,6 @@
 #include "store/folder_walk.h"
 
+#include "platform/core/draft.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "store/copy_file.h"
@@ -42,7 +43,7 @@ std::vector<TransferItem> FolderWalk::next() {
     const std::string path = pathOf(folder.item);
     std::vector<TransferItem> found;
     for (const files::Entry& entry : files::list(path)) {
-        if (entry.name.empty() || entry.name == "." || entry.name == "..") continue;
+        if (entry.name.empty() || entry.name == "." || entry.name == ".." || isDraft(entry.name)) continue;
         TransferItem item = folder.item;
         item.name += (item.name.empty() ? "" : "/") + entry.name;
         item.isFolder = entry.facts.isFolder;

@@ -67,7 +67,7 @@ HRESULT check(HRESULT result, const char* text) {
 HRESULT currentFailure(const ErrorSource& source) noexcept {
     const auto tell = [&](HRESULT code, const char* text) {
         try {
-            setErrorText(code, text, source);
+            setErrorText(code, code == E_OUTOFMEMORY && !*text ? "There isn't enough memory." : text, source);
         } catch (...) {}
         return code;
     };

@@ -298,21 +298,25 @@ const Json* member(const Json& json, std::string_view name) {
     return found == json.end() || found->is_null() ? nullptr : &*found;
 }
 
-template<class T, class Take> bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
-    const Json* list = member(json, name);
-    if (!list) return false;
-    if (!list->is_array()) fail(E_FAIL, "The member " + asJsonName(name) + " is no array.");
-    std::vector<T> read;
-    for (const Json& item : *list) read.push_back(take(item));
-    values = std::move(read);
-    return true;
-}
-
-template<class T> bool getPlain(const Json& json, std::string_view name, T& value) {
+template<class T, class Take> bool getOne(const Json& json, std::string_view name, T& value, Take take) {
     const Json* found = member(json, name);
-    if (found) value = found->get<T>();
+    try {
+        if (found) value = take(*found);
+    } catch (const Json::type_error&) {
+        fail(E_FAIL, "The member " + asJsonName(name) + " is of another kind.");
+    }
     return found != nullptr;
 }
+template<class T, class Take> bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
+    return getOne(json, name, values, [&](const Json& list) {
+        if (!list.is_array()) fail(E_FAIL, "The member " + asJsonName(name) + " is no array.");
+        std::vector<T> read;
+        for (const Json& item : list) read.push_back(take(item));
+        return read;
+    });
+}
+
+std::string shownAs(const Json& json) { return json.is_number() ? json.dump() : json.get<std::string>(); }
 
 }  // namespace
 
@@ -343,7 +347,7 @@ bool JsonElement::option(std::string_view name) const { return vexa::option(opti
 
 std::string JsonElement::typeName() const {
     std::string type;
-    getPlain(*json_, "type", type);
+    getOne(*json_, "type", type, [](const Json& found) { return found.get<std::string>(); });
     return type;
 }
 void JsonElement::setTypeName(std::string_view type) { (*json_)["type"] = type; }
@@ -366,22 +370,12 @@ JsonElement JsonElement::add(std::string_view name) {
     return JsonElement(list.emplace_back(Json::object()), options_);
 }
 
-bool JsonElement::get(std::string_view name, bool& value) const { return getPlain(*json_, name, value); }
-bool JsonElement::get(std::string_view name, int64_t& value) const {
-    const Json* found = member(*json_, name);
-    if (found) value = wholeOf(*found);
-    return found != nullptr;
+bool JsonElement::get(std::string_view name, bool& value) const {
+    return getOne(*json_, name, value, [](const Json& found) { return found.get<bool>(); });
 }
-bool JsonElement::get(std::string_view name, std::string& text) const {
-    const Json* found = member(*json_, name);
-    if (found) text = found->is_number() ? found->dump() : found->get<std::string>();
-    return found != nullptr;
-}
-bool JsonElement::get(std::string_view name, double& value) const {
-    const Json* found = member(*json_, name);
-    if (found) value = numberOf(*found);
-    return found != nullptr;
-}
+bool JsonElement::get(std::string_view name, int64_t& value) const { return getOne(*json_, name, value, wholeOf); }
+bool JsonElement::get(std::string_view name, std::string& text) const { return getOne(*json_, name, text, shownAs); }
+bool JsonElement::get(std::string_view name, double& value) const { return getOne(*json_, name, value, numberOf); }
 bool JsonElement::get(std::string_view name, std::vector<double>& numbers) const {
     return getList(*json_, name, numbers, numberOf);
 }

@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 inline constexpr size_t roomForChecks = 16;  // times as much stack for the same work
 #else
 inline constexpr size_t roomForChecks = 1;

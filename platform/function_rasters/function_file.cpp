@@ -12,18 +12,18 @@
 namespace vexa {
 namespace {
 
-// work(folder) for the folder of each name in the text; an object that names a dataset says the workspace that it is in.
-void forEachFolder(Json& json, const auto& work) {
+// work(folder, name) for each dataset that the text names; it says the workspace that it is in.
+void forEachDataset(Json& json, const auto& work) {
     if (!json.is_structured()) return;
     if (json.is_object())
         if (const auto workspace = json.find("workspaceName"); workspace != json.end() && workspace->is_object())
             if (const std::string path = textIn(*workspace, "pathName"); !path.empty()) {
-                const std::string other = work(path);
+                const std::string other = work(path, textIn(json, "name"));
                 // What else it says of itself follows from the folder.
                 if (other != path) *workspace = Json{{"type", "WorkspaceName"}, {"pathName", other}};
                 if (other != path) json.erase("nameString");
             }
-    for (Json& inside : json) forEachFolder(inside, work);
+    for (Json& inside : json) forEachDataset(inside, work);
 }
 
 }  // namespace
@@ -31,27 +31,27 @@ void forEachFolder(Json& json, const auto& work) {
 bool isFunctionFile(std::string_view path) { return hasExtension(path, ".qfr") || hasExtension(path, ".qfrx"); }
 
 Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
-    Json json = [&] {
-        const std::string text = files::read(path);
-        try {
-            return parseJson(text);
-        } catch (const Failure& failure) {
-            fail(failure.code(), path + " describes no function raster: " + failure.text());
-        }
-    }();
-    const std::string home = splitPath(path).folder;
-    forEachFolder(json, [&](const std::string& folder) {
-        return isWholeName(folder) || folder.starts_with('/') ? folder : absolutePath(joinPath(home, folder));
-    });
-    const auto chain = fromJson(json.dump()).query<IFunctionTemplate>();
-    if (!chain) fail(E_FAIL, path + " describes no function raster.");
-    return chain;
+    const std::string text = files::read(path), home = splitPath(path).folder;
+    try {
+        Json json = parseJson(text);
+        forEachDataset(json, [&](const std::string& folder, const std::string&) {
+            return isWholeName(folder) || folder.starts_with('/') ? folder : absolutePath(joinPath(home, folder));
+        });
+        const auto chain = fromJson(json.dump()).query<IFunctionTemplate>();
+        if (!chain) fail(E_FAIL, "It is another object.");
+        return chain;
+    } catch (const Failure& failure) {
+        fail(failure.code(), path + " describes no function raster: " + failure.text());
+    }
 }
 
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
     Json json = parseJson(toJson(chain));
     const std::string home = splitPath(path).folder, below = joinPath(home, "");
-    forEachFolder(json, [&](const std::string& folder) {
+    forEachDataset(json, [&](const std::string& folder, const std::string& name) {
+        constexpr auto lost = "\uFFFD";  // in place of what is no UTF-8
+        if ((folder + name).find(lost) != std::string::npos)
+            fail(E_FAIL, path + " can't name " + joinPath(folder, name) + ": names of files in it are UTF-8.");
         return home.empty()                   ? folder
                : absolutePath(folder) == home ? std::string(".")
                : folder.starts_with(below)    ? folder.substr(below.size())

@@ -253,6 +253,14 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     circle.replace(circle.find("heights.tif"), 11, "chain.qfr");
     files::write(path("there/chain.qfr"), circle);
     EXPECT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out())));
+
+    // Nor is one saved that couldn't be opened: these files can't hold names that are no UTF-8.
+    const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(sum->PutValue(Bstr("Raster"), Variant(write("caf\xE9.tif", ground, 1))));
+    check(sum->PutValue(Bstr("Raster2"), Variant(1)));
+    const auto odd = datasetOf(classes::ArithmeticFunction, sum).query<IFunctionRasterFile>();
+    EXPECT_TRUE(failed(odd->Save(Bstr(path("odd.qfr")), nullptr)));
+    EXPECT_FALSE(std::filesystem::exists(path("odd.qfr")));
 }
 
 // On a thread with as little room as some hosts give theirs.
@@ -302,6 +310,8 @@ TEST_F(FunctionRasters, OneThatReadsItselfIsRefused) {
     EXPECT_TRUE(failed(dataset->CreateFullRaster(shown.out())));
     SourceBands bands;
     EXPECT_TRUE(failed(dataset.query<IPixelSource>()->GetPixelSource(&bands)));
+    for (const char* raster : {"Raster", "Raster2"})
+        check(sum->PutValue(Bstr(raster), Variant()));  // they hold each other
 }
 
 TEST_F(FunctionRasters, BandsAreFoundByName) {

@@ -138,29 +138,17 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     if (fileExists(to)) fail(E_FAIL, to + " exists.");
     const std::vector<std::string> files = filesOfRaster(from);
     checkFree(from, to, files);
-    std::vector<std::string> made;
-    try {
-        // The companions stand under both names until the raster itself has its new one.
-        for (auto file = files.begin() + 1; file != files.end(); ++file) {
-            const std::string name = companionOf(to, from, *file);
-            if (name == *file) continue;
-            std::error_code error;
-            fs::remove(name, error);  // left by a raster that is gone
-            fs::create_hard_link(*file, name, error);
-            if (error) fs::copy_file(*file, name, error);
-            if (error) {
-                errno = error.value();
-                failWithErrno(name, "can't be written");
-            }
-            made.push_back(name);
-        }
-        if (!renameIfFree(from, to)) fail(E_FAIL, to + " exists.");
-    } catch (...) {
-        for (const std::string& name : made) ::unlink(name.c_str());
-        throw;
+    SaveFolder save(to);
+    std::vector<std::string> old;
+    for (auto file = files.begin() + 1; file != files.end(); ++file) {
+        if (companionOf(to, from, *file) == *file) continue;
+        const std::string made = companionOf(save.path(), from, *file);
+        std::error_code error;
+        fs::create_hard_link(*file, made, error);
+        if (error) copyFile(*file, made);
+        if (!isShared(from, *file)) old.push_back(absolutePath(*file));
     }
-    for (auto file = files.begin() + 1; file != files.end(); ++file)
-        if (companionOf(to, from, *file) != *file && !isShared(from, *file)) removeFile(*file);
+    save.publishMoved(from, old);
 }
 
 void replaceRasterFiles(const std::string& path, const std::string& by) {

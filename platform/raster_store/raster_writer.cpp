@@ -207,7 +207,7 @@ void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Pla
     if (keepsHoles) holes.keep(column, row, planes, wanted.noData);
 }
 
-std::shared_ptr<RasterSource> RasterWriter::finish() {
+std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(RasterSource& made)>& complete) {
     State& s = *state_;
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     const GdalErrors errors(s.save.target());
@@ -229,6 +229,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish() {
         removeFile(s.draft());
     }
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
+    if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
 }

@@ -5,6 +5,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <functional>
 #include <span>
 
 namespace vexa {
@@ -35,7 +36,8 @@ public:
     rstPixelType type() const;  // as stored
     // A plane for each band, with the upper left cell at (column, row).
     void write(int32_t column, int32_t row, std::span<const Plane> planes);
-    std::shared_ptr<RasterSource> finish();
+    // `complete` adds what belongs to the raster before anybody sees it, such as its statistics.
+    std::shared_ptr<RasterSource> finish(const std::function<void(RasterSource& made)>& complete = {});
 
 private:
     struct State;

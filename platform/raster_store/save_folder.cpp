@@ -100,17 +100,30 @@ void SaveFolder::publish(bool replace) {
     std::vector<std::string> old = filesOfRaster(target_);  // companions that told of the old pixels
     const std::vector<std::string> made = companions();
     std::erase_if(old, [&](const std::string& file) { return file == target_ || std::ranges::count(made, file) > 0; });
-    std::string note = std::to_string(numberOf(path_)) + "\n";
-    for (const std::string& file : old) note += file + "\n";
-    // For a killed process, not for a failing disk: nothing has to wait until it is written there.
-    std::ofstream(notePath() + ".new") << note << std::flush;
-    if (::rename((notePath() + ".new").c_str(), notePath().c_str()) != 0) failWithErrno(target_, "can't be replaced");
-
+    noteWhatIsLeft(path_, old);
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
     else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
         failWithErrno(target_, "can't be replaced");
+    finish(old);
+}
+
+void SaveFolder::publishMoved(const std::string& from, const std::vector<std::string>& old) {
+    noteWhatIsLeft(from, old);
+    if (!renameIfFree(from, target_)) fail(E_FAIL, target_ + " exists.");
+    finish(old);
+}
+
+void SaveFolder::noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const {
+    std::string note = std::to_string(numberOf(raster)) + "\n";
+    for (const std::string& file : old) note += file + "\n";
+    // For a killed process, not for a failing disk: nothing has to wait until it is written there.
+    std::ofstream(notePath() + ".new") << note << std::flush;
+    if (::rename((notePath() + ".new").c_str(), notePath().c_str()) != 0) failWithErrno(target_, "can't be written");
+}
+
+void SaveFolder::finish(const std::vector<std::string>& old) {
     isHalfDone_ = true;  // it is the new raster by now: who opens it next makes up for what fails here
     takePlace(old);
     removeFile(notePath());

@@ -27,6 +27,8 @@ public:
 
     // `replace`: an existing raster of this name goes, with its companions; otherwise it stays and an error is raised.
     void publish(bool replace);
+    // The same for a raster that stands elsewhere on this disk, and whose companions are here; the old ones go.
+    void publishMoved(const std::string& from, const std::vector<std::string>& old);
 
     // Ends what a killed process has begun to put in place of this raster. Costs nothing when there is nothing.
     static void finishFor(const std::string& target);
@@ -36,6 +38,8 @@ private:
     void send(bool replace) const;  // into a store
     std::vector<std::string> companions() const;
     void takePlace(const std::vector<std::string>& old);  // the companions; the old ones go
+    void noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const;
+    void finish(const std::vector<std::string>& old);
     void finishOld();
 
     std::string target_, folder_, path_;

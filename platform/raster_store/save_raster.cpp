@@ -9,6 +9,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
@@ -100,17 +101,14 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     // The new file may take the place of the one that they stand in.
     const std::vector<Description> descriptions =
         info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
-    const std::shared_ptr<RasterSource> saved = writer.finish();
-    std::vector<StatisticsOfBand> known;
-    for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
-        if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
-            known.push_back({band, *statistics, std::nullopt});
-    if (!known.empty()) saved->setStatistics(known);
-    if (!descriptions.empty()) {
-        writeDescriptions(descriptions, path);
-        saved->refresh();  // it still tells the names and units from before
-    }
-    return saved;
+    return writer.finish([&](RasterSource& made) {
+        std::vector<StatisticsOfBand> known;
+        for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
+            if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
+                known.push_back({band, *statistics, std::nullopt});
+        if (!known.empty()) made.setStatistics(known);
+        if (!descriptions.empty()) writeDescriptions(descriptions, made.path());
+    });
 }
 
 int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
@@ -190,6 +188,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         DatasetHandle copy(GDALDataset::FromHandle(
             GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
         if (cancelled) fail(E_CANCELLED, "Cancelled.");
+        if (!copy) checkLostWrites(save.path(), path);  // some formats give no reason
         if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
         closeChecked(std::move(copy), errors);
         // This format is unpacked in other threads, whose failures GDAL passes over.

@@ -1,5 +1,6 @@
 #include "platform/raster_store/written_file.h"
 
+#include "platform/core/draft.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -141,7 +142,7 @@ void checkWritten(const std::string& target, const std::string& written, const W
             if (info->bands[i].validity == BandInfo::Validity::all && !info->bands[i].isAlpha && hasHoles(i))
                 fail(E_FAIL, lost + "which pixels hold no data.");
     } catch (const Failure& failure) {
-        fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + failure.text());
+        fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + withoutDrafts(failure.text()));
     }
 }
 

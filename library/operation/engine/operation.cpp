@@ -215,20 +215,21 @@ void Operation::finish() {
     // Cells that no block wrote hold no data.
     const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
     for (auto& [name, output] : outputs_) {
-        const std::shared_ptr<RasterSource> made = results_.emplace_back(output.writer->finish());
-        output.writer = nullptr;
         BandStatistics& all = output.statistics;
         all.running = {};
         for (const Moments& part : output.moments) all.running.merge(part);
-        if (statistics && all.isValid() && output.what.bands == 1) {
-            all.hasFractions = !isInteger(output.what.type);
-            all.finish();
-            made->setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
-                                all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
-        }
-        if (pyramids)
-            made->buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
-                                argument("PyramidLevels", int32_t{-1}));
+        results_.push_back(output.writer->finish([&](RasterSource& made) {
+            if (statistics && all.isValid() && output.what.bands == 1) {
+                all.hasFractions = !isInteger(output.what.type);
+                all.finish();
+                made.setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
+                                   all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
+            }
+            if (pyramids)
+                made.buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
+                                   argument("PyramidLevels", int32_t{-1}));
+        }));
+        output.writer = nullptr;
     }
 }
 

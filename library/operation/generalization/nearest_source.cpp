@@ -15,7 +15,6 @@ BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
 }
 
 void NearestSourceOperation::create(Block& block) {
-    shared = 2;
     int32_t* const rows = block.cells<int32_t>(below);
     double* const values = block.cells<double>(value);
     std::fill_n(rows, block.box.cells(), unreached);

@@ -12,6 +12,8 @@ public:
     BlockGrid grid(const Box2* extent = nullptr) const override;
 
 protected:
+    NearestSourceOperation() { shared = 2; }
+
     // What NoData counts as where it spreads; less than every other value.
     static constexpr double noValue = -std::numeric_limits<double>::infinity();
 
