@@ -143,10 +143,14 @@ struct ITemporaryDataset : IUnknown {
     virtual HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
-// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"). S_FALSE when there is nothing
-// to say.
+// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"), also of those that got it by a
+// transform. S_FALSE when there is none, or one that six numbers can't tell. Both interfaces do the same.
 struct IWorldFileExport : IUnknown {
     static constexpr Guid iid{"7D436852-EBEA-11D4-B2B0-00508BCDC74B"};
+    virtual HRESULT Write() = 0;
+};
+struct IWorldFileExport2 : IUnknown {
+    static constexpr Guid iid{"DE7A3592-7ADD-4929-9773-27EBA630EF35"};
     virtual HRESULT Write() = 0;
 };
 

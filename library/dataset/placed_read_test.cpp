@@ -349,6 +349,14 @@ TEST_F(PlacedReadTest, AStoredTransformComesBack) {
     EXPECT_NEAR(box.yMax, turned.yMax, 10);
     EXPECT_GT(box.width(), columns * cell);
 
+    // Others read that from a world file.
+    check(again.query<IWorldFileExport2>()->Write());
+    std::array<double, 6> lines;
+    std::ifstream file(path("a.tfw"));
+    for (double& line : lines) file >> line;
+    EXPECT_NEAR(std::hypot(lines[0], lines[1]), cell, 1e-6);
+    EXPECT_NEAR(std::abs(lines[1] / lines[0]), std::tan(M_PI / 6), 1e-6);
+
     // Undone, it lies where its file says.
     const Ref<IRaster> raster = full(again);
     ASSERT_EQ(proc.query<IRasterGeometryProc4>()->ClearTransforms(raster.get()), S_OK);

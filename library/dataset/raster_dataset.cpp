@@ -15,6 +15,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
 #include "raster/synchronize_description.h"
+#include "xform/transform_chain.h"
 
 namespace vexa {
 
@@ -259,13 +260,11 @@ HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
     return guarded([&] {
-        if (storedXform(path_)) {  // which has a reference of its own
-            const Ref<IGeodataXform> changed = copyOf(xform());
-            check(changed->putref_SpatialReference(reference));
-            check(AlterGeodataXform(changed.get()));
-        } else {
-            file()->setReference(systemOf(reference));
-        }
+        // Beside a part of a file GDAL keeps no reference; a transform, which has one of its own, may stand there.
+        if (!storedXform(path_) && !IsSubDataset(path_)) return file()->setReference(systemOf(reference));
+        const Ref<IGeodataXform> changed = xform() ? copyOf(xform()) : affineXform({}, reference);
+        check(changed->putref_SpatialReference(reference));
+        check(AlterGeodataXform(changed.get()));
     });
 }
 // Stands beside the file, whose pixels stay as they are.

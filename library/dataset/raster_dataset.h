@@ -7,6 +7,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
+#include "platform/raster_store/computed_raster.h"
 #include "raster/band_collection.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
@@ -23,8 +24,8 @@ class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
                     INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
-                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2, IRasterDatasetImpl,
-                    IKestrowRasterDataset, ConnectionPointContainer> {
+                    IWorldFileExport2, IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2,
+                    IRasterDatasetImpl, IKestrowRasterDataset, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -55,9 +56,9 @@ public:
     HRESULT get_GeodataXform(IGeodataXform** xform) override;
     HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
     HRESULT get_NativeExtent(IEnvelope** extent) override;
-    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return get_CanAlterGeodataXform(can); }
     HRESULT AlterSpatialReference(ISpatialReference* reference) override;
-    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override { return give(can, true); }
+    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override { return give(can, !isComputedRaster(path_)); }
     HRESULT AlterGeodataXform(IGeodataXform* xform) override;
     HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) override;
     HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) override;
@@ -127,7 +128,7 @@ public:
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
 
-    HRESULT Write() override;  // IWorldFileExport
+    HRESULT Write() override;  // IWorldFileExport, IWorldFileExport2
 
     // IRasterStorage
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;

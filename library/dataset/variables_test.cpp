@@ -1,8 +1,11 @@
 // Files with several variables, by their paths, by the names of their variables and through names of datasets.
 #include <vexa/raster_dataset.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
+#include "platform/com/variant.h"
 #include "platform/com/give.h"
+#include "platform/geometry/objects.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_source.h"
@@ -96,6 +99,44 @@ TEST_F(Variables, areListed) {
     ASSERT_EQ(bands->Next(band.out()), S_OK);
     ASSERT_EQ(band.query<IName>()->Open(opened.out()), S_OK);
     EXPECT_TRUE(opened.query<IRasterBand>());
+}
+
+TEST_F(Variables, haveAPlaceAndPropertiesOfTheirOwn) {
+    makeSea({"temp", "salt"});
+    const auto opened = [&](const char* name) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(path(name))));
+        return dataset;
+    };
+    const auto leftOf = [&](const char* name) {
+        Ref<IEnvelope> extent;
+        check(opened(name).query<IGeoDataset>()->get_Extent(extent.out()));
+        return boxOf(extent.get()).xMin;
+    };
+    const auto codeOf = [&](const char* name) {
+        Ref<ISpatialReference> reference;
+        check(opened(name).query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        return systemOf(reference.get()).code();
+    };
+    const double before = leftOf("sea.nc/temp");
+    const auto shift = create<IPolynomialXform>(classes::PolynomialXform);
+    check(shift->Move(TransformForward, 100, 0));
+    const auto utm = newReference(SpatialReference::fromCode(32633));
+    check(opened("sea.nc/salt").query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(utm.get()));
+    check(opened("sea.nc/temp").query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(shift.get()));
+    check(opened("sea.nc/temp")
+              .query<IRasterKeyProperties>()
+              ->SetProperty(Bstr("Levels"), Variant(std::vector<double>{1, 2})));
+    check(opened("sea.nc/salt").query<IRasterKeyProperties>()->SetProperty(Bstr("Levels"), Variant(3)));
+    EXPECT_EQ(leftOf("sea.nc/temp"), before + 100);
+    EXPECT_EQ(leftOf("sea.nc/salt"), before);
+    EXPECT_EQ(codeOf("sea.nc/salt"), 32633);
+    EXPECT_NE(codeOf("sea.nc/temp"), 32633);
+    Variant levels;
+    check(opened("sea.nc/temp").query<IRasterKeyProperties>()->GetProperty(Bstr("Levels"), levels.out()));
+    EXPECT_EQ(levels.list<double>().size(), 2);
+    check(opened("sea.nc/salt").query<IRasterKeyProperties>()->GetProperty(Bstr("Levels"), levels.out()));
+    EXPECT_EQ(levels, Variant(3));
 }
 
 TEST_F(Variables, ofForecastsAreRastersOfTheirOwn) {

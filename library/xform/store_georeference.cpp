@@ -116,11 +116,15 @@ HRESULT storeGeoreference(IRaster* raster) {
     const EditedRaster edited(raster);
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
+    const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
     if (const auto computed = dataset.query<IFunctionRasterDataset>()) {
-        storeInChain(computed, TransformChain::of(raster).whole().get());
+        const Ref<IGeodataXform> whole = TransformChain::of(raster).whole();
+        VARIANT_BOOL can = VARIANT_FALSE;  // an image of a catalog keeps its place there
+        if (schema) check(schema->get_CanAlterGeodataXform(&can));
+        if (can) check(schema->AlterGeodataXform(whole.get()));
+        else storeInChain(computed, whole.get());
         return S_OK;
     }
-    const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
     if (!edited.dataset || !schema) return S_FALSE;
     const TransformChain chain = TransformChain::of(raster);
 

@@ -2,12 +2,15 @@
 
 #include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
 #include "platform/core/enumerator.h"
 #include "platform/core/pack.h"
+#include "platform/geometry/objects.h"
 #include "platform/core/path.h"
+#include "platform/core/record.h"
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/mosaic/item_source.h"
@@ -34,7 +37,8 @@ std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
     return std::move(ends.found);
 }
 
-class MosaicItem final : public Object<MosaicItem, IMemberDatasets, IDatasetFiles, DatasetAround> {
+class MosaicItem final
+    : public Object<MosaicItem, IMemberDatasets, IDatasetFiles, IGeoDatasetSchemaEdit2, DatasetAround> {
     using ObjectBase::guarded;
 
 public:
@@ -80,7 +84,7 @@ public:
             check(properties->GetAllProperties(names.out(), values.out()));
             for (size_t i = 0; i < countOf(names); ++i)
                 changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
-            place_.store(changed);
+            place_.store(changed, changed.xform != record_.xform);
             record_ = std::move(changed);
         });
     }
@@ -95,6 +99,32 @@ public:
                     if (std::ranges::find(all, file) == all.end()) all.push_back(file);
             }
             return give(paths, newStringArray(all));
+        });
+    }
+
+    // IGeoDatasetSchemaEdit2: in this catalog, whose row is stored at once. The image's own file stays as it is.
+    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return get_CanAlterGeodataXform(can); }
+    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override {
+        return guarded([&] { return give(can, geometry() != nullptr); });
+    }
+    HRESULT AlterSpatialReference(ISpatialReference* reference) override {
+        if (!reference) return E_POINTER;
+        return guarded([&] {
+            Ref<IGeodataXform> xform;
+            check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
+            xform = xform ? copyOf(xform) : create<IGeodataXform>(classes::IdentityXform);
+            check(xform->putref_SpatialReference(reference));
+            return AlterGeodataXform(xform.get());
+        });
+    }
+    HRESULT AlterGeodataXform(IGeodataXform* xform) override {
+        if (!xform) return E_INVALIDARG;
+        return guarded([&] {
+            const auto place = geometry();
+            if (!place) fail(E_NOTIMPL, "The function of this image doesn't put it anywhere.");
+            check(place->put_CombineXform(VARIANT_FALSE));
+            check(place->putref_GeodataXform(xform));
+            return Save();
         });
     }
 
@@ -152,6 +182,13 @@ protected:
     }
 
 private:
+    Ref<IGeometricFunctionArguments> geometry() {
+        ready();
+        Ref<IRasterFunctionArguments> arguments;
+        check(within<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+        return arguments.query<IGeometricFunctionArguments>();
+    }
+
     // The row says where the image is, so that it is found again after it was moved.
     Ref<IRasterFunctionArguments> withoutImage(const Ref<IRasterFunctionArguments>& arguments) const {
         Guid kind;

@@ -173,4 +173,29 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
 }
 
+TEST_F(ItemDatasetTest, TakesAnotherPlace) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
+    const auto opened = [&] {
+        Ref<IRasterDataset> item;
+        check(rowOf(open(), 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()));
+        return item;
+    };
+    const auto edit = opened().query<IGeoDatasetSchemaEdit2>();
+    VARIANT_BOOL can = VARIANT_FALSE;
+    ASSERT_EQ(edit->get_CanAlterGeodataXform(&can), S_OK);
+    EXPECT_TRUE(can);
+    ASSERT_EQ(edit->AlterGeodataXform(shiftOf(1000).get()), S_OK);
+    EXPECT_NEAR(extentOfDataset(opened()).xMin, 501000, 1e-3);
+    Ref<IGeometry> shape;
+    check(rowOf(open(), 1).query<IFeature>()->get_Shape(shape.out()));
+    EXPECT_NEAR(extentOf(shapeOf(shape.get())).xMin, 501000, 1e-3);
+
+    ASSERT_EQ(edit->AlterSpatialReference(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
+    Ref<ISpatialReference> reference;
+    check(opened().query<IGeoDataset>()->get_SpatialReference(reference.out()));
+    EXPECT_EQ(systemOf(reference.get()).code(), 32632);
+    check(rowOf(open(), 1).query<IFeature>()->get_Shape(shape.out()));
+    EXPECT_LT(extentOf(shapeOf(shape.get())).xMin, 200000) << "a zone further west";
+}
+
 }  // namespace vexa

@@ -4,6 +4,7 @@
 #include <vexa/mosaic.h>
 
 #include "platform/com/activation.h"
+#include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/raster_field.h"
@@ -48,13 +49,18 @@ Ref<IRow> ItemPlace::row() {
     return row;
 }
 
-void ItemPlace::store(const ItemRecord& record) {
+void ItemPlace::store(const ItemRecord& record, bool isMoved) {
     const Ref<IRow> row = this->row();
     int32_t field = -1;
     check(rows.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
     const auto value = create<IKeptInRow>(classes::RasterValue);
     value->read(nullptr, field, record.pack());
     check(row->put_Value(field, Variant(value)));
+    if (const auto feature = row.query<IFeature>(); feature && isMoved) {
+        Ref<ISpatialReference> reference;
+        check(rows.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        check(feature->putref_Shape(newGeometry(footprintOf(record, systemOf(reference.get()))).get()));
+    }
     check(row->Store());
 }
 

@@ -18,9 +18,9 @@ struct ItemPlace {
     // The first row that a condition holds for. Raises E_FAIL when there is none.
     static ItemPlace find(const std::string& catalog, const std::string& condition);
 
-    std::string path() const;  // by which the image opens; none for rows of other tables
-    Ref<IRow> row();           // opens the catalog when that is needed
-    void store(const ItemRecord& record);
+    std::string path() const;                            // by which the image opens; none for rows of other tables
+    Ref<IRow> row();                                     // opens the catalog when that is needed
+    void store(const ItemRecord& record, bool isMoved);  // whose footprint then follows
 };
 
 }  // namespace vexa

@@ -112,6 +112,10 @@ Found look(const std::string& image, const SpatialReference& reference) {
 
 }  // namespace
 
+Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog) {
+    return placeOf(image, catalog).footprint;
+}
+
 namespace {
 
 // A dataset in a hidden folder, which gets its name when it is whole.

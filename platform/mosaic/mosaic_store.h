@@ -21,6 +21,9 @@ namespace vexa {
 enum class ItemCategory : int32_t { image = 1, setAside = 5 };
 inline constexpr auto shownImages = "Category = 1 AND MaxPS > 0";
 
+// The area of an image in the map, by the catalog's reference; raises E_FAIL when it lies nowhere there.
+Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog);
+
 class MosaicStore {
 public:
     // The extension is ".qmd". Raises E_FAIL when there is something of this name.

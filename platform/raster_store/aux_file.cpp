@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
 
 #include <pugixml.hpp>
@@ -18,13 +19,27 @@ namespace {
 constexpr std::array<std::string_view, 8> gdalElements{"SRS",      "GeoTransform",  "GCPList",    "Metadata",
                                                        "MaskBand", "PAMRasterBand", "Subdataset", "Overview"};
 
+std::string fileOf(const std::string& path) { return (IsSubDataset(path) ? ExtractFileName(path) : path) + ".aux.xml"; }
+
 // False when there is no such file.
 bool load(const std::string& path, pugi::xml_document& document) {
     std::string text;
-    if (!readFileIfThere(path + ".aux.xml", text)) return false;
+    if (!readFileIfThere(fileOf(path), text)) return false;
     if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
-        fail(E_FAIL, path + ".aux.xml is damaged.");
+        fail(E_FAIL, fileOf(path) + " is damaged.");
     return true;
+}
+
+// Where the elements of a raster stand: below the root, or in its part. That is called without the file, which may be moved.
+pugi::xml_node homeOf(const std::string& path, pugi::xml_document& document, bool make = false) {
+    pugi::xml_node root = document.document_element();
+    if (!IsSubDataset(path)) return root;
+    std::string name = path;
+    const std::string file = ExtractFileName(path);
+    name.erase(name.find(file), file.size());
+    pugi::xml_node part = root.find_child_by_attribute("Part", "name", name.c_str());
+    if (!part && make) (part = root.append_child("Part")).append_attribute("name").set_value(name.c_str());
+    return part;
 }
 
 std::string textOf(const pugi::xml_node& node) {
@@ -43,28 +58,30 @@ pugi::xml_node parse(const std::string& element, pugi::xml_document& document) {
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
     pugi::xml_document document;
     if (!load(path, document)) return std::nullopt;
-    const pugi::xml_node found = document.document_element().child(name.c_str());
+    const pugi::xml_node found = homeOf(path, document).child(name.c_str());
     return found ? std::optional(textOf(found)) : std::nullopt;
 }
 
 void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
-    const SaveFolder turn(path + ".aux.xml", SaveFolder::Others::wait);
+    const std::string file = fileOf(path);
+    const SaveFolder turn(file, SaveFolder::Others::wait);
     pugi::xml_document document, added;
     if (element && name != parse(*element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
     if (!load(path, document)) {
         if (!element) return;
         document.append_child("PAMDataset");
     }
-    pugi::xml_node root = document.document_element();
-    while (root.remove_child(name.c_str())) {}
-    if (element) root.append_copy(added.document_element());
-    if (root.first_child()) replaceFile(path + ".aux.xml", textOf(document));
-    else removeFile(path + ".aux.xml");
+    pugi::xml_node root = document.document_element(), home = homeOf(path, document, element.has_value());
+    while (home.remove_child(name.c_str())) {}
+    if (element) home.append_copy(added.document_element());
+    if (home != root && !home.first_child()) root.remove_child(home);
+    if (root.first_child()) replaceFile(file, textOf(document));
+    else removeFile(file);
 }
 
 bool dropAuxHistograms(const std::string& path, int32_t band) {
     pugi::xml_document document;
-    if (!load(path, document)) return false;
+    if (IsSubDataset(path) || !load(path, document)) return false;
     const std::string number = std::to_string(band);
     pugi::xml_node found = document.document_element().find_child_by_attribute("PAMRasterBand", "band", number.c_str());
     if (!found.remove_child("Histograms")) return false;
@@ -94,7 +111,7 @@ bool dropAuxCounts(pugi::xml_node table) {
 
 bool dropAuxStatistics(const std::string& path) {
     pugi::xml_document document;
-    if (!load(path, document)) return false;
+    if (IsSubDataset(path) || !load(path, document)) return false;
     bool any = false;
     for (pugi::xml_node band : document.document_element().children("PAMRasterBand")) {
         any |= band.remove_child("Histograms");
@@ -115,7 +132,7 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
     std::vector<std::string> elements;
     pugi::xml_document document;
     if (load(path, document))
-        for (const pugi::xml_node& child : document.document_element().children())
+        for (const pugi::xml_node& child : homeOf(path, document).children())
             if (child.type() == pugi::node_element &&
                 std::ranges::find(gdalElements, child.name()) == gdalElements.end())
                 elements.push_back(textOf(child));

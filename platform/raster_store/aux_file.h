@@ -1,6 +1,7 @@
 // The .aux.xml file beside a raster, which several share: GDAL keeps there what the raster's own format has no place
 // for, and each of our own kinds of data has an element of its own below the root. GDAL drops what it doesn't know when
-// it writes the file anew, so those who let it write put the other elements back.
+// it writes the file anew, so those who let it write put the other elements back. Rasters that are parts of one file have
+// their elements there within a "Part" of their own.
 #pragma once
 
 #include <optional>

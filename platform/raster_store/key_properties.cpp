@@ -4,6 +4,7 @@
 #include "platform/core/fields.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/radar_properties.h"
 
 #include <nlohmann/json.hpp>
@@ -94,20 +95,22 @@ std::optional<Variant> keyProperty(const RasterSource& source, const std::string
 }
 
 void setKeyProperty(RasterSource& source, const std::string& name, const std::optional<Variant>& value, int32_t band) {
-    const bool asText = value && !value->isArray() && (value->type() == VT_BSTR || value->isNumber());
+    const bool isPart = IsSubDataset(source.path());  // whose metadata can't change
+    const bool asText = value && !isPart && !value->isArray() && (value->type() == VT_BSTR || value->isNumber());
     Json entry{{"band", band}, {"name", name}};
     if (asText) entry["type"] = value->type();
     else if (value) entry["value"] = toJson(*value);
 
     for (const auto& [known, text] : source.metadata("", band))
-        if (equalNoCase(known, name) && !(asText && known == name)) source.setMetadata(known, std::nullopt, band);
+        if (equalNoCase(known, name) && !(asText && known == name) && !(isPart && value))
+            source.setMetadata(known, std::nullopt, band);
     if (asText) source.setMetadata(name, value->text(), band);
 
     const Json before = storedIn(source.path());
     Json list = Json::array();
     for (const Json& other : before)
         if (!isOf(other, name, band)) list.push_back(other);
-    if (value && value->type() != VT_BSTR) list.push_back(std::move(entry));
+    if (value && (isPart || value->type() != VT_BSTR)) list.push_back(std::move(entry));
     if (list != before) store(source.path(), list);
 }
 
