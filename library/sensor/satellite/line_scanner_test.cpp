@@ -58,6 +58,10 @@ std::string spot() {
     for (int i = -6; i <= 6; ++i) all += point(i * 5, "<Location>", "<Velocity>") + time(i * 5);
     all += "</Points></Ephemeris><Corrected_Attitude>";
     for (int i = -10; i <= 10; ++i) all += time(i * 0.125) + "<YAW>0</Y><PITCH>0</P><ROLL>0</R>";
+    // As measured, from before on, and how the instrument is built in: neither counts.
+    all +=
+        "</Corrected_Attitude></Corrected_Attitudes><Raw_Attitudes>" + time(-2) + "<YAW>1</Y><PITCH>1</P><ROLL>1</R>";
+    all += "</Raw_Attitudes><Instrument_Biases><YAW>1</Y><PITCH>1</P><ROLL>1</R></Instrument_Biases>";
     all += "<Look_Angles_List>";
     for (const double shift : {0.0, 0.1})  // a list for each band, of which the first one counts
         for (int i = 0; i < columns; ++i)

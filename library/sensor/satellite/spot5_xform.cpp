@@ -152,7 +152,8 @@ Spot5State Spot5State::read(const std::string& metadata) {
     scene.jDay0 = centre.day + julianOffset, scene.centerTime = centre.seconds;
     scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
 
-    (at = top).to("<Corrected_Attitude>");
+    // Angles of other kinds may stand behind them.
+    at = TaggedText(top).to("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
     while (at.has("<YAW>")) {
         scene.attTimes.push_back(scene.secondsOf(at.moment("<TIME>")));
         scene.yaws.push_back(at.number("<YAW>"));

@@ -28,6 +28,11 @@ public:
         to(end);
         return TaggedText(text_.substr(start, at_ - end.size() - start));
     }
+    // As far as something stands that is written so, however often; all of it where nothing is.
+    TaggedText upToLast(std::string_view end) const {
+        const std::string_view rest = text_.substr(at_);
+        return TaggedText(rest.substr(0, rest.rfind(end)));
+    }
     std::string_view value() const { return text_.substr(at_, text_.find('<', at_) - at_); }
 
     double number(std::string_view tag) { return parseNumber(to(tag).value()); }
