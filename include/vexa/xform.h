@@ -15,6 +15,7 @@
 namespace vexa {
 
 struct IRaster;
+struct IRasterDataset;
 
 struct IGeodataXform : IUnknown {
     static constexpr Guid iid{"5E6CF525-4E74-419B-946F-7DA9BFDF815D"};
@@ -103,11 +104,13 @@ struct IGeodataXformInfo : IUnknown {
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 
-// Fits a transform so that it leads from the first points to the second.
+// Fits a transform so that it leads from the first points to the second, or takes what a dataset tells of its sensor.
+// Classes answer E_NOTIMPL to what doesn't make them.
 struct IGeodataXformInit : IUnknown {
     static constexpr Guid iid{"53973756-696B-4496-9F7D-31B42BF23D81"};
     virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) = 0;
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
+    virtual HRESULT Init(IRasterDataset* dataset) = 0;
 };
 
 // Transforms that a sensor's own file describes.

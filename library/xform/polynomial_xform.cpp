@@ -158,6 +158,7 @@ public:
     HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
         return DefineFromControlPoints(from, to, 1);
     }
+    HRESULT Init(IRasterDataset*) override { return E_NOTIMPL; }
     HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) override {
         if (!from || !to) return E_INVALIDARG;
         return guarded([&] { define(ControlPoints::of(boxOf(from), boxOf(to)), 1, to); });

@@ -64,6 +64,7 @@ public:
         if (!from || !to) return E_POINTER;
         return guarded([&] { define(ControlPoints::of(from, to), to); });
     }
+    HRESULT Init(IRasterDataset*) override { return E_NOTIMPL; }
     HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) override {
         if (!from || !to) return E_INVALIDARG;
         return guarded([&] { define(ControlPoints::of(boxOf(from), boxOf(to)), to); });

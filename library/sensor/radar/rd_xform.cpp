@@ -134,7 +134,7 @@ class RDXform final : public SensorXformClass<RDXform, IRDXform> {
 public:
     static constexpr Guid clsid = classes::RDXform;
     static constexpr auto className = "RDXform";
-    static constexpr Versions versions{-1, -1, 1, 1, 1, 4};
+    static constexpr Versions versions{-1, -1, 4};  // earlier ones say nothing of the product's type
     using VersionWord = int32_t;
     using State = RdState;
     State state;

@@ -122,6 +122,12 @@ TEST(RDXform, changedPropertiesChangeTheAnswer) {
 TEST(RDXform, comesBackFromAStream) {
     checkPersisted(transformOf("sentinel1_slc"), false);
     checkPersisted(transformOf("sentinel1_grdh"), false);
+    const Ref<IBlobStream> old = newMemoryStream(2);
+    SaveObject(transformOf("sentinel1_slc").get(), old.get());
+    check(old->Seek(0, IStream::FromStart, nullptr));
+    Bstr type;
+    ASSERT_EQ(LoadObject<IRDXform>(old.get())->get_ProductType(type.out()), S_OK);
+    EXPECT_EQ(type.str(), "SLC");
 }
 
 TEST(RDXform, productsThatLackSomethingLeaveTheModelAlone) {

@@ -10,6 +10,7 @@
 #include "platform/raster_core/stored_raster.h"
 #include "xform/xform_class.h"
 
+#include <charconv>
 #include <map>
 #include <nlohmann/json.hpp>
 
@@ -91,8 +92,8 @@ private:
     }
 };
 
-template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>, ICustomXform {
-    using Interfaces = Answers<SensorXform<Self, ISARXform>, ICustomXform>;
+template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>, ICustomXform, IGeodataXformInit {
+    using Interfaces = Answers<SensorXform<Self, ISARXform>, ICustomXform, IGeodataXformInit>;
     using Sensor = SensorXform<Self, ISARXform>;
 
     HRESULT PrepareFromDataset(BSTR, IRasterDataset* dataset) override {
@@ -154,6 +155,21 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     }
     HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, false); }
 
+    HRESULT Init(IRasterDataset* dataset) override { return putref_RadarDataset(dataset); }
+    HRESULT DefineFromControlPoints(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
+    HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }
+
+    // Who makes a model of the texts alone finds the ground in them, too.
+    HRESULT put_ConstantZ(double z) override { return told(Sensor::put_ConstantZ(z)); }
+    HRESULT put_ZFactor(double factor) override { return told(Sensor::put_ZFactor(factor)); }
+    HRESULT put_ZOffset(double offset) override { return told(Sensor::put_ZOffset(offset)); }
+    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return told(Sensor::put_CorrectGeoid(correct)); }
+    HRESULT put_RequireDEM(VARIANT_BOOL require) override { return told(Sensor::put_RequireDEM(require)); }
+    HRESULT putref_DEM(IRaster* dem) override {
+        if (dem) state().requireDem = true;
+        return told(Sensor::putref_DEM(dem));
+    }
+
     HRESULT get_Domains(IGeometryCollection** domains) override {
         return guarded([&] {
             if (!state().domains) {
@@ -181,6 +197,27 @@ protected:
     }
 
 private:
+    HRESULT told(HRESULT done) {
+        return failed(done) ? done : guarded([&] { tellHeights(), stateChanged(); });
+    }
+    void tellHeights() {
+        const auto text = [](double value) {
+            char digits[400];
+            return std::string(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
+        };
+        const auto flag = [](bool value) { return value ? "TRUE" : "FALSE"; };
+        auto& all = state().properties;
+        all["ConstantZ"] = text(state().constantZ);
+        all["ZFactor"] = text(state().zFactor), all["ZOffset"] = text(state().zOffset);
+        all["CorrectGeoid"] = flag(state().correctGeoid), all["RequireDEM"] = flag(state().requireDem);
+        Ref<IRasterDataset> dataset;
+        Bstr path;
+        if (const auto raster = state().dem.template query<IRaster2>()) check(raster->get_RasterDataset(dataset.out()));
+        if (dataset) check(dataset->get_CompleteName(path.out()));
+        if (const std::string name = bstrToUtf8(path); !name.empty()) all["DEM"] = name;
+        else all.erase("DEM");
+    }
+
     // Takes the dataset's texts in place of those that it had. One that tells nothing of a radar leaves all as it was.
     void prepare(IRasterDataset* dataset) {
         const auto published = queryAs<IRasterKeyProperties>(dataset);
@@ -204,6 +241,7 @@ private:
         });
         state().properties.merge(found);
         if (const auto geo = queryAs<IGeoDataset2>(dataset)) check(geo->get_NativeExtent(state().datasetExtent.out()));
+        tellHeights();
         stateChanged();
     }
 

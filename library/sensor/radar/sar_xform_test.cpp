@@ -43,6 +43,20 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
     ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
     ASSERT_TRUE(domains);
 
+    // Its heights stand among its texts.
+    const auto heights = xform.query<ISensorXform>();
+    ASSERT_EQ(heights->put_ConstantZ(12.5), S_OK);
+    ASSERT_EQ(heights->put_ZFactor(0.3048), S_OK);
+    ASSERT_EQ(heights->put_CorrectGeoid(VARIANT_TRUE), S_OK);
+    for (const auto& [key, wanted] : {std::pair("ConstantZ", "12.500000"),
+                                      {"ZFactor", "0.304800"},
+                                      {"CorrectGeoid", "TRUE"},
+                                      {"RequireDEM", "FALSE"}}) {
+        Variant value;
+        ASSERT_EQ(xform->GetSensorModelProperty(Bstr(key), value.out()), S_OK) << key;
+        EXPECT_EQ(value.text(), wanted);
+    }
+    EXPECT_EQ(xform.query<IGeodataXformInit>()->Init(nullptr), S_FALSE);
     checkPersisted(xform);
     ASSERT_EQ(xform->PutSensorModelProperty(Bstr("SAR_Product_Cols"), Variant().get()), S_OK);
     EXPECT_EQ(xform->InitSensorModel(nullptr), E_FAIL);

@@ -119,7 +119,7 @@ public:
         return guarded([&] {
             if (const auto given = knownReferenceOf(from)) {
                 const SpatialReference system = systemOf(given.get());
-                if (system.code() != degrees || (system.verticalCode() && system.verticalCode() != aboveEllipsoid))
+                if (system.code() != degrees || system.verticalCode() != aboveEllipsoid)
                     fail(E_FAIL, "Ground points have to be in degrees of WGS 84, with heights above its ellipsoid.");
             }
             define(RpcModel::fit(placesOf(from), pointsOf(to)));
@@ -127,6 +127,7 @@ public:
         });
     }
     HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }  // two boxes tell no heights
+    HRESULT Init(IRasterDataset*) override { return E_NOTIMPL; }
 
     HRESULT Save(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;

@@ -114,6 +114,13 @@ TEST(RPCXform, isFittedToControlPoints) {
     ASSERT_EQ(from.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &here), S_OK);
     EXPECT_NEAR(there.x, here.x, 1e-3);
     EXPECT_NEAR(there.y, here.y, 1e-3);
+    // Who says where the points lie says so of their heights.
+    for (const auto& [vertical, result] : {std::pair(0, E_FAIL), {SpatialReference::ellipsoidalHeights, S_OK}}) {
+        const auto placed = listed(ground);
+        check(placed.query<IGeometry>()->putref_SpatialReference(
+            newReference(SpatialReference::fromCode(4326, vertical)).get()));
+        EXPECT_EQ(fitted->DefineFromControlPoints(placed.get(), listed(image).get()), result);
+    }
     EXPECT_EQ(create<IGeodataXformInit>(classes::RPCXform)
                   ->DefineFromControlPoints(listed({ground.begin(), ground.begin() + 7}).get(),
                                             listed({image.begin(), image.begin() + 7}).get()),
