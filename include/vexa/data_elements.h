@@ -218,7 +218,7 @@ struct IItemPathsOptions : IUnknown {
 struct IItemPaths : IUnknown {
     static constexpr Guid iid{"CAFD4E87-0672-43E0-B92D-175306C1A309"};
     virtual HRESULT GetPaths(IStringArray** paths) = 0;
-    virtual HRESULT ReplacePaths(IStringArray* paths) = 0;
+    virtual HRESULT ReplacePaths(IStringArray* from, IStringArray* to) = 0;  // of files, or of folders that they lie in
 };
 struct IItemPaths2 : IItemPaths {
     using Base = IItemPaths;

@@ -218,6 +218,26 @@ struct IEpipolarXform3 : IEpipolarXform2 {
                                            VARIANT_BOOL first) = 0;
 };
 
+// Images of ADS scanners, which fly on aircraft. Only a library of their supplier knows the geometry behind their files: the
+// setting "ADSLibrary" under "Software\VEXA\Raster" names it, and sensor/satellite/ads_image.h says what it must offer.
+// All that needs it answers E_FAIL without it, and E_PENDING before there are files. They lead to longitude and latitude only.
+struct IADSXform : IGeodataXform {
+    using Base = IGeodataXform;
+    static constexpr Guid iid{"B0EA5C47-7A98-46C7-8094-BD9A8FCDC5D8"};
+    virtual HRESULT GetFiles(BSTR* sup, BSTR* cam, BSTR* odf, BSTR* adj) = 0;
+    // Support, camera, orientation and adjusted orientation; without the last one the orientation counts.
+    virtual HRESULT Init(BSTR sup, BSTR cam, BSTR odf, BSTR adj) = 0;
+    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;  // a double; E_INVALIDARG when the image has none
+};
+struct IADSXform2 : IADSXform {
+    using Base = IADSXform;
+    static constexpr Guid iid{"4AD69B78-8014-47BE-A7EE-BEA94F497675"};
+    // Arrays of doubles, 12 a record and 2 a pair; E_INVALIDARG when there are none.
+    virtual HRESULT GetSecondRecordTable(int32_t* count, VARIANT* records) = 0;
+    virtual HRESULT GetFirstRecordTable(int32_t* count, VARIANT* records) = 0;
+    virtual HRESULT GetPairTable(int32_t* count, VARIANT* pairs) = 0;
+};
+
 // Vectors are three doubles, from the earth's centre in metres; longitudes and latitudes are in degrees, turns in radians.
 struct IPushbroomUtilities : IUnknown {
     static constexpr Guid iid{"BFEFEDB3-12CB-42C9-B59B-1092998414BB"};
@@ -238,6 +258,7 @@ struct IPushbroomUtilities : IUnknown {
 };
 
 namespace classes {
+inline constexpr Guid ADSXform{"20097FF5-7C91-4F48-93C5-42816BC0B45D"};
 inline constexpr Guid EpipolarXform{"77839EF0-FA5D-4337-AD6E-7D862427B049"};
 inline constexpr Guid PushbroomXform{"10A9C6EF-1B9C-4F41-9882-6F7291C39AB5"};
 inline constexpr Guid PushbroomUtilities{"7612154F-6EE3-4F71-ADA0-04B070FCBD03"};

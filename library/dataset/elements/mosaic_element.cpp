@@ -134,7 +134,7 @@ public:
 
     // IItemPaths2
     HRESULT GetPaths(IStringArray** paths) override { return GetPathsWithOptions(nullptr, paths); }
-    HRESULT ReplacePaths(IStringArray*) override { return E_NOTIMPL; }
+    HRESULT ReplacePaths(IStringArray*, IStringArray*) override { return E_NOTIMPL; }
     HRESULT GetPathsWithOptions(IItemPathsOptions* options, IStringArray** paths) override {
         if (!paths) return E_POINTER;
         *paths = nullptr;

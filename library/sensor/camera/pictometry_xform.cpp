@@ -3,9 +3,8 @@
 #include <vexa/camera.h>
 
 #include "platform/core/settings.h"
+#include "xform/supplier_library.h"
 #include "xform/xform_class.h"
-
-#include <dlfcn.h>
 
 #include <mutex>
 
@@ -14,27 +13,17 @@ namespace {
 
 struct Translator {
     // What it answers isn't documented.
-    using Translate = int32_t (*)(int32_t count, WKSPoint* points, int32_t image);
+    using Translate = int32_t(int32_t count, WKSPoint* points, int32_t image);
     int32_t (*setImage)(const char16_t* name) = nullptr;  // negative: refused
-    Translate toMap = nullptr, toImage = nullptr;
+    Translate *toMap = nullptr, *toImage = nullptr;
+    const bool isThere = SupplierLibrary(setting("Software\\Pictometry\\VEXA", "Library").value_or("PictTranslate.dll"))
+                             .take("SetPictometryImage", setImage, "TranslateImageToLatLongArrayEx", toMap,
+                                   "TranslateLatLongToImageArrayEx", toImage);
 
-    explicit operator bool() const { return setImage && toMap && toImage; }
-
-    static Translator load() {
-        const std::string file = setting("Software\\Pictometry\\VEXA", "Library").value_or("PictTranslate.dll");
-        void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (!library) return {};
-        Translator found;
-        found.setImage = reinterpret_cast<int32_t (*)(const char16_t*)>(dlsym(library, "SetPictometryImage"));
-        found.toMap = reinterpret_cast<Translate>(dlsym(library, "TranslateImageToLatLongArrayEx"));
-        found.toImage = reinterpret_cast<Translate>(dlsym(library, "TranslateLatLongToImageArrayEx"));
-        if (found) return found;
-        dlclose(library);
-        return {};
-    }
+    explicit operator bool() const { return isThere; }
 };
 const Translator& translator() {
-    static const Translator once = Translator::load();
+    static const Translator once;
     return once;
 }
 std::mutex calling;

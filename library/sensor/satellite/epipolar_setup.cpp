@@ -20,7 +20,7 @@ SpatialReference referenceOfGround(const StereoImage& image) {
     return systemOf(referenceBehind(*image.xform, TransformForward).get());
 }
 
-// ---- satellites
+// ---- satellites and scanners on aircraft
 
 SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
     Coord middle{};
@@ -53,6 +53,23 @@ StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
     return {chain, image.extent};
 }
 
+// Scanners on aircraft are flown so that rows match already: from an image to the ground of its first pixel, without a turn. The
+// second image shows the centre of the ground where the first does.
+Affine levelPlane(const StereoPair& pair, size_t chosen) {
+    const double cell = pair.resolution(), height = pair.height();
+    std::vector<WKSPointZ> corner{{0, 0, height}};
+    moveThrough(*pair.image(0).xform, TransformForward, corner);
+    Affine plane{cell, 0, corner[0].x, 0, cell, corner[0].y};
+    if (chosen == 1) {
+        std::vector<WKSPointZ> a{pair.centre()}, b = a;
+        moveThrough(*pair.image(0).xform, TransformReverse, a);
+        moveThrough(*pair.image(1).xform, TransformReverse, b);
+        plane.c += cell * (a[0].x - b[0].x), plane.f += cell * (a[0].y - b[0].y);
+    }
+    if (!std::isfinite(plane.c + plane.f)) fail(E_INVALIDARG, "The images don't see the middle of their ground.");
+    return plane;
+}
+
 EpipolarModel fromSatellites(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* wanted,
                              bool refine) {
     SpatialReference map = systemOf(wanted);
@@ -62,21 +79,28 @@ EpipolarModel fromSatellites(const std::array<StereoImage, 2>& images, size_t ch
     const StereoPair pair(inMap(images[0], map), inMap(images[1], map));
 
     EpipolarModel model;
-    const EpipolarGeometry geometry = pair.geometry();
     const WKSPointZ centre = pair.centre();
     model.sensor = pair.image(chosen).xform;
-    model.resolution = pair.resolution(), model.heightResolution = pair.heightStep();
+    model.resolution = model.heightResolution = pair.resolution();
     model.centre = {centre.x, centre.y, centre.z};
-    Affine plane = pair.plane(chosen, geometry);
     const Ref<ISpatialReference> reference = newReference(map);
-    if (refine && chosen == 1) plane = pair.sheared(plane, geometry);
-    model.plane = affineXform(plane, reference.get());
-    if (refine && chosen == 1) {
-        const auto [from, to] = pair.corrected(pair.plane(0, geometry), plane);
-        const auto bent = create<IPolynomialXform>(classes::PolynomialXform);
-        if (!from.empty() && bent->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 2) == S_OK) {
-            check(bent->putref_SpatialReference(reference.get()));
-            model.plane = bent;
+    Affine plane;
+    if (innerXform<IADSXform>(model.sensor.get())) {
+        plane = levelPlane(pair, chosen);
+        model.plane = affineXform(plane, reference.get());
+    } else {
+        const EpipolarGeometry geometry = pair.geometry();
+        model.heightResolution = pair.heightStep();
+        plane = pair.plane(chosen, geometry);
+        if (refine && chosen == 1) plane = pair.sheared(plane, geometry);
+        model.plane = affineXform(plane, reference.get());
+        if (refine && chosen == 1) {
+            const auto [from, to] = pair.corrected(pair.plane(0, geometry), plane);
+            const auto bent = create<IPolynomialXform>(classes::PolynomialXform);
+            if (!from.empty() && bent->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 2) == S_OK) {
+                check(bent->putref_SpatialReference(reference.get()));
+                model.plane = bent;
+            }
         }
     }
     try {
@@ -103,16 +127,20 @@ Camera cameraOf(const StereoImage& image) {
     check(camera.frame->get_SensorPosition(position.out()));
     check(camera.frame->get_InteriorOrientation(interior.out()));
     check(camera.frame->get_FocalLength(&camera.focalLength));
+    int32_t polarity = -1;
+    check(camera.frame->get_Polarity(&polarity));
     if (!position || !interior) fail(E_INVALIDARG, "A camera has no position or no interior orientation.");
     check(position->QueryCoords(&camera.position[0], &camera.position[1]));
     check(position->get_Z(&camera.position[2]));
-    camera.axis = {rotation[6], rotation[7], rotation[8]};
+    camera.axis = scaled({rotation[6], rotation[7], rotation[8]}, -polarity);
     const Coord c = image.extent.centre();
     std::array<Coord, 3> film{c, Coord{c.x + 1, c.y}, Coord{c.x, c.y + 1}};
     moveThrough(*interior, TransformForward, film);
     for (size_t i = 1; i < 3; ++i) camera.pixel += std::hypot(film[i].x - film[0].x, film[i].y - film[0].y) / 2;
     if (!(camera.pixel > 0 && camera.focalLength > 0)) fail(E_INVALIDARG, "A camera has no focal length or no pixels.");
 
+    check(image.xform->TransformExtent(TransformForward,
+                                       newEnvelope(image.extent).get()));  // learns how high it is there
     // Other steps may stand around the camera, and lead to another map.
     camera.extent = image.extent;
     if (!sameObject(camera.frame.get(), image.xform.get())) {
@@ -225,8 +253,9 @@ EpipolarModel epipolarModel(const std::array<StereoImage, 2>& images, size_t cho
     for (const StereoImage& image : images)
         if (image.extent.isEmpty()) fail(E_INVALIDARG, "An image of the pair has no extent.");
     if (both(IFrameXform::iid)) return fromCameras(images, chosen);
-    if (both(IRPCXform::iid)) return fromSatellites(images, chosen, map, refine);
-    fail(E_INVALIDARG, "A stereo pair takes two frame cameras, or two images with rational polynomials.");
+    if (both(IRPCXform::iid) || both(IADSXform::iid)) return fromSatellites(images, chosen, map, refine);
+    fail(E_INVALIDARG,
+         "A stereo pair takes two frame cameras, two images with rational polynomials or two of ADS scanners.");
 }
 
 }  // namespace vexa

@@ -115,6 +115,12 @@ TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
     expectRowsMatch(pair, 150, 80, 1e-6);
     expectRowsMatch(pairOf(right, left), 150, 80, 1e-6);
 
+    // Film that lies in front of the lens has its axis in the direction of the view.
+    const Image ahead = photo({500000, 5400000, 1500}, 183, -4, 20, 50),
+                beside = photo({500400, 5400120, 1560}, 178, 5, 14, 48);
+    for (const Image& image : {ahead, beside}) check(image.xform.query<IFrameXform>()->put_Polarity(1));
+    expectRowsMatch(pairOf(ahead, beside), 150, 80, 1e-6);
+
     // One whose picture is shown in the next zone is still the same camera.
     const auto chain = create<ICompositeXform>(classes::CompositeXform);
     const auto nextZone = create<ICoordinateXform>(classes::CoordinateXform);

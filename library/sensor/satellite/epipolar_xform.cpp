@@ -164,13 +164,33 @@ public:
     }
     HRESULT get_FrameMatrixReady(VARIANT_BOOL* ready) override { return give(ready, state.model.isExact); }
 
-    HRESULT GetADSSensorParameters(double*, double*, int32_t*, double*, double*, double*, double*, double*, double*,
-                                   double*) override {
-        return E_FAIL;
+    HRESULT GetADSSensorParameters(double* focus, double* ccdSize, int32_t* level, double* averageZ, double* l0,
+                                   double* b0, double* l1Scale, double* l1Angle, double* xOffset,
+                                   double* yOffset) override {
+        return guarded([&] {
+            const Ref<IADSXform2> scanner = adsScanner();
+            const auto property = [&](const char* name) {
+                Variant value;
+                check(scanner->GetProperty(Bstr(name), value.out()));
+                return value.as<double>();
+            };
+            const std::pair<const char*, double*> wanted[]{
+                {"FOCUS", focus},     {"CCDSIZE", ccdSize}, {"AVERAGEZ", averageZ}, {"L0", l0},          {"B0", b0},
+                {"L1SCALE", l1Scale}, {"L1ANGLE", l1Angle}, {"XOFFSET", xOffset},   {"YOFFSET", yOffset}};
+            for (const auto& [name, value] : wanted)
+                if (value) *value = property(name);
+            if (level) *level = static_cast<int32_t>(property("LEVEL"));
+        });
     }
-    HRESULT GetADSPairArray(int32_t*, VARIANT*) override { return E_FAIL; }
-    HRESULT GetADSRecordArray(int32_t*, VARIANT*) override { return E_FAIL; }
-    HRESULT GetADSRecordArray2(int32_t*, VARIANT*) override { return E_FAIL; }
+    HRESULT GetADSPairArray(int32_t* count, VARIANT* values) override {
+        return guarded([&] { return adsScanner()->GetPairTable(count, values); });
+    }
+    HRESULT GetADSRecordArray(int32_t* count, VARIANT* values) override {
+        return guarded([&] { return adsScanner()->GetSecondRecordTable(count, values); });
+    }
+    HRESULT GetADSRecordArray2(int32_t* count, VARIANT* values) override {
+        return guarded([&] { return adsScanner()->GetFirstRecordTable(count, values); });
+    }
 
     // ---- matrices for those who work with frame cameras only
     HRESULT ComputeExtentFrameMatrix(IEnvelope* extent, VARIANT* matrix, double* rmse) override {
@@ -277,6 +297,12 @@ private:
         check(sensor->get_CorrectGeoid(&geoid));
         check(sensor->get_RequireDEM(&require));
         state.correctGeoid = geoid != VARIANT_FALSE, state.requireDem = require != VARIANT_FALSE;
+    }
+
+    Ref<IADSXform2> adsScanner() const {
+        const auto scanner = innerXform<IADSXform2>(state.model.sensor.get());
+        if (!scanner) fail(E_FAIL, "Only images of ADS scanners tell this.");
+        return scanner;
     }
 
     static Box2 areaOf(IEnvelope* extent) {

@@ -3,6 +3,7 @@
 #include <vexa/satellite.h>
 
 #include "platform/com/error.h"
+#include "platform/com/variant.h"
 #include "platform/core/least_squares.h"
 #include "xform/rpc_model.h"
 #include "xform/through.h"
@@ -47,6 +48,8 @@ HeightRange heightsOf(IGeodataXform* xform) {
     check(sensor->get_MinimumZ(&low));
     check(sensor->get_MaximumZ(&high));
     if (isHeight(low) || isHeight(high)) return {isHeight(low) ? low : high, isHeight(high) ? high : low};
+    Variant average;  // of which scanners on aircraft learn when they are opened
+    if (const auto scanner = innerXform<IADSXform>(xform)) scanner->GetProperty(Bstr("AVERAGEZ"), average.out());
     check(sensor->get_ConstantZ(&constant));
     if (!isHeight(constant)) constant = 0;
     RpcModel model;  // which knows at least how much the ground rises and falls
