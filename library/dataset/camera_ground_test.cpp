@@ -1,10 +1,12 @@
 // Cameras over the ground of a DEM in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
 #include <vexa/camera.h>
+#include <vexa/satellite.h>
 
 #include "dataset/ramp_folder.h"
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
+#include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
 
@@ -133,6 +135,68 @@ TEST_F(CameraGround, IsKnownToVideo) {
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), S_OK);
     check(sensor->putref_DEM(nullptr));
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN);
+}
+
+TEST_F(CameraGround, IsUnderPhotos) {
+    const auto photo = [&](double east, const SpatialReference& map) {
+        Coord place{west + 0.1, 46.2};
+        Projection(SpatialReference::fromCode(4326), map).apply({&place, 1});
+        const auto camera = create<IFrameXform5>(classes::FrameXform);
+        check(camera->DefineInteriorOrientation(TransformForward,
+                                                Variant(std::vector<double>{0, 0.1, 0, 0, 0, 0.1}).get()));
+        check(camera->put_FocalLength(100));
+        check(camera->PutOrientationAngles(0, 0, 0, VARIANT_TRUE));
+        check(camera->putref_SensorPosition(newPoint({place.x + east, place.y}, 3000).get()));
+        check(camera->putref_SpatialReference(newReference(map).get()));
+        check(camera.query<ISensorXform>()->putref_DEM(dem.get()));
+        return camera;
+    };
+    const SpatialReference utm = SpatialReference::fromCode(32632);
+    const auto left = photo(0, utm), right = photo(600, utm);
+    const Box2 whole{-500, -500, 500, 500};
+    const Ref<IEnvelope> extent = newEnvelope(whole);
+    ASSERT_EQ(left->TransformExtent(TransformForward, extent.get()), S_OK);
+    double lowest = 0, highest = 0;
+    ASSERT_EQ(left.query<ISensorXform2>()->get_MinimumZ(&lowest), S_OK);
+    ASSERT_EQ(left.query<ISensorXform2>()->get_MaximumZ(&highest), S_OK);
+    EXPECT_NEAR(lowest, 100, 0.01);
+    EXPECT_NEAR(highest, 100, 0.01);
+    const auto pair = create<IEpipolarXform3>(classes::EpipolarXform);
+    ASSERT_EQ(pair->DefineFromStereoPair(left.get(), newEnvelope(whole).get(), right.get(), newEnvelope(whole).get(),
+                                         VARIANT_TRUE),
+              S_OK);
+    double cell = 0;
+    ASSERT_EQ(pair->get_Resolution(&cell), S_OK);
+    EXPECT_NEAR(cell, 2.9, 1e-4) << "of the ground at 100 m";
+
+    // Heights above the sea: whoever has no reference of his own takes the raster's.
+    double known = 0, unknown = 0;
+    for (double* const z : {&known, &unknown}) {
+        const auto camera = create<IGeodataXform2>(classes::FrameXform);
+        if (z == &known)
+            check(camera.query<IGeodataXform>()->putref_SpatialReference(
+                newReference(SpatialReference::fromCode(4326)).get()));
+        check(camera.query<ISensorXform>()->putref_DEM(dem.get()));
+        check(camera.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE));
+        ASSERT_EQ(camera->GetZ(west + 0.1, 46.2, z), S_OK);
+    }
+    EXPECT_NEAR(known, 150, 5);
+    EXPECT_EQ(unknown, known);
+
+    // A picture of depths in metres, on a map in feet.
+    Ref<IRasterDataset> depths;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("depths.tif"), Bstr("TIFF"),
+                                                                    newPoint({-0.5, -9.5}).get(), 10, 10, 1, 1, 1,
+                                                                    PT_F32, nullptr, VARIANT_TRUE, depths.out()));
+    const Ref<IPixelBlock> block = newPixelBlock({1, 10, 10, PT_F32});
+    const auto values = planesOf(block.get())[0].as<float>();
+    std::fill_n(values.pixels, 100, 139.5f);
+    check(full(depths).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
+    const auto feet = photo(0, SpatialReference::fromCode(2263));
+    check(feet->put_DepthSource(Variant(Ref<IUnknown>(depths)).get()));
+    WKSPointZ point{0, 0, -9999};
+    ASSERT_EQ(feet.query<ISensorXform2>()->ImageToMap(1, &point), S_OK);
+    EXPECT_NEAR(3000 - point.z, 139.5 * 3937 / 1200, 1e-6);
 }
 
 // A picture whose pixels say which longitude they show, read as any raster.

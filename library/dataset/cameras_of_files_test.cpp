@@ -43,6 +43,9 @@ TEST_F(CamerasOfFiles, AreKnownByTheirExif) {
     setProperty(told.get(), "EXIF_Make", "sony"), setProperty(told.get(), "model", "dsc-rx1");
     ASSERT_EQ(cameras->FindCameraForImage(Variant(told).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "rows").as<int32_t>(), 4000);
+    setProperty(found.get(), "rows", 1);  // in a copy of the record
+    ASSERT_EQ(cameras->FindCameraForImage(Variant(told).get(), found.out()), S_OK);
+    EXPECT_EQ(property(found.get(), "rows").as<int32_t>(), 4000);
 
     Ref<IStringArray> models;
     ASSERT_EQ(cameras->GetModels(Bstr("canon eos 5D m"), models.out()), S_OK);

@@ -129,7 +129,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const PlaneView<float> view = ground->plane_->plane().as<float>();
     ground->heights_ = view.pixels;
 
-    const SpatialReference reference = systemOf(map);
+    const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : systemOf(side.get());
     const auto sea =
         scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid, reference) : nullptr;
     constexpr auto none = static_cast<float>(noHeight);
@@ -182,6 +182,20 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
     readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest.width);
     readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest.height);
     return next;
+}
+
+std::pair<double, double> Ground::heightsIn(const Box2& area) const {
+    const Coord first = grid_.cellsAt({area.xMin, area.yMax}), last = grid_.cellsAt({area.xMax, area.yMin});
+    const auto column = [&](double x) { return static_cast<int32_t>(std::clamp(x, 0.0, grid_.columns - 1.0)); };
+    const auto row = [&](double y) { return static_cast<int32_t>(std::clamp(y, 0.0, grid_.rows - 1.0)); };
+    double lowest = INFINITY, highest = -INFINITY;
+    for (int32_t y = row(first.y); y <= row(last.y); ++y)
+        for (int32_t x = column(first.x); x <= column(last.x); ++x) {
+            const double z =
+                heights_[static_cast<size_t>(y) * static_cast<size_t>(grid_.columns) + static_cast<size_t>(x)];
+            if (z != noHeight) lowest = std::min(lowest, z), highest = std::max(highest, z);
+        }
+    return lowest <= highest ? std::pair(lowest, highest) : std::pair(noHeight, noHeight);
 }
 
 double Ground::at(Coord place) const {

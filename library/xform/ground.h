@@ -36,6 +36,7 @@ public:
     void lift(std::span<WKSPointZ> points) const;
     double lowest() const { return lowest_; }  // noHeight when there are none at all
     double highest() const { return highest_; }
+    std::pair<double, double> heightsIn(const Box2& area) const;  // the lowest and the highest, of whole cells
     const GridGeometry& grid() const { return grid_; }
     bool reaches(const Box2& area) const;  // there is no more to be read in it
     // With cells as small as if it were read for this area alone; of any size where none is asked for.

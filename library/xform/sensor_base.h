@@ -114,8 +114,9 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
         return guarded([&] {
             state().minimumZ = state().maximumZ = state().constantZ;
             if (!usesDem()) return;
-            const auto ground = readGround(boxOf(area), {cellWidth, cellHeight});
-            if (ground->lowest() != noHeight) state().minimumZ = ground->lowest(), state().maximumZ = ground->highest();
+            const Box2 box = boxOf(area);
+            const auto [lowest, highest] = groundOf(box, {cellWidth, cellHeight})->heightsIn(box);
+            if (lowest != noHeight) state().minimumZ = lowest, state().maximumZ = highest;
         });
     }
     HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {

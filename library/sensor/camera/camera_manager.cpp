@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/record.h"
 #include "platform/core/shown_text.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/raster_store/path_tests.h"
@@ -155,17 +156,18 @@ public:
     }
 
 private:
-    template<class T> static HRESULT element(const std::vector<T>& all, int32_t index, IPropertySet** record) {
+    // Records are handed out as copies: what a caller changes stays with him.
+    template<class T> HRESULT element(const std::vector<T>& all, int32_t index, IPropertySet** record) {
         if (!record) return E_POINTER;
         if (index < 0 || static_cast<size_t>(index) >= all.size()) return E_FAIL;
-        return give(record, all[static_cast<size_t>(index)].record);
+        return guarded([&] { return give(record, copyOf(all[static_cast<size_t>(index)].record)); });
     }
     // S_FALSE when `search` finds none.
     template<class T> HRESULT answer(IPropertySet** record, auto&& search, const std::vector<T>& all) {
         if (!record) return E_POINTER;
         return guarded([&] {
             const std::optional<size_t> found = search();
-            return found ? give(record, all[*found].record) : S_FALSE;
+            return found ? give(record, copyOf(all[*found].record)) : S_FALSE;
         });
     }
     HRESULT answer(IPropertySet** record, auto&& search) { return answer(record, search, database_.cameras()); }

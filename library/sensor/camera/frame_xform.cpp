@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/least_squares.h"
+#include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/stored_raster.h"
@@ -21,8 +22,7 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-// Only documents of our own hold all of it.
-constexpr Versions frameVersions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {currentDocumentVersion, 11}});
+constexpr double leastFall = 6 * degree;  // of a ray that shows ground; flatter ones all but run along the horizon
 
 struct Accuracies {  // -1: not known
     double x = -1, y = -1, z = -1, xy = -1, xyz = -1, omega = -1, phi = -1, omegaPhi = -1, kappa = -1;
@@ -133,6 +133,12 @@ Coord planeOf(IPoint* point) {
     if (point) check(point->QueryCoords(&place.x, &place.y));
     return place;
 }
+Vector3 placeOf(IPoint* point) {
+    const Coord place = planeOf(point);
+    double z = 0;
+    if (point) check(point->get_Z(&z));
+    return {place.x, place.y, z};
+}
 
 // The length of each ray of an image taken from the ground: one for all, or a raster of them.
 struct Depths {
@@ -184,7 +190,9 @@ class FrameXform final : public SensorXformClass<FrameXform, IFrameXform5, Named
 public:
     static constexpr Guid clsid = classes::FrameXform;
     static constexpr auto className = "FrameXform";
-    static constexpr Versions versions = frameVersions;
+    // Only documents of our own hold all of it in streams; texts, which name their fields, do so from 11 on.
+    static constexpr Versions versions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {currentDocumentVersion, 11}});
+    static constexpr Versions textVersions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {11, 11}});
     using State = FrameState;
     State state;
 
@@ -203,13 +211,53 @@ public:
             const auto depths = direction == TransformForward ? depthsOfImage() : nullptr;
             if (!depths || !*depths) return SensorXform::Transform3D(direction, count, points);
             const std::span<WKSPointZ> all = coordsOf(count, points);
+            const double scale = scaleOf(*depths);
             std::vector<double> far;
             for (const WKSPointZ& p : all) {
                 const bool given = state.zIsDepth && p.z > 0;
-                far.push_back(given ? p.z : (depths->at(p.x, p.y) + state.depthOffset) / state.depthScale);
+                far.push_back(given ? p.z : (depths->at(p.x, p.y) + state.depthOffset) / scale);
             }
+            freshen();
             prepared()->toDistance(all, far);
             return S_OK;
+        });
+    }
+    // Depths are for points whose height nobody knows.
+    HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
+        if (!points) return E_POINTER;
+        return guarded([&] {
+            const std::span<WKSPointZ> all = coordsOf(count, points);
+            const std::vector<WKSPointZ> given(all.begin(), all.end());
+            const HRESULT result = Transform3D(TransformForward, count, points);
+            if (result != S_OK || !*depthsOfImage()) return result;
+            std::vector<WKSPointZ> atHeight = given;
+            check(SensorXform::Transform3D(TransformForward, count, atHeight.data()));
+            for (size_t i = 0; i < all.size(); ++i)
+                if (isHeight(given[i].z)) all[i] = atHeight[i];
+            return S_OK;
+        });
+    }
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        if (!extent) return E_POINTER;
+        return guarded([&] {
+            const Ref<IGeometry> seen = direction == TransformForward ? belowHorizon(shapeOf(extent)) : nullptr;
+            if (seen) {
+                const Box2 box = extentOf(shapeOf(footprintThrough(*this, direction, seen.get(), edgePoints).get()));
+                check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
+                setReference(extent, state.reference.get());
+            } else {
+                check(SensorXform::TransformExtent(direction, extent));
+            }
+            // Who lays out the image's ground asks next how high it is.
+            if (direction == TransformForward && usesDem() && !(isHeight(state.minimumZ) && isHeight(state.maximumZ)))
+                check(ComputeMinimumMaximumZ(extent, 0, 0));
+        });
+    }
+    HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry* area, int32_t density,
+                             IGeometry** footprint) override {
+        return guarded([&] {
+            const Ref<IGeometry> seen = area && direction == TransformForward ? belowHorizon(shapeOf(area)) : nullptr;
+            return SensorXform::ComputeFootprint(direction, seen ? seen.get() : area, density, footprint);
         });
     }
     HRESULT Finish() override { return depths_.store(nullptr), SensorXform::Finish(); }
@@ -223,6 +271,7 @@ public:
             if (count < 3 || static_cast<size_t>(count) != pixels.size())
                 fail(E_INVALIDARG, "A resection needs three or more pairs of points.");
             check(queryAs<IPointCollectionZ>(map)->QueryPoints(0, count, places.data()));
+            freshen();
             PreparedCamera camera = *prepared();
             camera.resect(places, pixels);
             const auto& [x, y, z] = camera.camera.position;
@@ -238,7 +287,15 @@ public:
     HRESULT get_Konrady(VARIANT_BOOL* applied) override { return give(applied, state.konrady); }
     HRESULT put_Konrady(VARIANT_BOOL applied) override { return put(state.konrady, applied != VARIANT_FALSE); }
     HRESULT get_KonradyParameters(VARIANT* six) override { return giveNumbers(six, state.terms); }
-    HRESULT put_KonradyParameters(VARIANT six) override { return putNumbers(state.terms, six); }
+    HRESULT put_KonradyParameters(VARIANT numbers) override {
+        return guarded([&] {  // of longer arrays the first six count, shorter ones leave the rest as it is
+            const size_t count = numbers.vt == (VT_ARRAY | VT_R8) ? countOf(numbers) : 0;
+            if (count == 0) fail(E_INVALIDARG, "A lens takes an array of doubles.");
+            const auto given = elementsOf<double>(arrayOf(numbers));
+            std::copy_n(given.begin(), std::min(count, state.terms.size()), state.terms.begin());
+            stateChanged();
+        });
+    }
     HRESULT get_KonradyType(int32_t* type) override { return give(type, state.konradyType); }
     HRESULT put_KonradyType(int32_t type) override { return put(state.konradyType, type); }
     HRESULT QueryKonradyParameters(double* six) override { return copyNumbers(six, state.terms); }
@@ -483,7 +540,8 @@ public:
     HRESULT GetDepth(double x, double y, double* depth) override {
         if (!depth) return E_POINTER;
         return guarded([&] {
-            *depth = (depthsOfImage()->at(x, y) + state.depthOffset) / state.depthScale;
+            const auto depths = depthsOfImage();
+            *depth = (depths->at(x, y) + state.depthOffset) / scaleOf(*depths);
             if (std::isnan(*depth)) *depth = 0, fail(E_FAIL, "No depth is known there.");
         });
     }
@@ -564,7 +622,59 @@ public:
     using StreamForm<FrameXform>::Save;
     using StreamForm<FrameXform>::Load;
 
+protected:
+    void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) override {
+        freshen();
+        SensorXform::moveWithHeights(direction, points);
+    }
+
 private:
+    static constexpr int32_t edgePoints = 512;
+
+    // Whoever holds the camera's points and transforms may have changed them since it was prepared.
+    void freshen() {
+        const auto ready = prepared_.load();
+        if (ready && !(ready->interior == PlaneXform(state.interior.get()) &&
+                       ready->correction == PlaneXform(state.correction.get()) &&
+                       ready->camera.position == placeOf(state.position.get()) &&
+                       ready->camera.principalPoint == planeOf(state.principalPoint.get())))
+            prepared_.store(nullptr);
+    }
+    // The part of an area of the image whose rays fall steeply enough to show ground; null when it is all of it, or none.
+    Ref<IGeometry> belowHorizon(const Shape& area) {
+        if (isIdentity() || area.isEmpty()) return nullptr;
+        freshen();
+        const auto camera = prepared();
+        const Shape around = polygonOf(extentOf(area));
+        const std::vector<Coord> edge = densified(around, lengthOf(around) / edgePoints).points;
+        std::vector<double> falls = camera->fallsOf(edge);
+        Coord middle{};
+        double count = 0;
+        for (size_t i = 0; i < edge.size(); ++i)
+            if (falls[i] >= leastFall) middle = {middle.x + edge[i].x, middle.y + edge[i].y}, ++count;
+        if (count == 0 || count == static_cast<double>(edge.size())) return nullptr;
+        middle = {middle.x / count, middle.y / count};
+        // What is seen has no dents: the way from its middle to a point of the edge leaves it once at most.
+        std::vector<Coord> seen(edge.size(), middle), tried = seen;
+        std::vector<double> ways(edge.size());
+        for (double step = 1; step > 1e-9; step /= 2) {
+            for (size_t i = 0; i < edge.size(); ++i)
+                tried[i] = {std::lerp(middle.x, edge[i].x, ways[i] + step),
+                            std::lerp(middle.y, edge[i].y, ways[i] + step)};
+            falls = camera->fallsOf(tried);
+            for (size_t i = 0; i < edge.size(); ++i)
+                if (ways[i] + step <= 1 && falls[i] >= leastFall) ways[i] += step, seen[i] = tried[i];
+        }
+        Shape shown{.kind = ShapeKind::polygon};
+        shown.addPart(seen);
+        return newGeometry(intersectionOf(area, shown));
+    }
+    // Rasters of depths count in metres.
+    double scaleOf(const Depths& depths) const {
+        const SpatialReference map = systemOf(state.reference.get());
+        return depths.cells && map.isProjected() ? map.unitFactor() : state.depthScale;
+    }
+
     void forEachNumber(auto&& use) {
         use("PosterioriAccuracyofPerspectiveX", state.foundPosition[0]);
         use("PosterioriAccuracyofPerspectiveY", state.foundPosition[1]);
@@ -626,8 +736,7 @@ private:
         made->correction = PlaneXform(state.correction.get());
         made->frame = state.frame.query<IGeodataXform3D>();
         FrameCamera& camera = made->camera;
-        check(state.position->QueryCoords(&camera.position[0], &camera.position[1]));
-        check(state.position->get_Z(&camera.position[2]));
+        camera.position = placeOf(state.position.get());
         camera.rotation = state.rotation, camera.focalLength = state.focalLength, camera.polarity = state.polarity;
         camera.principalPoint = planeOf(state.principalPoint.get());
         if (state.konrady && state.konradyType == KonradyEven) camera.lens = lens();

@@ -6,6 +6,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/persisted_check.h"
 #include "platform/geometry/objects.h"
+#include "xform/control_points.h"
 
 #include <gtest/gtest.h>
 
@@ -116,6 +117,39 @@ TEST(FrameXform, agreesWithOpenCv) {
     }
 }
 
+// Tilted by 75 degrees it sees the horizon: ground is what lies 6 degrees below it and nearer, 1000 m / tan 6.
+TEST(FrameXform, coversNoMoreThanItsRaysShow) {
+    const Ref<IFrameXform5> camera = vertical();
+    ASSERT_EQ(camera->PutOrientationAngles(75, 0, 0, VARIANT_TRUE), S_OK);
+    const Ref<IEnvelope> extent = newEnvelope({-500, -500, 500, 500});
+    Ref<IGeometry> footprint;
+    ASSERT_EQ(camera.query<IGeodataXform2>()->ComputeFootprint(TransformForward, extent.query<IGeometry>().get(), 100,
+                                                               footprint.out()),
+              S_OK);
+    ASSERT_EQ(camera->TransformExtent(TransformForward, extent.get()), S_OK);
+    for (const Box2& box : {boxOf(extent.get()), extentOf(shapeOf(footprint.get()))}) {
+        EXPECT_NEAR(box.yMin, 1127.7, 0.1);
+        EXPECT_NEAR(box.yMax, 9514.4, 0.1);
+        EXPECT_NEAR(box.xMax, 4242.4, 20);
+        EXPECT_NEAR(box.xMin, -box.xMax, 1);
+    }
+}
+
+// Callers change what they gave or were given, as a block adjustment does.
+TEST(FrameXform, followsItsPointsAndTransforms) {
+    const Ref<IFrameXform5> camera = vertical();
+    EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 100, 1e-9);
+    Ref<IPoint> position;
+    ASSERT_EQ(camera->get_SensorPosition(position.out()), S_OK);
+    ASSERT_EQ(position->PutCoords(7, 0), S_OK);
+    EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 107, 1e-9);
+    Ref<IGeodataXform> interior;
+    ASSERT_EQ(camera->get_InteriorOrientation(interior.out()), S_OK);
+    const Variant twice = tableOf({std::vector<double>{0, 0.2, 0}, std::vector<double>{0, 0, 0.2}});
+    ASSERT_EQ(interior.query<IPolynomialXform>()->DefineFromCoefficients(&twice.get(), nullptr, 1), S_OK);
+    EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 207, 1e-9);
+}
+
 TEST(FrameXform, isPlacedByControlPoints) {
     const Ref<IFrameXform5> camera = vertical();
     std::vector<WKSPointZ> image, map;
@@ -148,6 +182,11 @@ TEST(FrameXform, takesDistancesFromItsDepths) {
     WKSPointZ point{0, 0, 0};
     ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &point), S_OK);
     EXPECT_NEAR(point.z, 948, 1e-9);
+    WKSPointZ points[]{{100, 0, 900}, {0, 0, -9999}};  // a height that is known counts
+    ASSERT_EQ(camera.query<ISensorXform2>()->ImageToMap(2, points), S_OK);
+    EXPECT_NEAR(points[0].x, 10, 1e-9);
+    EXPECT_EQ(points[0].z, 900);
+    EXPECT_NEAR(points[1].z, 948, 1e-9);
     ASSERT_EQ(camera->put_DepthSource(Variant().get()), S_OK);
     EXPECT_EQ(camera->GetDepth(3, 3, &depth), E_FAIL);
 }
@@ -167,7 +206,13 @@ TEST(FrameXform, fitsItsLensToATable) {
     VARIANT_BOOL applied = VARIANT_FALSE;
     ASSERT_EQ(camera->get_Konrady(&applied), S_OK);
     EXPECT_EQ(applied, VARIANT_TRUE);
-    EXPECT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>(5)).get()), E_INVALIDARG);
+    ASSERT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>{1, 2}).get()), S_OK);
+    ASSERT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>{3}).get()), S_OK);
+    ASSERT_EQ(camera->QueryKonradyParameters(six), S_OK);
+    EXPECT_EQ(six[0], 3);
+    EXPECT_EQ(six[1], 2);
+    EXPECT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>(9)).get()), S_OK);
+    EXPECT_EQ(camera->put_KonradyParameters(Variant(5.0).get()), E_INVALIDARG);
 }
 
 TEST(FrameXform, keepsWhatItWasGiven) {
@@ -178,6 +223,12 @@ TEST(FrameXform, keepsWhatItWasGiven) {
     ASSERT_EQ(camera->put_APrioriAccuracyKappa(0.25), S_OK);
     ASSERT_EQ(camera->put_ImageTopAngle(90), S_OK);  // not-a-number has no place in JSON
     checkPersisted(camera, false);
+    // Its top row was taken 50 m away from the middle one, and other programs' documents say so, too.
+    ASSERT_EQ(camera->put_ImageHeight(1000), S_OK);
+    ASSERT_EQ(camera->put_RollingShutterCorrection(Variant(std::vector<double>{50, 0, 0, 0, 0, 0}).get()), S_OK);
+    for (const vexaQuorinVersion document : {11, 329, 330})
+        EXPECT_NEAR(moved(fromXml(toXml(camera.get(), document)).query<IFrameXform5>(), TransformForward, {1000, 0}).x,
+                    1050, 1e-9);
 
     Ref<IClone> copy;
     ASSERT_EQ(camera.query<IClone>()->Clone(copy.out()), S_OK);

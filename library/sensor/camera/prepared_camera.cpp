@@ -117,6 +117,17 @@ void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
     for (size_t i = 0; i < points.size(); ++i) points[i].x = film[i].x, points[i].y = film[i].y;
 }
 
+std::vector<double> PreparedCamera::fallsOf(std::span<const Coord> image) const {
+    std::vector<WKSPointZ> points;
+    for (const Coord p : image) points.push_back({p.x, p.y, 0});
+    std::vector<double> falls;
+    for (const Ray& ray : raysOf(points, true)) {
+        const Vector3 way = camera.directionOf(ray.pose, ray.film);
+        falls.push_back(std::atan2(-way[2], std::hypot(way[0], way[1])));
+    }
+    return falls;
+}
+
 void PreparedCamera::toDistance(std::span<WKSPointZ> points, std::span<const double> distances) const {
     const std::vector<Ray> rays = raysOf(points, false);
     for (size_t i = 0; i < points.size(); ++i) {

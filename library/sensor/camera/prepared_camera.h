@@ -19,6 +19,10 @@ public:
     void apply(vexaTransformDirection direction, std::span<Coord> points) const;
     // x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5]; null for other transforms.
     const std::array<double, 6>* forward() const { return plain_ ? &forward_ : nullptr; }
+    bool operator==(const PlaneXform& other) const {
+        return xform_ == other.xform_ && plain_ == other.plain_ && forward_ == other.forward_ &&
+               reverse_ == other.reverse_;
+    }
 
 private:
     Ref<IGeodataXform> xform_;
@@ -35,6 +39,8 @@ struct PreparedCamera {
     // Image points with the heights of their ground to the map, and back. What the camera doesn't see becomes not-a-number.
     void toMap(std::span<WKSPointZ> points) const;
     void toImage(std::span<WKSPointZ> points) const;
+    // By which angles the rays of image points fall, in radians: 0 along the horizon.
+    std::vector<double> fallsOf(std::span<const Coord> image) const;
     // To places at these distances from the camera.
     void toDistance(std::span<WKSPointZ> points, std::span<const double> distances) const;
 
