@@ -120,7 +120,7 @@ public:
     }
     // Whoever fills it again finds the grid as it was.
     HRESULT Empty() override {
-        if (isComplete()) referenceSet_ = extentSet_ = sizeSet_ = true;
+        if (isComplete()) settings_ = saidAs(place_);
         members_.clear();
         shown_.reset();
         state.attributes = nullptr;
@@ -132,8 +132,8 @@ public:
         catalogChanged();
         return evaluated([&] {
             if (!area) return;
-            const Box2 box = boxIn(area, newReference(reference_).get());
-            const std::vector<Box2> extents = extentsIn(reference_, images());
+            const Box2 box = boxIn(area, newReference(place_.reference).get());
+            const std::vector<Box2> extents = extentsIn(place_.reference, images());
             std::vector<size_t> shown;
             for (size_t i = 0; i < extents.size(); ++i)
                 if (isArea(extents[i].common(box))) shown.push_back(i);
@@ -232,14 +232,13 @@ public:
                 else size = isFirst ? own : rule == 1 ? std::min(size, own) : std::max(size, own);
             };
             for (const Member& member : members_) {
-                const auto [across, down] = cellIn(member.pixels, reference_);
+                const auto [across, down] = cellIn(member.pixels, place_.reference);
                 join(width, across, &member == &members_.front());
                 join(height, down, &member == &members_.front());
             }
-            const GridGeometry fitted = GridGeometry::fitted(extent_, width, height);
-            width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
-            extent_ = {fitted.left, fitted.top - height_ * height, fitted.left + width_ * width, fitted.top};
-            sizeSet_ = extentSet_ = true;
+            GridGeometry fitted = GridGeometry::fitted(place_.extent, width, height);
+            fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
+            settings_ = saidAs({place_.reference, fitted.extent(), fitted.columns, fitted.rows});
             changed();
         });
     }
@@ -291,44 +290,14 @@ public:
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
         if (block && elementCount(shapeOf(block).type) > 1)
             return evaluated([&] {
-                if (elementCount(type_) > 1) return BasicRaster::Read(topLeft, block);
+                if (elementCount(type()) > 1) return BasicRaster::Read(topLeft, block);
                 return readSlices(topLeft, block);
             });
         const HRESULT read = BasicRaster::Read(topLeft, block);
         return read == S_OK && showsNothing_ ? S_FALSE : read;
     }
 
-    // What callers may say before there is a member.
-    HRESULT put_Width(int32_t width) override {
-        return set([&] { return BasicRaster::put_Width(width); });
-    }
-    HRESULT put_Height(int32_t height) override {
-        return set([&] { return BasicRaster::put_Height(height); });
-    }
-    HRESULT put_PixelType(rstPixelType type) override {
-        return set([&] {
-            const HRESULT result = BasicRaster::put_PixelType(type);
-            typeSet_ |= result == S_OK;
-            return result;
-        });
-    }
-    HRESULT put_Extent(IEnvelope* extent) override {
-        return set([&] {
-            const HRESULT result = BasicRaster::put_Extent(extent);
-            if (result != S_OK) return result;
-            if (width_ > 0 && height_ > 0) sizeSet_ = true;  // as many cells as it is known to have
-            return guarded([&] {
-                Ref<ISpatialReference> reference;
-                check(extent->get_SpatialReference(reference.out()));
-                if (!reference_.isKnown()) extentReference_ = systemOf(reference.get());
-            });
-        });
-    }
-    HRESULT put_SpatialReference(ISpatialReference* reference) override {
-        return set([&] { return BasicRaster::put_SpatialReference(reference); });
-    }
     HRESULT put_ResampleMethod(rstResamplingTypes method) override {
-        methodSet_ = true;
         return changed(), BasicRaster::put_ResampleMethod(method);
     }
     HRESULT get_Count(int32_t* count) override {
@@ -389,24 +358,17 @@ public:
             members_.push_back(member);
         }
         changed();
-        width_ = other->width_, height_ = other->height_, extent_ = other->extent_;
-        type_ = other->type_, noData_ = other->noData_;
-        reference_ = other->reference_, extentReference_ = other->extentReference_;
-        sizeSet_ = other->sizeSet_, extentSet_ = other->extentSet_, referenceSet_ = other->referenceSet_;
-        typeSet_ = other->typeSet_, methodSet_ = other->methodSet_;
+        settings_ = other->settings_, place_ = other->place_;
         blendWidth_ = other->blendWidth_, blendUnit_ = other->blendUnit_;
         overlap_ = other->overlap_, operator_ = other->operator_, colormapMode_ = other->colormapMode_;
         state.attributes = other->state.attributes;
         for (size_t count = other->members_.size(); count < members_.size(); ++count)
             state.attributes = attributesMoved(state.attributes.get(), count, 0, 1);
         takeChoice(*other);
-        rstResamplingTypes method = ResampleNearest;
         Ref<IPixelFilter> filter;
         Ref<IRasterColormap> colormap;
-        check(other->get_ResampleMethod(&method));
         check(other->get_PixelFilter(filter.out()));
         check(other->BasicRaster::get_Colormap(colormap.out()));
-        check(BasicRaster::put_ResampleMethod(method));
         check(putref_PixelFilter(filter.get()));
         check(putref_AttributeTable(other->givenTable().get()));
         check(BasicRaster::putref_Colormap(colormap.get()));
@@ -429,7 +391,22 @@ protected:
 private:
     bool isMember(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(members_.size()); }
     int32_t bandCount() const { return members_.empty() ? 0 : members_[0].pixels.count; }
-    bool isComplete() const { return width_ > 0 && height_ > 0 && isArea(extent_); }
+    bool isComplete() const { return place_.columns > 0 && place_.rows > 0 && isArea(place_.extent); }
+    RasterSettings saidAs(const RasterPlace& place) const {
+        RasterSettings said = settings_;
+        said.reference = place.reference, said.extent = {place.extent, place.reference};
+        said.columns = place.columns, said.rows = place.rows;
+        return said;
+    }
+    // Callers may say all before there is a member.
+    HRESULT say(const std::function<void(RasterSettings&)>& edit) override {
+        return guarded([&] {
+            RasterSettings now = settings_;
+            edit(now);
+            settings_ = std::move(now);
+            changed();
+        });
+    }
     void changed() {
         isMade_ = false;
         bands_.clear();
@@ -468,14 +445,6 @@ private:
                                 image.id,
                                 std::move(image.colorRoles)});
     }
-    template<class Work> HRESULT set(Work&& work) {
-        changed();
-        isMade_ = true;  // there is nothing to make for it
-        const HRESULT result = work();
-        isMade_ = false;
-        return result;
-    }
-
     // All or none of them come in.
     void replaceMembers(const std::vector<Ref<IUnknown>>& arguments, const Ref<IPropertySet>& attributes) {
         std::vector<Member> before = std::exchange(members_, {});
@@ -519,8 +488,8 @@ private:
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.front().colorRoles};
         if (overlap_ != Overlap::blend) return rule;
         for (const Member& member : members_)
-            rule.footprints.push_back(member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), reference_)
-                                                                         : Shape());
+            rule.footprints.push_back(
+                member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), place_.reference) : Shape());
         return rule;
     }
 
@@ -580,7 +549,7 @@ private:
 
     // The mosaic's colours begin with those that it was given. Members without colours keep their values; where the others
     // have the same ones, all do.
-    void joinColors(std::vector<SourceBands>& images) {
+    void joinColors(std::vector<SourceBands>& images, rstPixelType type) {
         joined_ = nullptr;
         if (colormapMode_ != joinedColors) return;
         struct Palette {
@@ -603,13 +572,13 @@ private:
         if (palettes.size() == 1 && !given) joined_ = palettes[0].colors;
         if (palettes.empty() || joined_) return;
         joined_ = given ? copyOf(given) : create<IRasterColormap>(classes::RasterColormap);
-        const double values = isInteger(type_) ? rangeOf(type_).greatest + 1 : 0;
+        const double values = isInteger(type) ? rangeOf(type).greatest + 1 : 0;
         for (const Palette& palette : palettes) {
             const auto recode = create<IColormapFilter>(classes::ColormapFilter);
             check(
                 recode->Init(joined_.get(), palette.colors.get(), values <= 65536 ? static_cast<int32_t>(values) : 0));
             for (const size_t member : palette.members)
-                images[member] = throughFilter(images[member], type_, recode.query<IPixelFilter>());
+                images[member] = throughFilter(images[member], type, recode.query<IPixelFilter>());
         }
     }
 
@@ -631,6 +600,7 @@ private:
             if (isMade_) return S_OK;
             readCatalog();
             if (!members_.empty()) make();
+            else place_ = placeOf({}, settings_);
             if (!isComplete()) return E_PENDING;
             isMade_ = true;
             return S_OK;
@@ -645,39 +615,31 @@ private:
 
     void make() {
         std::vector<SourceBands> images = this->images();
-        const SpatialReference before = extentReference_.isKnown() ? extentReference_ : reference_;
-        if (!referenceSet_) reference_ = images[0].source->shape()->reference;
-        const std::vector<Box2> extents = extentsIn(reference_, images);
-        if (!extentSet_) {
-            extent_ = {};
-            for (const Box2& extent : extents)
-                if (!extent.isEmpty()) extent_.add(extent);
-        } else if (moves(before, reference_)) {
-            extent_ = projected(extent_, Projection(before, reference_));
-        }
-        extentReference_ = {};
-        if (!isArea(extent_)) fail(E_FAIL, "The members can't be shown in the mosaic's reference.");
-        if (!sizeSet_) {
-            const auto [width, height] = cellIn(images[0], reference_);
-            const GridGeometry fitted = GridGeometry::fitted(extent_, width, height);
-            width_ = std::max(fitted.columns, 1), height_ = std::max(fitted.rows, 1);
-            extent_ = fitted.extent();
-        }
-        SourceShape shape{{}, {}, bandsOfAll(images), {}};
-        if (!typeSet_) type_ = shape.type();
-        for (SourceBand& band : shape.bands) band.type = type_;
-        rstResamplingTypes method = ResampleNearest;
-        if (!methodSet_ && members_[0].raster) {
-            check(members_[0].raster->get_ResampleMethod(&method));
-            check(BasicRaster::put_ResampleMethod(method));
-        }
-        check(get_ResampleMethod(&method));
+        const SpatialReference first = images[0].source->shape()->reference;
+        std::vector<Box2> extents;  // in the last reference that was asked for
+        SpatialReference extentsReference;
+        PlacedParts parts{first, {}, {}, {}};
+        parts.extentsIn = [&](const SpatialReference& reference) {
+            if (extents.empty() || reference.id() != extentsReference.id())
+                extents = extentsIn(reference, images), extentsReference = reference;
+            return extents;
+        };
+        parts.cellIn = [&](const SpatialReference& reference) { return cellIn(images[0], reference); };
+        // A transform leads from the mosaic as it lies to the map.
+        const RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
+        const RasterPlace place = placeOf(parts, said);
+        parts.extentsIn(place.reference);
 
-        shape.grid = grid(), shape.reference = reference_;
-        joinColors(images);
+        SourceShape shape{place.grid(), place.reference, bandsOfAll(images), {}};
+        const rstPixelType type = settings_.type.value_or(shape.type());
+        for (SourceBand& band : shape.bands) band.type = type;
+        if (members_[0].raster) check(members_[0].raster->get_ResampleMethod(&defaultMethod_));
+        place_ = place;
+
+        joinColors(images, type);
         if (correction_)
             for (size_t i = 0; i < images.size(); ++i)
-                images[i] = throughFilter(images[i], type_, newMemberCorrection(correction_, member(i)));
+                images[i] = throughFilter(images[i], type, newMemberCorrection(correction_, member(i)));
         for (size_t i = 0; i < images.size(); ++i) {
             const std::vector<int32_t>& roles = members_[i].colorRoles;
             if (const auto opacity = std::ranges::find(roles, opacityRole); opacity != roles.end())
@@ -692,15 +654,16 @@ private:
         } else {
             showsNothing_ = false;
         }
-        images = broughtInto(shape.grid, reference_, images, extents, method);
-        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(grid().cellWidth));
+        images = broughtInto(shape.grid, place.reference, images, extents, method());
+        const auto all =
+            std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(place.grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(dataset->OpenFromFile(Bstr(nameOf(all))));
-        const auto bands = dataset.query<IRasterBandCollection>();
-        bands_.clear();
-        for (int32_t i = 0; i < bandCount(); ++i) check(bands->Item(i, bands_.emplace_back().out()));
-        invalidate();
+        const auto collection = dataset.query<IRasterBandCollection>();
+        std::vector<Ref<IRasterBand>> bands;
+        for (int32_t i = 0; i < bandCount(); ++i) check(collection->Item(i, bands.emplace_back().out()));
+        placeAnew(std::move(bands), settings_);
     }
 
     ImageCatalog catalog_;
@@ -714,9 +677,7 @@ private:
     int32_t blendUnit_ = inPixels;
     static constexpr int32_t joinedColors = 3;
     int32_t colormapMode_ = 1;
-    Ref<IRasterColormap> joined_;       // of all members
-    SpatialReference extentReference_;  // of an extent that was given before the mosaic had a reference
-    bool typeSet_ = false, methodSet_ = false;
+    Ref<IRasterColormap> joined_;  // of all members
     bool isMade_ = false;
     bool showsNothing_ = false;  // of what was asked for there is none
 };

@@ -32,10 +32,14 @@ SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& o
 }
 
 MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform,
-               const SpatialReference& map)
-    : grid_(grid), side_(referenceBehind(xform.get(), own)), map_(map), xform_(std::move(xform)) {
+               const SpatialReference& map, Ref<IGeoTransformationOperationSet> transformations)
+    : grid_(grid),
+      side_(referenceBehind(xform.get(), own)),
+      map_(map),
+      xform_(std::move(xform)),
+      transformations_(std::move(transformations)) {
     if (side_.isKnown() && map.isKnown() && !side_.sameAs(map, SpatialReference::exceptHeights))
-        toSource_.emplace(map, side_);
+        toSource_ = CoordinateChain(map, side_, transformations_.get());
     makeReady(xform_.get());
     if (!xform_ && own.isGeographic()) turn_ = 360 / own.degreesPerUnit() / grid.cellWidth;
 }
@@ -44,10 +48,10 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
 // back again is true. Between two datums the way back may be another one, some hundred metres apart.
 void MapWay::project(std::span<Coord> places) const {
     const std::vector<Coord> wanted(places.begin(), places.end());
-    toSource_->apply(places);
+    toSource_->apply(TransformForward, places);
     if (!side_.isProjected()) return;
     std::vector<Coord> back(places.begin(), places.end());
-    toSource_->apply(back, nullptr, TransformReverse);
+    toSource_->apply(TransformReverse, back);
     const double unit = map_.isGeographic() ? map_.degreesPerUnit() : 0;
     for (size_t i = 0; i < back.size(); ++i) {
         double x = std::abs(back[i].x - wanted[i].x);
@@ -81,7 +85,7 @@ Box2 MapWay::toMap(const Box2& area) const {
         check(xform_->TransformExtent(TransformForward, envelope.get()));
         box = boxOf(envelope.get());
     }
-    return toSource_ ? projected(box, Projection(side_, map_)) : box;
+    return toSource_ ? CoordinateChain(side_, map_, transformations_.get()).apply(TransformForward, box) : box;
 }
 
 std::pair<double, double> MapWay::toMap(double width, double height, const Box2& area) const {

@@ -7,7 +7,7 @@
 #include <vexa/ref.h>
 #include <vexa/xform.h>
 
-#include "platform/geometry/projection.h"
+#include "pixel/coordinate_chain.h"
 #include "platform/raster_core/grid_geometry.h"
 
 #include <optional>
@@ -16,11 +16,13 @@ namespace vexa {
 
 class MapWay {
 public:
-    // `grid` has its coordinates in `own`. A reference that isn't known is the one on its other side.
-    MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform,
-           const SpatialReference& map);
-    MapWay(const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map)  // for what isn't cells
-        : MapWay(GridGeometry(), own, std::move(xform), map) {}
+    // `grid` has its coordinates in `own`. A reference that isn't known is the one on its other side. Between datums
+    // `transformations` are preferred, where there are some.
+    MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map,
+           Ref<IGeoTransformationOperationSet> transformations = nullptr);
+    MapWay(const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map,
+           Ref<IGeoTransformationOperationSet> transformations = nullptr)  // for what isn't cells
+        : MapWay(GridGeometry(), own, std::move(xform), map, std::move(transformations)) {}
 
     bool isStraight() const { return !xform_ && !toSource_; }  // the source's coordinates are the map's
     // Whether the cells between two places may be found between theirs. Over terrain they may not.
@@ -50,7 +52,8 @@ private:
     SpatialReference side_;  // of the map's side of the transform
     const SpatialReference map_;
     const Ref<IGeodataXform> xform_;
-    std::optional<Projection> toSource_;
+    const Ref<IGeoTransformationOperationSet> transformations_;
+    std::optional<CoordinateChain> toSource_;
     bool smooth_ = true;
     double turn_ = 0;
 };

@@ -6,20 +6,23 @@
 
 namespace vexa {
 
-MaskedSource::MaskedSource(SourceBands bands, std::vector<std::optional<double>> noData)
-    : bands_(std::move(bands)), noData_(std::move(noData)) {
+MaskedSource::MaskedSource(SourceBands bands, std::vector<HoleValues> holes)
+    : bands_(std::move(bands)), holes_(std::move(holes)) {
     SourceShape shape = *bands_.source->shape();
     const auto begin = shape.bands.begin() + (bands_.first - 1);
     shape.bands = std::vector(begin, begin + bands_.count);
     for (size_t i = 0; i < shape.bands.size(); ++i)
-        if (noData_[i]) shape.bands[i].noData = noData_[i];
+        if (holes_[i].marks || holes_[i].doesnt) shape.bands[i].noData = holes_[i].marks;
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
 }
 
 void MaskedSource::readMasked(int32_t first, const CellArea& area, std::span<const Plane> planes) const {
     bands_.source->read(bands_.first + first - 1, area, planes);
-    for (size_t i = 0; i < planes.size(); ++i)
-        if (const auto value = noData_[static_cast<size_t>(first - 1) + i]) maskNoData(planes[i], *value);
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const HoleValues& values = holes_[static_cast<size_t>(first - 1) + i];
+        if (values.doesnt) unmaskNoData(planes[i], *values.doesnt);
+        if (values.marks) maskNoData(planes[i], *values.marks);
+    }
 }
 
 void MaskedSource::readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const {
@@ -46,6 +49,12 @@ void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<con
                                 static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
                                read);
                 });
+}
+
+SourceBands withNoData(SourceBands band, std::optional<double> noData) {
+    const auto own = band.source->shape()->bands.at(static_cast<size_t>(band.first - 1)).noData;
+    if (sameNoData(noData, own)) return band;
+    return {std::make_shared<MaskedSource>(band, std::vector{HoleValues{noData, noData ? std::nullopt : own}}), 1, 1};
 }
 
 }  // namespace vexa

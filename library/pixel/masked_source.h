@@ -1,4 +1,5 @@
-// A source in which further values mark holes, beside those that it knows itself. They are holes before anything is mixed.
+// A source in which further values mark holes, beside those that it knows itself, or one of these doesn't. They are holes, or
+// none, before anything is mixed.
 #pragma once
 
 #include "platform/raster_core/cell_source.h"
@@ -6,10 +7,14 @@
 
 namespace vexa {
 
+struct HoleValues {
+    std::optional<double> marks;
+    std::optional<double> doesnt;  // though the source says so
+};
+
 class MaskedSource final : public CellSource {
 public:
-    // One value, or none, for each band.
-    MaskedSource(SourceBands bands, std::vector<std::optional<double>> noData);
+    MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // of each band
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override { return bands_.source->isSerial(); }
@@ -22,8 +27,11 @@ private:
     void readMasked(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
 
     const SourceBands bands_;
-    const std::vector<std::optional<double>> noData_;
+    const std::vector<HoleValues> holes_;
     std::shared_ptr<const SourceShape> shape_;
 };
+
+// One band whose holes have this value, or none.
+SourceBands withNoData(SourceBands band, std::optional<double> noData);
 
 }  // namespace vexa

@@ -60,7 +60,7 @@ ViewedBands::ViewedBands(SourceBands bands, const View& view)
     : bands_(std::move(bands)),
       view_(view),
       shape_(bands_.source->shape()),
-      way_(shape_->grid, shape_->reference, view.xform, view.reference),
+      way_(shape_->grid, shape_->reference, view.xform, view.reference, view.transformations),
       x_(axisIn((view.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
                 view.grid.cellWidth / shape_->grid.cellWidth, view.grid.columns)),
       y_(axisIn((shape_->grid.top - view.grid.top) / shape_->grid.cellHeight,
@@ -85,7 +85,8 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     const double scaleX = area.columns / width, scaleY = area.rows / height;
     const Coord cells{scaleX * view_.grid.cellWidth / shape_->grid.cellWidth,
                       scaleY * view_.grid.cellHeight / shape_->grid.cellHeight};
-    if (isStraight() && !(blurs(method, cells) && isReal(planes[0].type)))
+    const bool leavesPyramids = view_.ignoresPyramids && std::max(cells.x, cells.y) > 1;
+    if (isStraight() && !leavesPyramids && !(blurs(method, cells) && isReal(planes[0].type)))
         return readStraight(first, area, planes, methodOfSources(method));
     for (const Plane& plane : planes) clearPlane(plane);
 
@@ -125,6 +126,7 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
     std::call_once(measured_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
     const auto whole = [](double step) { return std::max(1.0, std::floor(step)); };
+    if (view_.ignoresPyramids) return {{1, 1}, cells, method};
     Coord step{1, 1};
     if (mixes(method)) {
         step = {whole(cells.x / 3), whole(cells.y / 3)};

@@ -16,6 +16,8 @@ struct View {
     SpatialReference reference;  // unknown: that of the bands
     Ref<IGeodataXform> xform;    // from the bands' own space to the map; null when that is the map already
     rstResamplingTypes method = ResampleNearest;
+    Ref<IGeoTransformationOperationSet> transformations;  // between datums, where somebody prefers some
+    bool ignoresPyramids = false;
 };
 
 class ViewedBands {

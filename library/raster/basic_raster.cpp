@@ -12,44 +12,41 @@ namespace vexa {
 // ---- properties
 
 HRESULT BasicRaster::get_Width(int32_t* width) {
-    return evaluated([&] { return give(width, width_); });
+    return evaluated([&] { return give(width, place_.columns); });
 }
 HRESULT BasicRaster::get_Height(int32_t* height) {
-    return evaluated([&] { return give(height, height_); });
+    return evaluated([&] { return give(height, place_.rows); });
 }
 HRESULT BasicRaster::put_Width(int32_t width) {
-    return evaluated([&] {
+    return say([&](RasterSettings& said) {
         if (width < 1) fail(E_INVALIDARG, "A raster has at least one column.");
-        width_ = width, sizeSet_ = true;
-        invalidate();
+        said.columns = width;
     });
 }
 HRESULT BasicRaster::put_Height(int32_t height) {
-    return evaluated([&] {
+    return say([&](RasterSettings& said) {
         if (height < 1) fail(E_INVALIDARG, "A raster has at least one row.");
-        height_ = height, sizeSet_ = true;
-        invalidate();
+        said.rows = height;
     });
 }
 HRESULT BasicRaster::get_PixelType(rstPixelType* type) {
-    return evaluated([&] { return give(type, type_); });
+    return evaluated([&] { return give(type, this->type()); });
 }
 HRESULT BasicRaster::put_PixelType(rstPixelType type) {
-    return evaluated([&] {
+    return say([&](RasterSettings& said) {
         if (!isPixelType(type)) fail(E_INVALIDARG, "There is no such pixel type.");
-        type_ = type;
-        invalidate();
+        said.type = type;
     });
 }
 HRESULT BasicRaster::get_IsInteger(VARIANT_BOOL* integer) {
-    return evaluated([&] { return give(integer, isInteger(type_)); });
+    return evaluated([&] { return give(integer, isInteger(type())); });
 }
 HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
     if (!noData) return E_POINTER;
     return evaluated([&] {
         *noData = {};
-        if (!noData_.empty()) {
-            *noData = Variant(noData_).detach();
+        if (settings_.noData) {
+            *noData = Variant(*settings_.noData).detach();
             return;
         }
         std::vector<std::optional<double>> values;
@@ -62,10 +59,7 @@ HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
     });
 }
 HRESULT BasicRaster::put_NoDataValue(VARIANT noData) {
-    return evaluated([&] {
-        noData_ = Variant(noData);
-        invalidate();
-    });
+    return say([&](RasterSettings& said) { said.noData = Variant(noData); });
 }
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
@@ -77,17 +71,17 @@ HRESULT BasicRaster::MeanCellSize(IPnt** size) {
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return evaluated([&] { return give(reference, newReference(reference_)); });
+    return evaluated([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluated([&] { return give(extent, newEnvelope(extent_, newReference(reference_).get())); });
+    return evaluated([&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     return evaluated([&] {
-        const int32_t band = referenceBand();
+        const int32_t band = referenceBandOf(ways_);
         return give(reference, newReference(band < 0 ? SpatialReference()
                                                      : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
     });
@@ -95,47 +89,90 @@ HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return evaluated([&] {
-        const int32_t band = referenceBand();
+        const int32_t band = referenceBandOf(ways_);
         if (band < 0) fail(E_FAIL, "A raster without bands has no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
         return give(extent, newEnvelope(place.extent, newReference(place.reference).get()));
     });
 }
 
+// Without a reference of its own it is meant in that of the raster.
+RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
+    Ref<ISpatialReference> reference;
+    check(extent->get_SpatialReference(reference.out()));
+    if (const SpatialReference system = systemOf(reference.get()); system.isKnown()) return {boxOf(extent), system};
+    return {boxIn(extent, newReference(place_.reference).get()), place_.reference};
+}
 HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
-    const Box2 box = boxOf(extent);
-    if (!(box.width() > 0 && box.height() > 0)) return E_FAIL;
-    return evaluated([&] {
-        extentSet_ = true;
-        setExtent(boxIn(extent, newReference(reference_).get()));
-    });
+    if (!isArea(boxOf(extent))) return E_FAIL;
+    return say([&](RasterSettings& said) { said.extent = areaOf(extent); });
 }
 
 HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
-    return evaluated([&] {
-        referenceSet_ = true, referenceBand_ = -1;
-        const SpatialReference system = systemOf(reference), previous = reference_;
-        if (system.isKnown() == previous.isKnown() && system.sameAs(previous)) return S_OK;
-        setReference(system);
-        updateExtent(previous);
-        updateAnalysis(previous);
-        if (!system.isKnown() && previous.isKnown()) return S_FALSE;  // the coordinates mean nothing any more
-        return S_OK;
+    bool isLost = false;
+    const HRESULT result = say([&](RasterSettings& said) {
+        said.reference = systemOf(reference);
+        isLost = place_.reference.isKnown() && !said.reference->isKnown();
     });
+    return result == S_OK && isLost ? S_FALSE : result;  // the coordinates mean nothing any more
 }
 
 HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
+    return say([&](RasterSettings& said) { said.xform = Ref(xform); });
+}
+HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
+    if (!xform) return E_POINTER;
+    *xform = nullptr;
     return evaluated([&] {
-        takeXform(xform);
-        invalidate();
-        updateDefaults();
+        const int32_t band = referenceBandOf(ways_);
+        const BandWay way =
+            band < 0 ? BandWay{{}, {}, place_.reference, place_.reference} : ways_[static_cast<size_t>(band)];
+        return give(xform, wayInto(place_.reference, way, settings_.transformations.get()));
     });
 }
-void BasicRaster::takeXform(IGeodataXform* xform) {
-    VARIANT_BOOL identity = VARIANT_TRUE;
-    if (xform) check(xform->get_IsIdentity(&identity));
-    xform_ = identity ? nullptr : Ref(xform);
-    xformSet_ = true;
+
+// ---- what follows
+
+HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
+    return evaluated([&] {
+        RasterSettings now = settings_;
+        edit(now);
+        placeAnew(bands_, std::move(now));
+    });
+}
+
+void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved) {
+    const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
+                        said.transformations == settings_.transformations;
+    std::vector<BandWay> ways = isSame ? ways_ : waysOf(bands, said);
+    PlacedParts parts = isSame ? parts_ : partsOf(bands, ways, said);
+    // While it has to stay, what is said is said of the place itself.
+    PlacedParts kept{place_.reference, place_, {}, {}};
+    if (isArea(place_.extent))
+        kept.extentsIn = [place = place_](const SpatialReference& reference) {
+            return std::vector{areaIn({place.extent, place.reference}, reference)};
+        };
+    RasterPlace place = placeOf(update_ ? parts : kept, said);
+    rstPixelType type = bands.empty() ? bandsType_ : typeOf(bands[0].get());
+    for (const auto& band : bands) type = typeHolding(type, typeOf(band.get()));
+
+    if (said.reference) referenceBand_ = -1;
+    else if (update_) referenceBand_ = referenceBandOf(ways);
+    if (update_) analysis_.reset();
+    bands_ = std::move(bands), settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
+    place_ = std::move(place), bandsType_ = type, isStale_ = !update_;
+    invalidate();
+}
+
+HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {
+    return evaluated([&] {
+        update_ = update == VARIANT_TRUE;
+        if (update_ && isStale_) placeAnew(bands_, settings_);
+    });
+}
+
+HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid) {
+    return evaluated([&] { *grid = placeOf(partsOf(bands_, waysOf(bands_, settings), settings), settings).grid(); });
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
@@ -173,10 +210,9 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     return evaluated([&] {
         if (index < 0 || index > static_cast<int32_t>(bands_.size()))
             fail(E_INVALIDARG, "There is no such place among the bands.");
-        const rstPixelType type = typeOf(band);  // a band without a file has none, and stays outside
-        bands_.insert(bands_.begin() + index, Ref(band));
-        type_ = bands_.size() == 1 ? type : typeHolding(type_, type);
-        bandsChanged();
+        std::vector<Ref<IRasterBand>> bands = bands_;
+        bands.insert(bands.begin() + index, Ref(band));
+        placeAnew(std::move(bands), settings_);  // a band without a file has no place, and stays outside
     });
 }
 HRESULT BasicRaster::get_Count(int32_t* count) {
@@ -186,24 +222,18 @@ HRESULT BasicRaster::get_Count(int32_t* count) {
 HRESULT BasicRaster::Remove(int32_t index) {
     return evaluated([&] {
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
-        bands_.erase(bands_.begin() + index);
-        bandsChanged();
+        std::vector<Ref<IRasterBand>> bands = bands_;
+        bands.erase(bands.begin() + index);
+        placeAnew(std::move(bands), settings_);
     });
 }
 HRESULT BasicRaster::Clear() {
-    bands_.clear();
-    extent_ = analysisExtent_ = {};
-    reference_ = {};
-    xform_ = nullptr, xformSet_ = false;
-    bandXforms_.clear();
-    referenceBand_ = -1;
-    width_ = height_ = 0;
-    analysisWidth_ = analysisHeight_ = 0;
-    sizeSet_ = referenceSet_ = extentSet_ = analysisExtentSet_ = analysisWidthSet_ = analysisHeightSet_ = false;
-    noData_ = {};
-    update_ = true;
-    invalidate();
-    return S_OK;
+    return guarded([&] {
+        RasterSettings left = settings_.withoutPlace();
+        left.type.reset(), left.noData.reset();
+        update_ = true;
+        placeAnew({}, std::move(left));
+    });
 }
 HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
@@ -218,18 +248,9 @@ HRESULT BasicRaster::AppendBands(IRasterBandCollection* bands) {
     return evaluated([&] {
         int32_t count = 0;
         check(bands->get_Count(&count));
-        const bool update = std::exchange(update_, false);
-        const HRESULT added = vexa::guarded([&] {
-            for (int32_t i = 0; i < count; ++i) {
-                Ref<IRasterBand> band;
-                check(bands->Item(i, band.out()));
-                check(AppendBand(band.get()));
-            }
-        });
-        update_ = update;
-        if (added != S_OK) return added;
-        bandsChanged();
-        return S_OK;
+        std::vector<Ref<IRasterBand>> all = bands_;
+        for (int32_t i = 0; i < count; ++i) check(bands->Item(i, all.emplace_back().out()));
+        placeAnew(std::move(all), settings_);
     });
 }
 
@@ -255,8 +276,14 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
         const auto properties = one.query<IRasterImpl>();
         check(properties->CopyProperties(this));
-        const std::optional<double> noData = noDataOf(noData_, band);
-        check(properties->put_NoDataValue(noData ? Variant(*noData) : Variant()));
+        RasterSettings said;
+        check(one.query<IRasterSettings>()->GetSettings(&said));
+        said.noData.reset();
+        if (settings_.noData) {
+            const std::optional<double> own = noDataOf(*settings_.noData, band);
+            said.noData = own ? Variant(*own) : Variant();
+        }
+        check(one.query<IRasterSettings>()->PutSettings(said));
         const auto more = one.query<IRaster2>();
         check(more->putref_Colormap(colormap_.get()));
         check(more->putref_AttributeTable(table_.get()));
@@ -269,48 +296,50 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
     });
 }
 
+// That of the bands stays theirs: such a raster can still be copied as a file.
+void BasicRaster::takeXform(RasterSettings& said, IRaster& source) const {
+    const auto placed = queryAs<IRaster2>(&source);
+    if (!placed || bands_.empty()) return;
+    said.xform.reset();
+    const Ref<IGeodataXform> own = waysOf(bands_, said)[0].xform;
+    check(placed->get_GeodataXform(said.xform.emplace().out()));
+    if (sameForm(waysOf(bands_, said)[0].xform.get(), own.get())) said.xform.reset();
+}
+
 HRESULT BasicRaster::CopyProperties(IRaster* source) {
     if (!source) return E_INVALIDARG;
-    return evaluated([&] {
+    return say([&](RasterSettings& said) {
         const auto from = queryAs<IRasterProps>(source);
         if (!from) fail(E_INVALIDARG, "This raster doesn't tell what it is.");
         int32_t width = 0, height = 0;
-        rstPixelType type = PT_U8;
         Ref<IEnvelope> extent;
         Ref<ISpatialReference> reference;
         check(from->get_Width(&width));
         check(from->get_Height(&height));
-        check(from->get_PixelType(&type));
+        check(from->get_PixelType(&said.type.emplace()));
         check(from->get_Extent(extent.out()));
         check(from->get_SpatialReference(reference.out()));
-        const SpatialReference system = systemOf(reference.get()), previous = reference_;
-        if (!system.sameAs(reference_) || system.isKnown() != reference_.isKnown())
-            referenceSet_ = true, referenceBand_ = -1, setReference(system);
-        width_ = width, height_ = height, sizeSet_ = width > 0 && height > 0;
-        type_ = type;
-        extent_ = boxOf(extent.get()), extentSet_ = isArea(extent_);
-        check(source->get_ResampleMethod(&method_));
-        if (const auto more = queryAs<IRaster2>(source)) {
-            Ref<IGeodataXform> xform;
-            check(more->get_GeodataXform(xform.out()));
-            if (!sameForm(xform.get(), xformOf(0).get())) takeXform(xform.get());
-            check(more->get_GeoTransformations(geoTransformations_.out()));
-        }
-        if (const auto hint = queryAs<IRasterResamplingControl>(source)) check(hint->get_ResamplingHint(&hint_));
-        takeNoData(*from);
-        updateAnalysis(previous);
-        invalidate();
-    });
-}
+        said.reference = systemOf(reference.get());
+        if (const Box2 box = boxOf(extent.get()); isArea(box)) said.extent = {box, *said.reference};
+        if (width > 0) said.columns = width;
+        if (height > 0) said.rows = height;
+        check(source->get_ResampleMethod(&said.method.emplace()));
+        if (const auto more = queryAs<IRaster2>(source))
+            check(more->get_GeoTransformations(said.transformations.out()));
+        if (const auto control = queryAs<IRasterResamplingControl>(source))
+            check(control->get_ResamplingHint(&said.hint));
+        takeXform(said, *source);
 
-// Left to the bands where they say the same: such a raster can still be copied as a file.
-void BasicRaster::takeNoData(IRasterProps& source) {
-    Variant own, theirs;
-    noData_ = {};
-    check(get_NoDataValue(own.out()));
-    check(source.get_NoDataValue(theirs.out()));
-    for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i)
-        if (!sameNoData(noDataOf(own, i), noDataOf(theirs, i))) noData_ = theirs;
+        // Where the bands say the same of their pixels, it is left to them, too.
+        Variant theirs;
+        check(from->get_NoDataValue(theirs.out()));
+        said.noData.reset();
+        for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
+            Variant own;
+            check(bands_[static_cast<size_t>(i)].query<IRasterProps>()->get_NoDataValue(own.out()));
+            if (!sameNoData(noDataOf(own, 0), noDataOf(theirs, i))) said.noData = theirs;
+        }
+    });
 }
 
 HRESULT BasicRaster::get_Colormap(IRasterColormap** colormap) {
@@ -336,7 +365,15 @@ void BasicRaster::takeFrom(IUnknown& source) {
     if (!bands || !raster) fail(E_INVALIDARG, "Only another raster can be copied.");
     check(Clear());
     check(AppendBands(bands.get()));
-    check(CopyProperties(raster.get()));
+    // One of ours goes on following its bands where the other does.
+    if (const auto same = queryAs<IRasterSettings>(&source)) {
+        RasterSettings said;
+        check(same->GetSettings(&said));
+        if (!said.xform) takeXform(said, *raster);
+        check(PutSettings(said));
+    } else {
+        check(CopyProperties(raster.get()));
+    }
     if (const auto more = raster.query<IRaster2>()) {
         Ref<IRasterColormap> own, theirs;
         colormap_ = nullptr;

@@ -8,6 +8,7 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
 #include <vexa/raster_dataset.h>
+#include <vexa/raster_xformer.h>
 #include <vexa/table.h>
 
 #include "platform/com/give.h"
@@ -17,6 +18,7 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
 #include "raster/band_collection.h"
+#include "raster/raster_place.h"
 #include "raster/raster_view.h"
 
 namespace vexa {
@@ -37,27 +39,30 @@ class BasicRaster : public BandCollection,
                     public IPixelOperation,
                     public IRasterEdit,
                     public IRasterResamplingControl,
-                    public IPixelSource {
+                    public IPixelSource,
+                    public IRasterSettings {
 public:
     OBJECT_PART(IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps, IRasterDefaultProps,
                 IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl,
-                IPixelSource);
+                IPixelSource, IRasterSettings);
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
     HRESULT CreateCursor(IRasterCursor** cursor) override { return CreateCursorEx(nullptr, cursor); }
-    HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, method_); }
-    HRESULT put_ResampleMethod(rstResamplingTypes method) override { return method_ = method, invalidate(), S_OK; }
+    HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, this->method()); }
+    HRESULT put_ResampleMethod(rstResamplingTypes method) override {
+        return settings_.method = method, invalidate(), S_OK;
+    }
 
     // IRaster2
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xformOf(0)); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;  // all of the way to the map
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
     HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
-        return geoTransformations_ = Ref(transformations), S_OK;
+        return say([&](RasterSettings& said) { said.transformations = Ref(transformations); });
     }
     HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
-        return give(transformations, geoTransformations_);
+        return give(transformations, settings_.transformations);
     }
     HRESULT get_AttributeTable(ITable** table) override;  // that its only band keeps, unless it was given one
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
@@ -124,7 +129,7 @@ public:
     HRESULT MakePermanent() override { return S_OK; }
 
     // IRasterPrivate
-    HRESULT put_Update(VARIANT_BOOL update) override { return update_ = update == VARIANT_TRUE, S_OK; }
+    HRESULT put_Update(VARIANT_BOOL update) override;
     HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) override;
     HRESULT get_InnerRaster(IRaster** raster) override { return give(raster, Ref<IRaster>(this)); }
     HRESULT put_Resampling(VARIANT_BOOL) override { return S_OK; }
@@ -141,8 +146,15 @@ public:
 
     HRESULT get_PixelFilter(IPixelFilter** filter) override { return give(filter, filter_); }
     HRESULT putref_PixelFilter(IPixelFilter* filter) override;
-    HRESULT get_ResamplingHint(int32_t* hint) override { return give(hint, hint_); }
-    HRESULT put_ResamplingHint(int32_t hint) override { return hint_ = hint, S_OK; }
+    HRESULT get_ResamplingHint(int32_t* hint) override { return give(hint, settings_.hint); }
+    HRESULT put_ResamplingHint(int32_t hint) override { return settings_.hint = hint, invalidate(), S_OK; }
+
+    // IRasterSettings
+    HRESULT GetSettings(RasterSettings* settings) override { return *settings = settings_, S_OK; }
+    HRESULT PutSettings(const RasterSettings& settings) override {
+        return say([&](RasterSettings& said) { said = settings; });
+    }
+    HRESULT GetGrid(const RasterSettings& settings, GridGeometry* grid) override;
 
     // IRasterEdit
     HRESULT CanEdit(VARIANT_BOOL* can) override;
@@ -163,24 +175,30 @@ protected:
         return ready < 0 ? ready : guarded(std::forward<Body>(body));
     }
 
-    GridGeometry grid() const { return GridGeometry::divided(extent_, width_, height_); }
+    GridGeometry grid() const { return place_.grid(); }
+    rstPixelType type() const { return settings_.type.value_or(bandsType_); }
+    rstResamplingTypes method() const { return settings_.method.value_or(defaultMethod_); }
     void takeFrom(IUnknown& source);  // bands and properties of another raster, which keeps its own
 
-    // The rules by which the properties follow from the bands.
-    int32_t referenceBand() const;  // the first with a known reference, else the first; -1 without bands
+    // What callers say comes in here. Where no place follows from it, nothing changes.
+    virtual HRESULT say(const std::function<void(RasterSettings&)>& edit);
+    void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
+    void invalidate() { filterPrepared_ = false, view_ = nullptr, isXformerOld_ = true; }
+
+    const std::vector<BandWay>& ways() const { return ways_; }
     Box2 bandsExtent(bool unite) const;
     double bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const;
     double largestCellSize(bool width) const;
-    GridGeometry fittedTo(const Box2& extent) const;  // with cells of the first band's size
-    void bandsChanged();
-    void updateDefaults();
-    void updateExtent(const SpatialReference& previous);  // the reference that the raster had until now
-    void updateSize();
-    void updateAnalysis(const SpatialReference& previous);
-    void setReference(const SpatialReference& reference);
-    void setExtent(const Box2& extent);
-    void setAnalysisExtent(Box2 extent);
-    void invalidate() { filterPrepared_ = false, view_ = nullptr; }
+
+    // The grid in which analysis looks at the raster.
+    struct Analysis {
+        Box2 extent;
+        double width = 0, height = 0;  // 0: not known
+        void setExtent(Box2 to);       // grown at its far sides to whole cells
+    };
+    Analysis& analysis();  // kept as the place is
+    Analysis analysisOf(const RasterSettings& said) const;
+    HRESULT sayOfAnalysis(const std::function<void(RasterSettings&)>& edit);
 
     // The first band's value at a place, mixed from the cells around it; none where it has no data.
     std::optional<double> valueAt(Coord place) const;
@@ -189,43 +207,37 @@ protected:
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 
     std::vector<Ref<IRasterBand>> bands_;
-    int32_t width_ = 0, height_ = 0;
-    rstPixelType type_ = PT_U8;
-    Variant noData_;  // empty: that of the bands
-    Box2 extent_, analysisExtent_;
-    double analysisWidth_ = 0, analysisHeight_ = 0;  // 0: not known yet
-    SpatialReference reference_;
+    RasterSettings settings_;  // what callers said
+    RasterPlace place_;        // what follows; kept until bands or settings change
+    rstResamplingTypes defaultMethod_ = ResampleNearest;
     int32_t referenceBand_ = -1;
-    // What callers said, and the bands don't change any more.
-    bool sizeSet_ = false, referenceSet_ = false, extentSet_ = false, analysisExtentSet_ = false,
-         analysisWidthSet_ = false, analysisHeightSet_ = false;
-    bool update_ = true;
+    bool update_ = true;  // false: the place stays, whatever happens to the bands
 
 private:
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
     std::shared_ptr<const RasterView> view(const GridGeometry& grid);  // what callers see now, in this grid
+    View viewIn(const GridGeometry& grid) const;
+    rstResamplingTypes shownMethod() const;
     BandOfRaster bandOf(size_t index) const;
-    // From a band's own coordinates to the map; null when they are the map's.
-    Ref<IGeodataXform> xformOf(size_t band) const {
-        return xformSet_ ? xform_ : band < bandXforms_.size() ? bandXforms_[band] : nullptr;
-    }
-    void takeXform(IGeodataXform* xform);
     bool hasCellsOfBands() const;
-    bool canHaveColors() const { return bands_.size() == 1 && type_ <= PT_U16 && type_ != PT_S8; }
-    void takeNoData(IRasterProps& source);
+    bool canHaveColors() const { return bands_.size() == 1 && type() <= PT_U16 && type() != PT_S8; }
+    RasterSettings::Area areaOf(IEnvelope* extent) const;
+    void takeXform(RasterSettings& said, IRaster& source) const;
 
-    rstResamplingTypes method_ = ResampleNearest;
-    int32_t hint_ = 0;
+    std::vector<BandWay> ways_;  // of each band
+    PlacedParts parts_;
+    std::optional<Analysis> analysis_;
+    bool isStale_ = false;  // bands or settings changed while the place had to stay
+    rstPixelType bandsType_ = PT_U8;
     Ref<IPixelFilter> filter_;
     bool filterPrepared_ = false;
     std::shared_ptr<const RasterView> view_;  // the last one, and of what it was made
     std::vector<BandOfRaster> viewedBands_;
-    Ref<IGeodataXform> xform_;
-    bool xformSet_ = false;
-    std::vector<Ref<IGeodataXform>> bandXforms_;
-    Ref<IGeoTransformationOperationSet> geoTransformations_;
+    rstResamplingTypes viewedMethod_ = ResampleNearest;
+    Ref<IRasterXformer> xformer_;
+    bool isXformerOld_ = false;
     Ref<ITable> table_;
     Ref<IRasterColormap> colormap_;
 };

@@ -102,7 +102,7 @@ public:
     HRESULT GetZ(IPoint* point, double* z) override {
         if (!point || !z) return E_POINTER;
         return evaluated([&] {
-            const Shape place = shapeIn(point, reference_);
+            const Shape place = shapeIn(point, place_.reference);
             const std::optional<double> height = place.isEmpty() ? std::nullopt : valueAt(place.points[0]);
             return height ? give(z, *height) : E_FAIL;
         });
@@ -118,7 +118,6 @@ private:
         return guarded([&] {
             // Taken away while it works, as adding bands evaluates, too.
             std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {});
-            const bool update = std::exchange(update_, false);
             missing_.clear();
             for (const auto& name : names) {
                 const size_t before = bands_.size();
@@ -127,11 +126,9 @@ private:
                 const auto bands =
                     reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
                 if (bands && AppendBands(bands.get()) >= 0) continue;
-                bands_.resize(before);
                 missing_.push_back({before, name});
             }
-            update_ = update;
-            if (!bands_.empty()) return bandsChanged();
+            if (!bands_.empty()) return;
             waiting_ = std::move(names);  // a later call tries again
             missing_.clear();
         });

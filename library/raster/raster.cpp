@@ -23,33 +23,33 @@ public:
 
     // IRasterAnalysisPrivate1: the values without the rules, and who gave them.
     HRESULT get_Update(VARIANT_BOOL* update) override { return give(update, update_); }
-    HRESULT get_IsSpatialReferenceSet(VARIANT_BOOL* set) override { return give(set, referenceSet_); }
-    HRESULT get_IsExtentSet(VARIANT_BOOL* set) override { return give(set, extentSet_); }
-    HRESULT get_IsAnalysisExtentSet(VARIANT_BOOL* set) override { return give(set, analysisExtentSet_); }
-    HRESULT get_IsPixelWidthSet(VARIANT_BOOL* set) override { return give(set, analysisWidthSet_); }
-    HRESULT get_IsPixelHeightSet(VARIANT_BOOL* set) override { return give(set, analysisHeightSet_); }
+    HRESULT get_IsSpatialReferenceSet(VARIANT_BOOL* set) override { return give(set, settings_.reference.has_value()); }
+    HRESULT get_IsExtentSet(VARIANT_BOOL* set) override { return give(set, settings_.extent.has_value()); }
+    HRESULT get_IsAnalysisExtentSet(VARIANT_BOOL* set) override {
+        return give(set, settings_.analysisExtent.has_value());
+    }
+    HRESULT get_IsPixelWidthSet(VARIANT_BOOL* set) override { return give(set, settings_.analysisWidth.has_value()); }
+    HRESULT get_IsPixelHeightSet(VARIANT_BOOL* set) override { return give(set, settings_.analysisHeight.has_value()); }
     HRESULT put_ReferenceBandIndex(int32_t index) override { return referenceBand_ = index, S_OK; }
     HRESULT get_ReferenceBandIndex(int32_t* index) override { return give(index, referenceBand_); }
     HRESULT SetSpatialReference(ISpatialReference* reference) override {
-        return guarded([&] { setReference(systemOf(reference)); });
+        return guarded([&] { place_.reference = systemOf(reference), invalidate(); });
     }
     HRESULT SetExtent(IEnvelope* extent) override {
-        return guarded([&] { setExtent(boxIn(extent, newReference(reference_).get())); });
+        return guarded([&] {
+            const Box2 box = boxIn(extent, newReference(place_.reference).get());
+            if (!isArea(box)) fail(E_FAIL, "The extent of a raster has a width and a height.");
+            place_.extent = box, invalidate();
+        });
     }
     HRESULT SetAnalysisExtent(IEnvelope* extent) override {
-        return guarded([&] { setAnalysisExtent(boxIn(extent, newReference(reference_).get())); });
+        return guarded([&] { analysis().setExtent(boxIn(extent, newReference(place_.reference).get())); });
     }
     HRESULT SetAnalysisPixelWidth(double width) override {
-        return guarded([&] {
-            analysisWidth_ = width;
-            setAnalysisExtent(analysisExtent_);
-        });
+        return guarded([&] { analysis().width = width, analysis().setExtent(analysis().extent); });
     }
     HRESULT SetAnalysisPixelHeight(double height) override {
-        return guarded([&] {
-            analysisHeight_ = height;
-            setAnalysisExtent(analysisExtent_);
-        });
+        return guarded([&] { analysis().height = height, analysis().setExtent(analysis().extent); });
     }
     HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width,
                             double height, IEnvelope* area, double* newWidth, double* newHeight) override {
@@ -63,23 +63,30 @@ public:
         });
     }
     HRESULT GetSpatialReference(ISpatialReference** reference) override {
-        return guarded([&] { return give(reference, reference_.isKnown() ? newReference(reference_) : nullptr); });
+        return guarded(
+            [&] { return give(reference, place_.reference.isKnown() ? newReference(place_.reference) : nullptr); });
     }
-    HRESULT GetExtent(IEnvelope** extent) override { return giveBox(extent, extent_); }
-    HRESULT GetAnalysisExtent(IEnvelope** extent) override { return giveBox(extent, analysisExtent_); }
-    HRESULT GetAnalysisPixelWidth(double* width) override { return give(width, std::max(analysisWidth_, 0.0)); }
-    HRESULT GetAnalysisPixelHeight(double* height) override { return give(height, std::max(analysisHeight_, 0.0)); }
+    HRESULT GetExtent(IEnvelope** extent) override { return giveBox(place_.extent, extent); }
+    HRESULT GetAnalysisExtent(IEnvelope** extent) override {
+        return guarded([&] { return giveBox(analysis().extent, extent); });
+    }
+    HRESULT GetAnalysisPixelWidth(double* width) override {
+        return guarded([&] { return give(width, std::max(analysis().width, 0.0)); });
+    }
+    HRESULT GetAnalysisPixelHeight(double* height) override {
+        return guarded([&] { return give(height, std::max(analysis().height, 0.0)); });
+    }
 
     // IRasterAnalysisPrivate2: the rules one by one.
     HRESULT GetReferenceBandIndex(int32_t* index) override {
-        return guarded([&] { return give(index, referenceBand()); });
+        return guarded([&] { return give(index, referenceBandOf(ways())); });
     }
     HRESULT GetMaxBandCellSize(VARIANT_BOOL width, double* size) override {
         return evaluated([&] { return give(size, largestCellSize(width != 0)); });
     }
     HRESULT GetBandsExtent(VARIANT_BOOL unite, IEnvelope** extent) override {
         return evaluated(
-            [&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(reference_).get())); });
+            [&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(place_.reference).get())); });
     }
     HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width,
                             double* size) override {
@@ -87,14 +94,13 @@ public:
         return guarded([&] { return give(size, bandCellSize(band, systemOf(reference), width != 0)); });
     }
     HRESULT UpdateDefaults() override {
-        return guarded([&] { updateDefaults(); });
+        return guarded([&] {
+            if (update_) placeAnew(bands_, settings_, true);
+        });
     }
-    HRESULT UpdateExtent(ISpatialReference* previous) override {
-        return guarded([&] { updateExtent(systemOf(previous)); });
-    }
-    HRESULT UpdateAnalysisProperties(ISpatialReference* previous) override {
-        return guarded([&] { updateAnalysis(systemOf(previous)); });
-    }
+    // Every setting knows in which reference it was said.
+    HRESULT UpdateExtent(ISpatialReference*) override { return UpdateDefaults(); }
+    HRESULT UpdateAnalysisProperties(ISpatialReference*) override { return UpdateDefaults(); }
     HRESULT EvaluateSelf() override { return S_OK; }
     HRESULT Refresh() override { return S_OK; }
 
@@ -105,10 +111,9 @@ private:
         const auto whole = queryAs<IRasterAnalysisPrivate2>(outer());
         return whole ? whole->EvaluateSelf() : S_OK;
     }
-    HRESULT giveBox(IEnvelope** extent, const Box2& box) {
+    HRESULT giveBox(const Box2& box, IEnvelope** extent) {
         return guarded([&] {
-            return give(extent, box.width() > 0 && box.height() > 0 ? newEnvelope(box, newReference(reference_).get())
-                                                                    : nullptr);
+            return give(extent, isArea(box) ? newEnvelope(box, newReference(place_.reference).get()) : nullptr);
         });
     }
 };

@@ -19,6 +19,8 @@
 namespace vexa {
 namespace {
 
+constexpr int32_t fullResolution = 4;  // of the hints for resampling; no other one asks for anything
+
 // A cell's number; places far beyond any raster count as far away.
 int32_t cellAt(double place) {
     if (std::isnan(place)) fail(E_INVALIDARG, "There is no such place.");
@@ -36,10 +38,18 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
 }
 
 BandOfRaster BasicRaster::bandOf(size_t index) const {
-    BandOfRaster band{pixelsOf(bands_[index].get()), noDataOf(noData_, static_cast<int32_t>(index)), xformOf(index)};
-    if (sameNoData(band.noData, band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData))
-        band.noData.reset();
+    BandOfRaster band{pixelsOf(bands_[index].get()), std::nullopt, ways_[index].xform};
+    const auto own = band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData;
+    if (!settings_.noData) return band;
+    band.noData = noDataOf(*settings_.noData, static_cast<int32_t>(index));
+    band.keepsNoData = band.noData || !own;
+    if (sameNoData(band.noData, own)) band.noData.reset();
     return band;
+}
+
+View BasicRaster::viewIn(const GridGeometry& grid) const {
+    return {grid,          place_.reference,          nullptr,
+            shownMethod(), settings_.transformations, settings_.hint == fullResolution};
 }
 
 std::shared_ptr<const RasterView> BasicRaster::view(const GridGeometry& grid) {
@@ -47,8 +57,10 @@ std::shared_ptr<const RasterView> BasicRaster::view(const GridGeometry& grid) {
     filterPrepared_ = true;
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
-    if (!view_ || view_->shape()->grid != grid || bands != viewedBands_) {
-        view_ = std::make_shared<RasterView>(View{grid, reference_, nullptr, method_}, bands, type_, filter_);
+    const View now = viewIn(grid);
+    if (!view_ || view_->shape()->grid != grid || now.method != viewedMethod_ || bands != viewedBands_) {
+        view_ = std::make_shared<RasterView>(now, bands, type(), filter_);
+        viewedMethod_ = now.method;
         viewedBands_ = std::move(bands);
     }
     return view_;
@@ -68,8 +80,9 @@ std::optional<double> BasicRaster::valueAt(Coord place) const {
     const OwnedPlane pixel(1, 1, PT_F64);
     const GridGeometry one{
         place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
-    RasterView({one, reference_, nullptr, ResampleBilinear}, {bandOf(0)}, PT_F64, nullptr)
-        .readFrom(1, 0, 0, {&pixel.plane(), 1});
+    View around = viewIn(one);
+    around.method = ResampleBilinear;
+    RasterView(around, {bandOf(0)}, PT_F64, nullptr).readFrom(1, 0, 0, {&pixel.plane(), 1});
     const double value = pixel.plane().as<double>().at(0, 0);  // files may keep not-a-number for what they don't know
     return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value) : std::nullopt;
 }
@@ -79,18 +92,28 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     *block = nullptr;
     return evaluated([&] {
         const auto [width, height] = coordsOf(size);
-        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), cellAt(width), cellAt(height), type_}));
+        return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), cellAt(width), cellAt(height), type()}));
     });
 }
 
+// One object for the raster's whole life. It follows the raster's changes, and the raster the resampler that it was given.
 HRESULT BasicRaster::get_RasterXformer(IUnknown** xformer) {
     if (!xformer) return E_POINTER;
     *xformer = nullptr;
     return evaluated([&] {
-        const auto made = create<IRasterXformer>(classes::RasterXformer);
-        check(made->Init(static_cast<IRaster*>(this)));
-        return give(xformer, made);
+        if (!xformer_) xformer_ = create<IRasterXformer>(classes::RasterXformer);
+        else if (!isXformerOld_) return give(xformer, xformer_);
+        check(xformer_->Init(static_cast<IRaster*>(this)));
+        isXformerOld_ = false;
+        return give(xformer, xformer_);
     });
+}
+rstResamplingTypes BasicRaster::shownMethod() const {
+    rstResamplingTypes method = this->method();
+    Ref<IPixelResampler> resampler;
+    if (xformer_ && !isXformerOld_) check(xformer_->get_PixelResampler(resampler.out()));
+    if (const auto told = resampler.query<IPixelResampler2>()) check(told->get_ResamplingMethod(&method));
+    return method;
 }
 
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
@@ -99,7 +122,7 @@ HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
     return evaluated([&] {
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
-            if (width <= 0 || height <= 0) check(blockSize->SetCoords(width_, 128));
+            if (width <= 0 || height <= 0) check(blockSize->SetCoords(place_.columns, 128));
         }
         const auto made = create<IRasterCursor>(classes::RasterCursor);
         check(made.query<IRasterCursorImpl>()->Init(this, blockSize));
@@ -112,7 +135,7 @@ HRESULT BasicRaster::GetPixelValue(int32_t band, int32_t column, int32_t row, VA
     *value = {};
     return evaluated([&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
-        const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, type_});
+        const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, type()});
         readPixels(column, row, band, block.get());
         return block->GetVal(0, 0, 0, value);
     });
@@ -137,10 +160,10 @@ HRESULT BasicRaster::PixelToMap(int32_t column, int32_t row, double* x, double* 
     return result == S_OK ? ToMapY(row, y) : result;
 }
 HRESULT BasicRaster::ToPixelColumn(double x, int32_t* column) {
-    return evaluated([&] { return give(column, cellAt((x - extent_.xMin) / grid().cellWidth)); });
+    return evaluated([&] { return give(column, cellAt((x - place_.extent.xMin) / grid().cellWidth)); });
 }
 HRESULT BasicRaster::ToPixelRow(double y, int32_t* row) {
-    return evaluated([&] { return give(row, cellAt((extent_.yMax - y) / grid().cellHeight)); });
+    return evaluated([&] { return give(row, cellAt((place_.extent.yMax - y) / grid().cellHeight)); });
 }
 HRESULT BasicRaster::ToMapX(int32_t column, double* x) {
     return evaluated([&] { return give(x, grid().centreOf(column, 0).x); });
@@ -159,7 +182,7 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
         const bool takePixels = std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {
             const Ref<RasterBand> own = implementation<RasterBand>(band.get());
-            return typeOf(band.get()) == type_ &&
+            return typeOf(band.get()) == type() &&
                    (!own || own->isStashing() || formatNamed(own->file()->info()->driver).canEdit);
         });
         return takePixels && hasCellsOfBands() ? give(can, true) : S_FALSE;
@@ -171,8 +194,8 @@ bool BasicRaster::hasCellsOfBands() const {
     const GridGeometry all = grid();
     for (size_t i = 0; i < bands_.size(); ++i) {
         const auto [width, height] = cellOf(bands_[i].get());
-        if (xformOf(i) || std::abs(all.cellWidth / width - 1) > 1e-8 || std::abs(all.cellHeight / height - 1) > 1e-8 ||
-            moves(placeOf(bands_[i].get()).reference, reference_))
+        if (ways_[i].xform || std::abs(all.cellWidth / width - 1) > 1e-8 ||
+            std::abs(all.cellHeight / height - 1) > 1e-8 || moves(placeOf(bands_[i].get()).reference, place_.reference))
             return false;
     }
     return true;
@@ -187,12 +210,12 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
 }
 
 void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlock* block) {
-    if (bands_.empty() || !isArea(extent_)) fail(E_FAIL, "There is nothing to write into.");
+    if (bands_.empty() || !isArea(place_.extent)) fail(E_FAIL, "There is nothing to write into.");
     if (!hasCellsOfBands()) fail(E_FAIL, "Pixels can't be written where they aren't the cells of the bands.");
     const GridGeometry all = grid();
     const Box2 first = placeOf(bands_[0].get()).extent;
-    const double x = std::floor(column + (extent_.xMin - first.xMin) / all.cellWidth + 0.5),
-                 y = std::floor(row + (first.yMax - extent_.yMax) / all.cellHeight + 0.5);
+    const double x = std::floor(column + (place_.extent.xMin - first.xMin) / all.cellWidth + 0.5),
+                 y = std::floor(row + (first.yMax - place_.extent.yMax) / all.cellHeight + 0.5);
     const std::vector<Plane> planes = planesOf(block);
     const size_t from = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : from + 1;
     if (planes.size() < to - from) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");

@@ -93,18 +93,18 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
             return {};
         source = band->file();
     }
-    if (savedGrid(grid(), reference_) != grid()) return {};
-    if (!source || filter_ || !noData_.empty()) return {};
+    if (savedGrid(grid(), place_.reference) != grid()) return {};
+    if (!source || filter_ || settings_.noData) return {};
     const auto info = source->info();
-    if (const auto xform = xformOf(0)) {
+    if (ways_[0].whole) {
         // An image that nobody moved, and all of it, keeps its cells and the way from there to the map.
-        const GridGeometry all = fittedTo(bandsExtent(true)), shown = grid();
-        const SpatialReference own = referenceBehind(xform.get(), {});
-        const bool same = !xformSet_ && all.columns == shown.columns && all.rows == shown.rows &&
-                          std::abs(all.left - shown.left) < 1e-6 * shown.cellWidth &&
-                          std::abs(all.top - shown.top) < 1e-6 * shown.cellHeight &&
-                          info->bands.size() == bands_.size() && own.isKnown() == reference_.isKnown() &&
-                          !moves(own, reference_);
+        const RasterPlace all = placeOf(parts_, {});
+        const double near = 1e-6 * grid().cellWidth;
+        const bool same = !settings_.xform && all.columns == place_.columns && all.rows == place_.rows &&
+                          all.extent.grown(near, near).holds(place_.extent) &&
+                          place_.extent.grown(near, near).holds(all.extent) && info->bands.size() == bands_.size() &&
+                          all.reference.isKnown() == place_.reference.isKnown() &&
+                          !moves(all.reference, place_.reference);
         if (!same) return {};
         return {source, {0, 0, info->columns, info->rows}};
     }
@@ -117,7 +117,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
                            std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
                            std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
     const bool isPlain = sameCells && part.common(all) == part && info->bands.size() == bands_.size() &&
-                         info->gridReference().sameAs(reference_);
+                         info->gridReference().sameAs(place_.reference);
     if (!isPlain) return {};
     return {source, part};
 }
@@ -149,11 +149,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         RasterStatusHelper status;
         bool keepsXform = false, sameCells = false;
         if (const auto [source, part] = plainSource(); source) {
-            keepsXform = xformOf(0) != nullptr;
+            keepsXform = ways_[0].whole != nullptr;
             CopyOptions options;
             sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
             if (!sameCells) options.part = part;
-            options.type = type_;
+            options.type = type();
             options.options = optionsOf(storage, chosen);
             status.FireStart(1000, "Saving the raster...");
             options.progress = [&](double done) {
@@ -173,13 +173,13 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (const auto placed = saved.query<IGeoDataset2>(); placed && keepsXform) {
             Ref<IGeodataXform> xform;
             check(placed->get_GeodataXform(xform.out()));
-            if (!xform) check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xformOf(0).get()));
+            if (!xform) check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(ways_[0].whole.get()));
         }
         // What filters make of the pixels are other values than those of the band's own table.
         Ref<ITable> table = table_;
         if (!filter_) check(get_AttributeTable(table.out()));
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
-            edit && table && bands_.size() == 1 && isInteger(type_) && fieldIndex(table.get(), "Value") >= 0) {
+            edit && table && bands_.size() == 1 && isInteger(type()) && fieldIndex(table.get(), "Value") >= 0) {
             Table rows = copyInMemory(table.get());
             if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
             check(edit->AlterAttributeTable(newTable(rows).get()));
@@ -190,29 +190,29 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
-    GridGeometry target = savedGrid(grid(), reference_);
+    GridGeometry target = savedGrid(grid(), place_.reference);
     // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
     NewRaster shape;
     shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
-    shape.type = type_;
+    shape.type = type();
     shape.transform = transformOf(target);
-    shape.reference = reference_;
+    shape.reference = place_.reference;
     shape.options = std::move(options);
     Variant noData;
     // Where a filter gave pixels the codes of other colours, the bands' own value may be one of them.
-    if (!filter_ || !colormap_ || !noData_.empty()) check(get_NoDataValue(noData.out()));
+    if (!filter_ || !colormap_ || settings_.noData) check(get_NoDataValue(noData.out()));
     // Values that the pixels can hold; a mask tells where no band has one.
     for (int32_t i = 0; i < shape.bands; ++i) {
         std::optional<double>& value = shape.noDataOfBands.emplace_back(noDataOf(noData, i));
-        if (value && !(std::isnan(*value) ? !isInteger(type_) : rangeOf(type_).holds(*value))) value.reset();
+        if (value && !(std::isnan(*value) ? !isInteger(type()) : rangeOf(type()).holds(*value))) value.reset();
     }
     if (std::ranges::all_of(shape.noDataOfBands,
                             [&](const auto& value) { return sameNoData(value, shape.noDataOfBands[0]); }))
         shape.noData = shape.noDataOfBands[0];
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
-    if (first && !xformOf(0) && !reference_.isKnown() && first->file()->info()->isTilted()) {
+    if (first && !ways_[0].whole && !place_.reference.isKnown() && first->file()->info()->isTilted()) {
         const auto info = first->file()->info();
         shape.transform = info->transformOf(target);
         shape.reference = info->reference;

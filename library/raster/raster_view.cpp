@@ -15,18 +15,21 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         view.grid, view.reference, {}, {}, std::min(view.grid.columns, 512), std::min(view.grid.rows, 512)};
     for (size_t i = 0; i < bands.size();) {
         SourceBands group = bands[i].pixels;
-        std::vector<std::optional<double>> noData;
+        std::vector<HoleValues> holes;
         const size_t from = i;
-        do noData.push_back(bands[i].noData);
+        const auto ownNoData = [&](const BandOfRaster& band) {
+            return group.source->shape()->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData;
+        };
+        do holes.push_back({bands[i].noData, bands[i].keepsNoData ? std::nullopt : ownNoData(bands[i])});
         while (++i < bands.size() && bands[i].pixels.source == group.source && bands[i].xform == bands[from].xform &&
                bands[i].pixels.first == group.first + static_cast<int32_t>(i - from));
         group.count = static_cast<int32_t>(i - from);
         for (size_t k = from; k < i; ++k) {
-            const auto own = group.source->shape()->bands.at(static_cast<size_t>(bands[k].pixels.first - 1)).noData;
+            const auto own = bands[k].keepsNoData ? ownNoData(bands[k]) : std::nullopt;
             shape.bands.push_back({type, bands[k].noData ? bands[k].noData : own});
         }
-        if (std::any_of(noData.begin(), noData.end(), [](const auto& value) { return value.has_value(); }))
-            group = {std::make_shared<MaskedSource>(group, std::move(noData)), 1, group.count};
+        if (std::ranges::any_of(holes, [](const HoleValues& values) { return values.marks || values.doesnt; }))
+            group = {std::make_shared<MaskedSource>(group, std::move(holes)), 1, group.count};
         View own = view;
         if (bands[from].xform) own.xform = bands[from].xform;
         parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), own));

@@ -14,10 +14,12 @@ struct BandOfRaster {
     std::optional<double> noData;                                       // marks holes beside those that the band knows
     Ref<IGeodataXform> xform;                                           // in place of the view's, where there is one
     std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // of now
+    bool keepsNoData = true;                                            // false: the band's own value marks none
 
     bool operator==(const BandOfRaster& other) const {
         return pixels.source == other.pixels.source && pixels.first == other.pixels.first &&
-               sameNoData(noData, other.noData) && xform == other.xform && shape == other.shape;
+               sameNoData(noData, other.noData) && keepsNoData == other.keepsNoData && xform == other.xform &&
+               shape == other.shape;
     }
 };
 

@@ -87,9 +87,7 @@ HRESULT resetToDataset(IRaster* raster) {
     const EditedRaster edited(raster);
     if (!edited.dataset) return S_OK;
     Ref<IGeodataXform> own;
-    Ref<IEnvelope> extent;
     check(edited.dataset->get_GeodataXform(own.out()));
-    check(edited.dataset->get_Extent(extent.out()));
 
     // Where the heights come from isn't part of the place.
     Ref<IGeodataXform> now;
@@ -110,7 +108,7 @@ HRESULT resetToDataset(IRaster* raster) {
         check(to->put_ZOffset(offset));
         check(to->put_CorrectGeoid(geoid));
     }
-    edited.set(own.get(), boxOf(extent.get()));
+    edited.set(from && to ? own.get() : nullptr);
     return S_OK;
 }
 

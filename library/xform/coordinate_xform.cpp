@@ -4,7 +4,7 @@
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/shape_algebra.h"
 #include "xform/approximated_xform.h"
-#include "xform/coordinate_chain.h"
+#include "pixel/coordinate_chain.h"
 #include "xform/xform_class.h"
 
 namespace vexa {

@@ -3,12 +3,14 @@
 #include <vexa/raster_xformer.h>
 #include <vexa/xforms.h>
 
+#include "pixel/masked_source.h"
 #include "pixel/viewed_bands.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
 
 namespace vexa {
 namespace {
@@ -114,11 +116,13 @@ private:
         Ref<ISpatialReference> reference;
         Ref<IEnvelope> extent;
         Ref<IPnt> cell;
+        Variant noData;
         rstResamplingTypes method = ResampleNearest;
         check(props->get_SpatialReference(reference.out()));
         check(props->get_Extent(extent.out()));
         check(props->MeanCellSize(cell.out()));
         check(raster.get_ResampleMethod(&method));
+        check(props->get_NoDataValue(noData.out()));
         check(queryAs<IRaster2>(&raster)->get_GeodataXform(xform_.out()));
         reference_ = systemOf(reference.get());
         extent_ = boxOf(extent.get());
@@ -130,7 +134,7 @@ private:
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
             check(collection->Item(i, band.out()));
-            bands_.push_back(pixelsOf(band.get()));
+            bands_.push_back(withNoData(pixelsOf(band.get()), noDataOf(noData, i)));
         }
         forget();
     }

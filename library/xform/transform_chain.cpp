@@ -1,6 +1,7 @@
 #include "xform/transform_chain.h"
 
 #include "platform/com/activation.h"
+#include "platform/raster_core/raster_settings.h"
 #include "xform/control_points.h"
 #include "xform/poly2.h"
 
@@ -97,16 +98,37 @@ Box2 EditedRaster::extentThrough(IGeodataXform& whole) const {
 HRESULT EditedRaster::set(const TransformChain& chain) const {
     const Ref<IGeodataXform> whole = chain.whole();
     if (!dataset) return check(raster->put_GeodataXform(whole.get())), S_FALSE;
-    set(whole.get(), extentThrough(*whole));
+    set(whole.get());
     return S_OK;
 }
-void EditedRaster::set(IGeodataXform* whole, const Box2& extent) const {
-    const Ref<ISpatialReference> map = reference();
-    check(raster->put_GeodataXform(whole));
-    const Ref<IEnvelope> envelope = newEnvelope(extent, map.get());
-    if (const auto analysis = raster.query<IRasterAnalysisProps>())
-        check(analysis->putref_AnalysisExtent(envelope.get()));
-    check(props->put_Extent(envelope.get()));
+void EditedRaster::set(IGeodataXform* whole, Coord more) const {
+    const auto place = raster.query<IRasterSettings>();
+    if (!place) fail(E_NOTIMPL, "The place of this raster can't be changed.");
+    RasterSettings said;
+    check(place->GetSettings(&said));
+    const auto gridOf = [&](std::optional<Ref<IGeodataXform>> xform, std::optional<SpatialReference> reference) {
+        RasterSettings only = said.withoutPlace();
+        only.xform = std::move(xform), only.reference = std::move(reference);
+        GridGeometry grid;
+        check(place->GetGrid(only, &grid));
+        return grid;
+    };
+    GridGeometry shown;
+    check(place->GetGrid(said, &shown));
+    const GridGeometry before = gridOf(said.xform, said.reference);
+    const double across = shown.cellWidth / before.cellWidth, down = shown.cellHeight / before.cellHeight;
+
+    said = said.withoutPlace();
+    if (whole) said.xform = Ref(whole);
+    const GridGeometry all = gridOf(said.xform, {});
+    if (const bool grows = more.x > 0 || more.y > 0;
+        grows || std::abs(across - 1) > 1e-9 || std::abs(down - 1) > 1e-9) {
+        const GridGeometry grid =
+            GridGeometry::fitted(all.extent().grown(more.x, more.y), all.cellWidth * across, all.cellHeight * down);
+        said.columns = std::max(grid.columns, 1), said.rows = std::max(grid.rows, 1);
+        if (grows) said.extent = {all.extent().grown(more.x, more.y), {}};
+    }
+    check(place->PutSettings(said));
 }
 
 Ref<IPolynomialXform> affineXform(const Affine& affine, ISpatialReference* reference) {

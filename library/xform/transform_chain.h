@@ -38,9 +38,10 @@ struct EditedRaster {
 
     // The dataset's area through the chain.
     Box2 extentThrough(IGeodataXform& whole) const;
-    // Sets transform and extent together. S_FALSE, and the extent as it was, without a dataset that tells its own.
+    // The raster shows all of its dataset, or so much more, through this whole way to the map, in cells that take in as many of
+    // the dataset's as before. S_FALSE, and nothing but the way is set, without a dataset that tells its own extent.
     HRESULT set(const TransformChain& chain) const;
-    void set(IGeodataXform* whole, const Box2& extent) const;
+    void set(IGeodataXform* whole, Coord more = {0, 0}) const;  // null: the dataset's own
 };
 
 // A polynomial of the first order that does this, in the raster's reference.

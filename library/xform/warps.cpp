@@ -85,10 +85,9 @@ HRESULT warp(IRaster* raster, IPointCollection* source, IPointCollection* target
     // A bent polynomial doesn't quite lead back: so much more is shown that nothing of the edge is lost.
     const Ref<IGeodataXform> whole = chain.whole();
     const double miss = roundTrip(*made, source);
-    const Box2 native = edited.nativeExtent(), box = edited.extentThrough(*whole);
     double width = 1, height = 1;
-    check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(native).get()));
-    edited.set(whole.get(), std::isfinite(miss) ? box.grown(width * miss, height * miss) : box);
+    check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(edited.nativeExtent()).get()));
+    edited.set(whole.get(), std::isfinite(miss) ? Coord{width * miss, height * miss} : Coord{0, 0});
     return S_OK;
 }
 

@@ -63,6 +63,15 @@ void maskNoData(const Plane& plane, double noData) {
     });
 }
 
+void unmaskNoData(const Plane& plane, double noData) {
+    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8, 0xFF);
+    Plane marked = plane;
+    marked.valid = {bits.data(), plane.size()};
+    maskNoData(marked, noData);
+    for (uint8_t& eight : bits) eight = static_cast<uint8_t>(~eight);
+    plane.valid.add(marked.valid);
+}
+
 bool fillPlane(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;

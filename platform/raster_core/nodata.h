@@ -12,6 +12,8 @@ namespace vexa {
 
 // Clears the validity of the pixels that equal the value; sets none.
 void maskNoData(const Plane& plane, double noData);
+// The other way: pixels that equal the value are valid.
+void unmaskNoData(const Plane& plane, double noData);
 
 // Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.
 bool fillPlane(const Plane& plane, double value);

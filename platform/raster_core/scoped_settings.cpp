@@ -8,6 +8,10 @@ namespace vexa {
 
 RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties) : raster_(properties) {
     if (!raster_) fail(E_POINTER);
+    if (const auto own = raster_.query<IRasterSettings>()) {
+        check(own->GetSettings(&settings_.emplace()));
+        return;
+    }
     check(raster_->get_Width(&width_));
     check(raster_->get_Height(&height_));
     check(raster_->get_PixelType(&type_));
@@ -15,25 +19,18 @@ RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties) : raster_(p
     check(raster_->get_SpatialReference(reference_.out()));
 }
 
-// Only what was changed is set: a raster whose size nobody set goes on following its extent. The reference goes first, as
-// it moves the extent.
+// The reference goes first, as it may move the extent.
 RasterPropertyHelper::~RasterPropertyHelper() {
     try {
-        int32_t width = 0, height = 0;
-        rstPixelType type{};
-        Ref<IEnvelope> extent;
-        Ref<ISpatialReference> reference;
-        check(raster_->get_SpatialReference(reference.out()));
-        if (!systemOf(reference.get()).sameAs(systemOf(reference_.get())))
-            check(raster_->put_SpatialReference(reference_.get()));
-        check(raster_->get_Extent(extent.out()));
-        if (boxOf(extent.get()) != boxOf(extent_.get())) check(raster_->put_Extent(extent_.get()));
-        check(raster_->get_Width(&width));
-        check(raster_->get_Height(&height));
-        if (width != width_) check(raster_->put_Width(width_));
-        if (height != height_) check(raster_->put_Height(height_));
-        check(raster_->get_PixelType(&type));
-        if (type != type_) check(raster_->put_PixelType(type_));
+        if (settings_) {
+            check(raster_.query<IRasterSettings>()->PutSettings(*settings_));
+            return;
+        }
+        check(raster_->put_SpatialReference(reference_.get()));
+        check(raster_->put_Extent(extent_.get()));
+        check(raster_->put_Width(width_));
+        check(raster_->put_Height(height_));
+        check(raster_->put_PixelType(type_));
     } catch (const std::exception& trouble) {
         if (traces(1)) writeTrace("RasterPropertyHelper", trouble.what());
     }

@@ -5,13 +5,15 @@
 #include <vexa/raster.h>
 
 #include "platform/com/variant.h"
+#include "platform/raster_core/raster_settings.h"
 
 #include <string>
 #include <vector>
 
 namespace vexa {
 
-// A raster's size, extent, reference and pixel type:
+// What was said of a raster. One of ours goes on following its bands in all that nobody had said; one of a host has its size,
+// extent, reference and pixel type as before.
 //
 //     const RasterPropertyHelper asBefore(properties);
 //     properties->put_Extent(area);                     // for this scope
@@ -24,6 +26,7 @@ public:
 
 private:
     const Ref<IRasterProps> raster_;
+    std::optional<RasterSettings> settings_;
     int32_t width_ = 0, height_ = 0;
     rstPixelType type_{};
     Ref<IEnvelope> extent_;

@@ -11,6 +11,8 @@ public:
     CoordinateChain() = default;  // moves nothing
     // `set` may be null. Raises E_FAIL when the two can't be brought together.
     CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set);
+    CoordinateChain(const SpatialReference& from, const SpatialReference& to, IGeoTransformationOperationSet* set)
+        : CoordinateChain(newReference(from).get(), newReference(to).get(), set) {}
 
     bool isIdentity() const { return steps_.empty(); }
     // Heights, when given, are moved as well, if both references know what they mean.

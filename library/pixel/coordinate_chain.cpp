@@ -1,4 +1,4 @@
-#include "xform/coordinate_chain.h"
+#include "pixel/coordinate_chain.h"
 
 #include "platform/com/error.h"
 
