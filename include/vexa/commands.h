@@ -31,7 +31,8 @@
 //     missing.
 //   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues]: a tile,
 //     written into a dataset that is there, or answered as a pixel block.
-//   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType).
+//   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType). With AsPixelBlock
+//     the merged tile is answered, in the cells that were asked for, and nothing is written.
 //   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName ClippingGeometry
 //     NoData SpatialReference BuildPyramids CalcualteStats]: a tile as a dataset of its own.
 //   - TransferFiles: made by TransferFilesCommands (transfer.h).

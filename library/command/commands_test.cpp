@@ -366,6 +366,23 @@ TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
             ASSERT_NEAR(after[static_cast<size_t>(i)], expected, rule == 5 ? 1 : 0) << rule << " at " << i;
         }
     }
+    // As a block it has the cells that were asked for, and the target stays as it is.
+    const std::vector<uint8_t> merged = pixelsIn(target);
+    Variant block;
+    ASSERT_EQ(run("Mosaic",
+                  {{"Raster", source},
+                   {"OutputURI", target},
+                   {"Extent", envelope({500050, 5499800, 500250, 5500000})},
+                   {"Width", 10},
+                   {"Height", 10},
+                   {"AsPixelBlock", 1}},
+                  &block),
+              S_OK);
+    const Plane tile = planeOf(block.object<IPixelBlock>().get(), 0);
+    ASSERT_EQ(tile.size(), 100u);
+    EXPECT_EQ(tile.as<uint8_t>().at(1, 2), merged[5 * 40 + 8]);  // the target's: the new one begins with column 10
+    EXPECT_EQ(tile.as<uint8_t>().at(6, 2), fresh[5 * 20 + 8]);
+    EXPECT_EQ(pixelsIn(target), merged);
     EXPECT_EQ(run("Mosaic", {{"Raster", source},
                              {"OutputURI", target},
                              {"Extent", envelope({0, 0, 400, 300})},
@@ -452,6 +469,28 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
         most = std::max(most, x.pixels[i]);
     }
     EXPECT_EQ(most, 4000000001);
+
+    // Without a value for its holes the tile has a mask; a value widens small numbers no more than it must.
+    const std::string bytes = ramp("bytes.tif", 100, 80, 0, 800);
+    for (const bool told : {false, true}) {
+        ASSERT_EQ(run("SplitRaster",
+                      {{"Raster", bytes},
+                       {"OutputWorkspace", path("")},
+                       {"BaseName", told ? "told" : "masked"},
+                       {"Format", "TIFF"},
+                       {"Extension", "tif"},
+                       {"Extent", envelope({0, 0, 1000, 800})},
+                       {"Width", 100},
+                       {"Height", 80},
+                       {"NoData", told ? "-1" : ""},
+                       {"ClippingGeometry",
+                        Variant(newGeometry(triangle, newReference(SpatialReference::fromCode(32633)).get()))}}),
+                  S_OK);
+        const auto tile = RasterSource::open(path(told ? "told0.tif" : "masked0.tif"));
+        EXPECT_EQ(tile->info()->bands[0].type, told ? PT_F32 : PT_U8);
+        tile->read(1, all, planeOf(b.get(), 0));
+        for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(x.valid.isValid(i), y.valid.isValid(i)) << told << " " << i;
+    }
     EXPECT_EQ(run("SplitRaster", {{"Raster", source},
                                   {"OutputWorkspace", path("")},
                                   {"BaseName", "../out"},

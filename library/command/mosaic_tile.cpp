@@ -1,6 +1,7 @@
 // A tile merged with what its output holds already. Reading, merging and writing are one step for all threads and
 // processes: tiles may overlap.
 #include "command/commander.h"
+#include "command/new_command.h"
 #include "command/tile_job.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
@@ -9,6 +10,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace vexa {
@@ -38,45 +40,66 @@ void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& there, Merge rule,
     }
 }
 
+void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Merge rule) {
+    for (size_t i = 0; i < fresh.size(); ++i) {
+        std::vector<double> weights;
+        if (rule == Merge::blend) weights = seamWeights(before[i], fresh[i], 0, 0, BlendZone());
+        visitPlane(fresh[i],
+                   [&](auto view) { mergeInto(view, before[i].as<typename decltype(view)::Value>(), rule, weights); });
+    }
+}
+
+// A tile of the raster in so many cells; null when there is nothing in it.
+Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, int32_t bands, rstPixelType type) {
+    const SourceBands pixels = pixelsOf(raster.get());
+    if (pixels.count != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
+    const GridGeometry grid = gridOf(raster.get());
+    const Ref<IPixelBlock> block = readBlock(pixels, 0, 0, grid.columns, grid.rows, type);
+    const std::vector<Plane> planes = planesOf(block.get());
+    const bool any = std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.countValid() > 0; });
+    return any ? block : nullptr;
+}
+
+// The tile in the cells that were asked for, for callers who write it themselves.
+HRESULT mergedTile(const Args& args, const Ref<IRaster>& raster, Merge rule, Variant& result) {
+    const Ref<IPropertySet> output = copyOfValues(args.set());
+    setProperty(output.get(), "Raster", args.value("OutputURI"));
+    setProperty(output.get(), "SourceMdDef", args.value("MdDef"));
+    setProperty(output.get(), "ResamplingType", static_cast<int32_t>(ResampleNearest));
+    const Ref<IRaster> there = rasterOfTile(Args(Variant(output)));
+    const SourceBands stored = pixelsOf(there.get());
+    const rstPixelType type = stored.source->shape()->bands.at(static_cast<size_t>(stored.first - 1)).type;
+    const Ref<IPixelBlock> block = tileOf(raster, stored.count, type);
+    if (!block) return S_FALSE;
+    const GridGeometry grid = gridOf(raster.get());
+    const Ref<IPixelBlock> old = readBlock(stored, 0, 0, grid.columns, grid.rows, type);
+    merge(planesOf(block.get()), planesOf(old.get()), rule);
+    result = Variant(block);
+    return S_OK;
+}
+
 HRESULT mosaic(const Args& args, Variant& result) {
     const auto rule = static_cast<Merge>(args.number<int32_t>("MosaicOperator", 1));
     if (rule < Merge::first || rule > Merge::sum) fail(E_INVALIDARG, "There is no such \"MosaicOperator\".");
     args.required("OutputURI");
     const Ref<IRaster> raster = rasterOfTile(args);
+    if (args.flag("AsPixelBlock")) return mergedTile(args, raster, rule, result);
     const auto output = outputOfTile(args);
     if (!output) return S_FALSE;
     setGrid(raster.get(), output->grid);
-    const SourceBands pixels = pixelsOf(raster.get());
-    if (pixels.count != output->bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
-    const int32_t width = output->grid.columns, height = output->grid.rows;
-    const Ref<IPixelBlock> block = readBlock(pixels, 0, 0, width, height, output->type);
-    const std::vector<Plane> fresh = planesOf(block.get());
-    bool any = false, holes = false;
-    for (const Plane& plane : fresh) {
-        const size_t valid = plane.valid.countValid();
-        any = any || valid > 0;
-        holes = holes || valid < plane.size();
-    }
-    if (!any) return S_FALSE;
+    const Ref<IPixelBlock> block = tileOf(raster, output->bands, output->type);
+    if (!block) return S_FALSE;
 
+    const std::vector<Plane> fresh = planesOf(block.get());
     const std::string& path = output->file->path();
     std::optional<FileLock> turn;
     if (!isWholeName(path)) turn.emplace(path + ".mosaic.lock", FileLock::inTurn);
-    if (holes || rule != Merge::first) {
+    if (rule != Merge::first ||
+        std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
         const SourceBands stored{output->file, 1, output->bands};
-        const Ref<IPixelBlock> old = readBlock(stored, output->column, output->row, width, height, output->type);
-        const std::vector<Plane> before = planesOf(old.get());
-        for (size_t i = 0; i < fresh.size(); ++i) {
-            std::vector<double> weights;
-            if (rule == Merge::blend) weights = seamWeights(before[i], fresh[i], 0, 0, BlendZone());
-            visitPlane(fresh[i], [&](auto view) {
-                mergeInto(view, before[i].as<typename decltype(view)::Value>(), rule, weights);
-            });
-        }
-    }
-    if (args.number("AsPixelBlock", 0)) {
-        result = Variant(block);
-        return S_OK;
+        const Ref<IPixelBlock> old =
+            readBlock(stored, output->column, output->row, output->grid.columns, output->grid.rows, output->type);
+        merge(fresh, planesOf(old.get()), rule);
     }
     const uint64_t losses = output->file->losses();
     output->file->write(1, output->column, output->row, fresh);

@@ -47,10 +47,9 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
 
 // The raster's own type, or the next one that holds the value. 32-bit floats wouldn't keep all 32-bit whole numbers.
 rstPixelType typeFor(double noData, rstPixelType type) {
-    while (isInteger(type) && !rangeOf(type).holds(noData)) {
-        const bool wide = type == PT_U32 || type == PT_S32;
-        type = wide ? PT_F64 : type < PT_U8 ? PT_U8 : type + 2;
-    }
+    const rstPixelType widest = type == PT_U32 || type == PT_S32 ? PT_F64 : PT_F32;
+    while (isInteger(type) && !rangeOf(type).holds(noData))
+        type = type == PT_U32 || type == PT_S32 ? widest : type < PT_U8 ? PT_U8 : type + 2;
     return type;
 }
 
@@ -64,7 +63,10 @@ void setNoData(IRaster* raster, const Args& args, bool clipped) {
     } else if (clipped || args.flag("ComputeNoData")) {
         Variant found;
         check(properties->get_NoDataValue(found.out()));
-        if (found.empty()) check(queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(found.out()));
+        if (found.empty()) {  // a raster that can't tell one goes on without: its holes are kept in a mask
+            const HRESULT computed = queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(found.out());
+            if (computed != E_NOTIMPL) check(computed);
+        }
         value = noDataOf(found, 0);
     }
     if (!value) return;
