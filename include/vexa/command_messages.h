@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vexa/persist.h>
+#include <vexa/site.h>
 #include <vexa/track_cancel.h>
 
 namespace vexa {
@@ -26,7 +27,21 @@ struct IDCMessageHandler : IUnknown {
     virtual HRESULT Handle(IDCRequest* request, IDCResponse* response, ITrackCancel* cancel) = 0;
 };
 
+// A host's model that functions infer with, for workers of a site: a request's "InferenceFn" describes it. It is made ready
+// by asking for its parts. Class InferenceFunction.
+struct InferenceDescription : Unused<1> {
+    virtual HRESULT put_Description(BSTR text) = 0;
+};
+struct InferenceModel : Unused<2, InferenceDescription> {
+    virtual HRESULT get_Model(IUnknown** model) = 0;
+};
+struct IInferenceFunction : Unused<3, InferenceModel> {
+    static constexpr Guid iid{"5BB82463-495D-4430-9D00-8CDAE42F0DE0"};
+    virtual HRESULT get_Function(IUnknown** function) = 0;
+};
+
 namespace classes {
+inline constexpr Guid InferenceFunction{"870ADD49-13D7-4FD9-8DEE-1D144A20161E"};
 inline constexpr Guid RasterCommanderHandler{"0F197690-DA69-4F22-B9D6-87499BE44070"};
 }  // namespace classes
 

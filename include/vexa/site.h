@@ -68,7 +68,13 @@ struct ISiteFolderKind : Unused<10> {  // answered by folders
 struct SiteFolders : Unused<5> {
     virtual HRESULT get_Folders(IEnumSite** folders) = 0;
 };
-struct ISiteAdministration : Unused<13, SiteFolders> {
+struct ISiteService : Unused<6> {
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "serviceId"
+};
+struct SiteServices : Unused<2, SiteFolders> {
+    virtual HRESULT GetService(BSTR, BSTR, ISiteService**) { return E_NOTIMPL; }  // by its name and its type
+};
+struct ISiteAdministration : Unused<10, SiteServices> {
     static constexpr Guid iid{"01F6DB39-6458-4C12-BCC7-30F1021075E2"};
     virtual HRESULT get_Machines(IEnumSite** machines) = 0;
 };

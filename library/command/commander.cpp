@@ -6,6 +6,7 @@
 #include "command/command_list.h"
 #include "command/data_stores.h"
 #include "command/gpu_claims.h"
+#include "command/store_place.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -72,8 +73,8 @@ public:
     HRESULT Execute(BSTR name, VARIANT argument, VARIANT* result) override {
         if (!result) return E_POINTER;
         return guarded([&] {
-            const Args args(argument);
-            takeOverSurroundings(args);
+            takeOverSurroundings(Args(argument));
+            const Args args(withPlaces(argument));
             const std::string wanted = bstrToUtf8(name);
             const CommandHandler* const command = CommandHandler::find(wanted);
             const auto* const ofMosaic = std::ranges::find(ofMosaics, wanted, &MosaicCommand::name);
@@ -81,7 +82,7 @@ public:
                 if (!mosaics_ && !knownClass(classes::MosaicDatasetCommands))
                     fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
                 if (!mosaics_) mosaics_ = create<IMosaicDatasetCommands>(classes::MosaicDatasetCommands);
-                return (mosaics_.get()->*ofMosaic->run)(argument, result);
+                return (mosaics_.get()->*ofMosaic->run)(args.whole(), result);
             }
             if (!command) fail(E_INVALID_COMMAND, messageText(625));
             Variant value;
@@ -112,11 +113,14 @@ public:
 private:
     // What travels with a command from the process that made it.
     static void takeOverSurroundings(const Args& args) {
-        takeOverDataStores(args.value(dataStoreInfos));
         Ref<IPropertySet> site;
-        if (!args.set() || !RunningInServerEnvironment(&site)) return;
-        for (const char* key : {"OrgAndUserId", "requestProperties"})
-            if (const Variant value = args.value(key); value.type() == VT_BSTR) setProperty(site.get(), key, value);
+        if (args.set() && RunningInServerEnvironment(&site)) {
+            const Variant before = property(site.get(), "OrgAndUserId");
+            for (const char* key : {"OrgAndUserId", "requestProperties"})
+                if (const Variant value = args.value(key); value.type() == VT_BSTR) setProperty(site.get(), key, value);
+            if (!(property(site.get(), "OrgAndUserId") == before)) refreshDataStores();  // others see other stores
+        }
+        takeOverDataStores(args.value(dataStoreInfos));
     }
 
     Ref<IMosaicDatasetCommands> mosaics_;  // the host's, once a command was for it

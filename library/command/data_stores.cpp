@@ -1,5 +1,7 @@
 #include "command/data_stores.h"
 
+#include <vexa/stores.h>
+
 #include "platform/com/activation.h"
 
 namespace vexa {
@@ -21,6 +23,9 @@ Variant packDataStores() {
 void takeOverDataStores(const Variant& infos) {
     if (!infos.isArray()) return;
     if (const auto stores = storesOfThread()) check(stores->UnpackDataStoreInfos(infos));
+}
+void refreshDataStores() {
+    if (const auto stores = queryAs<IRasterStoreHelper>(storesOfThread().get())) check(stores->Refresh(0));
 }
 
 }  // namespace vexa

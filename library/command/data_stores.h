@@ -12,5 +12,6 @@ inline constexpr auto dataStoreInfos = "DataStoreInfos";
 
 Variant packDataStores();  // empty when there is nothing to take along
 void takeOverDataStores(const Variant& infos);
+void refreshDataStores();  // the site is asked anew for its own
 
 }  // namespace vexa

@@ -8,6 +8,7 @@
 #include "platform/core/scratch.h"
 #include "platform/core/server_site.h"
 #include "platform/core/trace.h"
+#include "platform/function_rasters/foreach_dataset.h"
 
 #include <optional>
 #include <unistd.h>
@@ -68,6 +69,22 @@ Ref<IName> onOwnGpu(const Ref<IName>& name, const Args& args) {
         if (traces(1)) writeTrace("RasterCommander", "Failed to assign GPU id. " + failure.text());
         return name;
     }
+}
+
+bool withoutGpus(IName* raster) {
+    struct Search final : ForeachOperator {
+        HRESULT Operate(IUnknown* node) override {
+            const auto arguments = queryAs<IRasterFunctionArguments>(node);
+            Variant device;
+            if (!arguments || arguments->GetValue(Bstr("Device"), device.out()) != S_OK) return S_OK;
+            if (device.type() != VT_I4 || device.as<int32_t>() < 0) return S_OK;
+            changed = true;
+            return arguments->PutValue(Bstr("Device"), Variant(-1));
+        }
+        bool changed = false;
+    } search;
+    check(ForeachDatasetName(raster, search));
+    return search.changed;
 }
 
 void releaseGpus(std::string_view instance) {

@@ -13,6 +13,9 @@ namespace vexa {
 // all are taken it stays as it is, and the trace tells why.
 Ref<IName> onOwnGpu(const Ref<IName>& name, const Args& args);
 
+// Lets all functions of a chain compute without a graphics processor; false when all did so already.
+bool withoutGpus(IName* raster);
+
 void releaseGpus(std::string_view instance = {});  // of the calling thread; all without an instance
 
 }  // namespace vexa

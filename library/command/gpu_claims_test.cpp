@@ -23,17 +23,22 @@ protected:
     GpuClaims() { setGpuMemory({0x7FFFFFFF, uint64_t{8} << 30, 0x80000000}); }
     ~GpuClaims() override { setGpuMemory({}); }
 
-    // Each thread opens the raster from its own copy of the arguments, as workers do.
-    static int32_t deviceOf(const std::string& image, const std::string& job, int32_t count) {
+    // Of a raster with a function.
+    static Ref<IName> nameOver(const std::string& image, const Variant& device = {}) {
         const auto bands = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
         check(bands->PutValue(Bstr("Raster"), Variant(image)));
         check(bands->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
+        if (!device.empty()) check(bands->PutValue(Bstr("Device"), device));
         const auto raster = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
         check(raster->Init(create<IUnknown>(classes::BandExtractionFunction).get(), bands.get()));
         Ref<IName> name;
         check(raster.query<IDataset>()->get_FullName(name.out()));
+        return name;
+    }
+    // Each thread opens the raster from its own copy of the arguments, as workers do.
+    static int32_t deviceOf(const std::string& image, const std::string& job, int32_t count) {
         const auto set = newPropertySet();
-        setProperty(set.get(), "Raster", Variant(name));
+        setProperty(set.get(), "Raster", Variant(nameOver(image)));
         setProperty(set.get(), "GpuInstance", job);
         setProperty(set.get(), "nGpus", count);
         const auto opened = openInput<IFunctionRasterDataset>(Args(Variant(set)), "Raster");
@@ -68,6 +73,21 @@ TEST_F(GpuClaims, EachWorkerHasItsOwn) {
     EXPECT_FALSE(fileExists(temporaryPath(job + "__gpuid__1")));
     EXPECT_EQ(elsewhere(), 1);
     EXPECT_EQ(deviceOf(image, "../" + job, 9), -1);
+}
+
+TEST_F(GpuClaims, AreTakenOutOfAChain) {
+    const std::string image = path("image.tif");
+    RasterWriter(image, formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
+    const Ref<IName> name = nameOver(image, Variant(2));
+    EXPECT_TRUE(withoutGpus(name.get()));
+    EXPECT_FALSE(withoutGpus(name.get()));
+    Ref<IUnknown> opened;
+    check(name->Open(opened.out()));
+    Ref<IRasterFunctionArguments> arguments;
+    check(opened.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+    Variant device;
+    check(arguments->GetValue(Bstr("Device"), device.out()));
+    EXPECT_EQ(device.as<int32_t>(), -1);
 }
 
 }  // namespace

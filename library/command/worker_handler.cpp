@@ -1,7 +1,10 @@
 #include "command/site_worker.h"
 
 #include <vexa/job_listeners.h>
+#include <vexa/stores.h>
 
+#include "command/data_stores.h"
+#include "command/gpu_claims.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -12,6 +15,9 @@
 #include "platform/core/trace.h"
 
 #include <nlohmann/json.hpp>
+
+#include <optional>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -77,6 +83,52 @@ Variant SiteWorker::answer(IDCRequest& request, ITrackCancel* cancel) {
 
 namespace {
 
+// What a worker does for commands that infer. Each model is made ready once, and processors are for one service of the
+// site alone.
+class Inference {
+public:
+    void prepare(IPropertySet* arguments) {
+        const std::optional<Variant> description = findProperty(arguments, "InferenceFn");
+        if (!description) return;
+        const std::string text = description->type() == VT_BSTR ? description->text() : "";
+        if (!text.empty() && !ready_.contains(text)) {
+            const auto function = create<IInferenceFunction>(classes::InferenceFunction);
+            Ref<IUnknown> model, whole;
+            check(function->put_Description(Bstr(text)));
+            check(function->get_Model(model.out()));
+            check(function->get_Function(whole.out()));
+            ready_.insert(text);
+        }
+        if (!hasGpus_) hasGpus_ = isGpuService();
+        const Variant value = property(arguments, "Raster");
+        if (*hasGpus_ || value.empty() || value.type() == VT_BSTR) return;
+        const auto raster = UnpackObject(value).query<IName>();
+        if (raster && withoutGpus(raster.get()))
+            setProperty(arguments, "Raster", value.type() == VT_UNKNOWN ? Variant(raster) : PackObject(raster.get()));
+    }
+
+private:
+    static bool isGpuService() {
+        Ref<IPropertySet> site, properties;
+        RunningInServerEnvironment(&site);
+        const Variant own = property(site.get(), "ServiceID");
+        Ref<IUnknown> connection;
+        Ref<ISiteService> service;
+        const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+        if (own.type() != VT_BSTR || failed(stores->GetServerConnection(connection.out()))) return false;
+        const auto administration = connection.query<ISiteAdministration>();
+        if (!administration ||
+            failed(administration->GetService(Bstr("System/RasterProcessingGPU"), Bstr("DPServer"), service.out())))
+            return false;
+        if (!service || failed(service->get_Properties(properties.out()))) return false;
+        const Variant known = property(properties.get(), "serviceId");
+        return known.type() == VT_BSTR && equalNoCase(known.text(), own.text());
+    }
+
+    std::set<std::string> ready_;
+    std::optional<bool> hasGpus_;
+};
+
 class RasterCommanderHandler final : public Object<RasterCommanderHandler, SiteWorker> {
 public:
     static constexpr Guid clsid = classes::RasterCommanderHandler;
@@ -88,6 +140,11 @@ private:
         Variant argument, result;
         check(command.get_Name(name.out()));
         check(command.get_Argument(argument.out()));
+        if (const auto own = argument.object<IPropertySet>()) {
+            const Variant job = property(own.get(), "JobID");
+            if (job.type() == VT_BSTR && !job.text().empty() && jobs_.insert(job.text()).second) refreshDataStores();
+            inference_.prepare(own.get());
+        }
         Ref<ICancelListener> listener;  // the command asks the thread's status object
         if (cancel) {
             listener = create<ICancelListener>(classes::CancelListener);
@@ -96,6 +153,9 @@ private:
         check(create<IRasterCommander>(classes::RasterCommander)->Execute(name, argument, result.out()));
         return result;
     }
+
+    std::set<std::string> jobs_;  // for each the site is asked anew for its stores
+    Inference inference_;
 };
 REGISTER_CLASS(RasterCommanderHandler);
 

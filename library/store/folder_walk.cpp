@@ -19,7 +19,7 @@ TransferItem itemOf(const std::string& path, bool isFolder) {
     while (whole.size() > 1 && whole.back() == '/') whole.pop_back();
     const size_t cut = whole.rfind('/');
     if ((isFolder && !hasExtension(whole, ".crf")) || cut == std::string::npos)
-        return {.base = isFolder ? whole : "", .name = isFolder ? "" : whole, .isFolder = isFolder};
+        return {.base = isFolder ? whole : ".", .name = isFolder ? "" : whole, .isFolder = isFolder};
     return {.base = whole.substr(0, std::max<size_t>(cut, 1)), .name = whole.substr(cut + 1), .isFolder = isFolder};
 }
 

@@ -15,6 +15,7 @@
 #include <chrono>
 #include <filesystem>
 #include <map>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -96,7 +97,21 @@ public:
     }
     HRESULT GetLocalTempFolder(BSTR* folder, BSTR* localFolder) override {
         if (localFolder) *localFolder = nullptr;
-        return GetDefaultTempFolder(folder);
+        if (!folder) return E_POINTER;
+        *folder = nullptr;
+        if (!known_.servesSite()) return S_FALSE;
+        return guarded([&] {
+            char name[256] = "";
+            ::gethostname(name, sizeof name - 1);
+            const std::string machine(name), own = lowerCase(machine.substr(0, machine.find('.')) + "_tmp");
+            const std::vector<std::string>& folders = known_.site().machineFolders;
+            for (const std::string& one : folders)
+                if (lowerCase(one).find(own) != std::string::npos && std::filesystem::is_directory(one)) {
+                    if (localFolder) check(give(localFolder, one));
+                    return give(folder, one);
+                }
+            return folders.empty() ? GetDefaultTempFolder(folder) : GetTempFolder(folder);
+        });
     }
 
     HRESULT GetFileShareRasterStore(BSTR* store) override {
@@ -126,8 +141,9 @@ public:
     HRESULT GetClientPath(BSTR path, BSTR platform, BSTR* clientPath) override {
         if (!clientPath) return E_POINTER;
         *clientPath = nullptr;
-        if (!bstrToUtf8(platform).empty()) return S_FALSE;  // the site's machines haven't told theirs
         return guarded([&] {
+            const std::string wantedPlatform = lowerCase(bstrToUtf8(platform));
+            if (lowerCase(known_.site().platform).find(wantedPlatform) == std::string::npos) return S_FALSE;
             const std::string wanted = normalPath(bstrToUtf8(path));
             const Store* store = stores().find(wanted);
             if (!store) return S_FALSE;

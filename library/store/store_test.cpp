@@ -7,12 +7,14 @@
 #include "platform/core/pack.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "store/providers.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -52,7 +54,12 @@ private:
 };
 class SiteMachine final : public Object<SiteMachine, ISiteMachine, ISitePlatform> {
 public:
-    HRESULT get_Name(BSTR* name) override { return give(name, std::string("Anna.example.org")); }
+    static std::string name() {  // the one that we are on
+        char own[256] = "";
+        ::gethostname(own, sizeof own - 1);
+        return std::string(own).substr(0, std::string(own).find('.'));
+    }
+    HRESULT get_Name(BSTR* name) override { return give(name, SiteMachine::name() + ".example.org"); }
     HRESULT get_Platform(BSTR* platform) override { return give(platform, std::string("linux")); }
 };
 class SiteFolder final : public Object<SiteFolder, ISiteFolder, ISiteFolderKind> {
@@ -72,7 +79,7 @@ public:
     HRESULT get_Machines(IEnumSite** out) override { return list(out, make<SiteMachine>()); }
     HRESULT get_Folders(IEnumSite** out) override { return list(out, make<SiteFolder>(4), make<SiteFolder>(0)); }
     HRESULT GetItems(BSTR, int32_t, IEnumSite** out) override {
-        return list(out, make<SiteItem>("/fileShares/data", "{}", "/data"),
+        return list(out, make<SiteItem>("/fileShares/data", R"({"path": "/data"})", "/data"),
                     make<SiteItem>("/fileShares/x/_raster_temp", "{}", "/temp"));
     }
     HRESULT GetItemsWith(BSTR path, int32_t, IPropertySet*, IEnumSite** out) override {
@@ -86,10 +93,11 @@ public:
                                                                             R"(", "connectionString": "{\"path\": \")" +
                                                                             place + R"(\"}"})");
         };
-        return list(out, store("f", "fileShare", "/rasters"), store("t", "fileShare", "/net/ANNA_tmp"),
+        return list(out, store("f", "fileShare", "/rasters"), store("t", "fileShare", ownFolder.c_str()),
                     store("c", "cloudStore", "/cloudStores/c"), make<SiteItem>("/rasterStores/bad", "{}"));
     }
     int asked = 0;
+    std::string ownFolder;  // for temporary files on this machine
 };
 
 class Stores : public TestFolder {
@@ -217,6 +225,15 @@ TEST_F(Stores, OutputsStayWithTheirOrganisation) {
     EXPECT_EQ(resolve("/fileShares/dataX/a.tif"), "none");
     EXPECT_EQ(resolve("/fileShares/data/../../a.tif"), "failure");
 
+    // Any command finds it there.
+    std::filesystem::create_directory(path("data"));
+    RasterWriter(path("data/a.tif"), formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
+    const auto raster = newPropertySet();
+    setProperty(raster.get(), "Raster", "/fileShares/data/a.tif");
+    Variant answer;
+    check(create<IRasterCommander>(classes::RasterCommander)
+              ->Execute(Bstr("DeletePyramids"), Variant(raster), answer.out()));
+
     enter("/enterpriseDatabases/d", "", storeDatabase, R"({"adminUserName": "u", "adminPassword": "p"})");
     const auto connection = newPropertySet();
     check(helper->GetConnectionProperties(Bstr("/enterpriseDatabases/d/t"), connection.get()));
@@ -227,6 +244,8 @@ TEST_F(Stores, SiteTellsItsOwn) {
     std::thread([&] {  // which knows no other stores
         const auto helper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto site = make<Site>();
+        site->ownFolder = path(SiteMachine::name() + "_TMP");
+        std::filesystem::create_directory(site->ownFolder);
         check(helper->RegisterInfo(Bstr("/cloudStores/mine"), Bstr("Google"), storeCloud,
                                    newJsonObject(parseJson(R"({"objectStore": "mine"})")).get()));
         EXPECT_EQ(helper->SetServerConnection(newPropertySet().get()), E_FAIL);
@@ -245,7 +264,13 @@ TEST_F(Stores, SiteTellsItsOwn) {
         EXPECT_EQ(vsi.str(), "/vsigs/c/a.tif");
         EXPECT_EQ(helper->IsRegistered(Bstr("/data/a.tif")), S_OK);
         EXPECT_EQ(helper->IsRegistered(Bstr("/temp/a.tif")), S_OK);
-        EXPECT_EQ(helper->IsRegistered(Bstr("/net/ANNA_tmp/a")), S_FALSE);  // a machine's own
+        EXPECT_EQ(helper->IsRegistered(Bstr(site->ownFolder + "/a")), S_FALSE);  // a machine's own
+        Bstr folder, local, client;
+        EXPECT_EQ(helper->GetLocalTempFolder(folder.out(), local.out()), S_OK);
+        EXPECT_EQ(folder.str() + local.str(), site->ownFolder + site->ownFolder);
+        EXPECT_EQ(helper->GetClientPath(Bstr("/data/a.tif"), Bstr("Linux"), client.out()), S_OK);
+        EXPECT_EQ(client.str(), "/client/data/a.tif");
+        EXPECT_EQ(helper->GetClientPath(Bstr("/data/a.tif"), Bstr("Windows"), client.out()), S_FALSE);
         EXPECT_EQ(site->asked, 3);
         check(helper->Refresh(0));
         EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);

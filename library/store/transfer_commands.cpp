@@ -8,7 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "store/folder_walk.h"
-#include "store/store_place.h"
+#include "command/store_place.h"
 
 namespace vexa {
 namespace {
@@ -31,9 +31,12 @@ public:
             const std::vector<std::string> all = valuesOf(inputs);
             if (all.empty()) return S_FALSE;
             sources_.clear();
-            for (size_t i = 0; i < all.size(); ++i)
-                for (const std::string& path : splitList(all[i], ";"))
-                    sources_.push_back({path, pairwise ? static_cast<int32_t>(i) : 0});
+            for (size_t i = 0; i < all.size(); ++i) {
+                // A name may have a ';' in it: what is there by its whole name is one source.
+                const bool isList = all[i].find(';') != std::string::npos && !files::facts(all[i]);
+                for (const std::string& path : isList ? splitList(all[i], ";") : std::vector{all[i]})
+                    if (!path.empty()) sources_.push_back({path, pairwise ? static_cast<int32_t>(i) : 0});
+            }
             std::vector<std::string> outputs;
             for (const Variant& output : elementsOf(property(common, "OutputURIs").object<IVariantArray>().get()))
                 outputs.push_back(output.text());

@@ -17,7 +17,7 @@
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
 #include "store/connection_file.h"
-#include "store/store_place.h"
+#include "command/store_place.h"
 #include "store/store_registry.h"
 #include "store/transfer_result.h"
 
@@ -85,13 +85,13 @@ public:
             if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
             std::vector<std::string> from, to, before, now;
             std::set<std::string> taken;
-            for (const auto& [place, files] : filesOfItems(mosaic, cancel)) {
+            for (const auto& [place, lists] : filesOfItems(mosaic, cancel)) {
                 // Folders in different places may have one name.
                 const std::string name = splitPath(place).name;
                 std::string own = name;
                 for (int i = 1; !taken.insert(own).second; ++i) own = name + "_" + std::to_string(i);
-                from.push_back(files);
-                to.push_back(continued(client.empty() ? target : client, own));
+                from.insert(from.end(), lists.begin(), lists.end());
+                to.resize(from.size(), continued(client.empty() ? target : client, own));
                 before.push_back(place);
                 now.push_back(continued(client.empty() ? placeOf(target) : target, own));
             }
@@ -108,8 +108,9 @@ public:
     }
 
 private:
-    // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input.
-    static std::map<std::string, std::string> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
+    // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input, and
+    // those that can't stand in a list as further ones.
+    static std::map<std::string, std::vector<std::string>> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto heights = create<IElevationManager>(classes::ElevationManager);
         std::set<std::string> all;
@@ -127,12 +128,14 @@ private:
                     all.insert(file);
         }
         if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
-        std::map<std::string, std::string> inputs;
+        std::map<std::string, std::vector<std::string>> inputs;
         for (const std::string& file : all) {
             const std::string folder = splitPath(file).folder;
             if (folder.empty() || isWholeName(file) || check(stores->IsRegistered(Bstr(folder))) == S_OK) continue;
-            std::string& list = inputs[folder];
-            list += (list.empty() ? "" : ";") + file;
+            std::vector<std::string>& lists = inputs[folder];
+            if (lists.empty()) lists.emplace_back();
+            if (file.find(';') != std::string::npos) lists.push_back(file);
+            else lists[0] += (lists[0].empty() ? "" : ";") + file;
         }
         return inputs;
     }

@@ -10,7 +10,7 @@
 #include "store/connection_file.h"
 #include "store/copy_file.h"
 #include "store/folder_walk.h"
-#include "store/store_place.h"
+#include "command/store_place.h"
 #include "store/transfer_result.h"
 
 #include <filesystem>

@@ -109,6 +109,12 @@ TEST_F(Transfers, ChoosesAndNames) {
     EXPECT_EQ(transfer->TransferList(Bstr("a|b|c"), Bstr(path("r") + "|" + path("s")), nullptr, nullptr), E_INVALIDARG);
     EXPECT_FALSE(fileExists(path("r")));
 
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(path(""));
+    EXPECT_EQ(run({"one.tif"}, path("t"), ""), "done");
+    std::filesystem::current_path(before);
+    EXPECT_TRUE(fileExists(path("t/one.tif")));
+
     put("store.json", R"({"path": "/cloudStores/here", "provider": "MinIO", "info": {"objectStore": "here",
                           "endpoint": "host", "options": {"AWS_ACCESS_KEY_ID": "secret"}}})");
     EXPECT_EQ(run({path("one.tif")}, path("s"), ("$conxnfiles:" + path("store.json")).c_str()), "done");
@@ -204,7 +210,7 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
     const auto images = newStringArray();
     for (const char* name : {"a/tiles", "b/tiles"}) {
         makeFolders(path(name));
-        const std::string image = path(std::string(name) + "/one.tif");
+        const std::string image = path(std::string(name) + (*name == 'a' ? "/one.tif" : "/one;two.tif"));
         RasterWriter(image, formatNamed("TIFF"), {.columns = 5, .rows = *name == 'a' ? 5 : 7}).finish();
         check(images->Add(Bstr(image)));
     }
@@ -217,7 +223,7 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
 
     Ref<IEnumDataset> items;
     check(city.query<IMemberDatasets>()->get_Members(items.out()));
-    for (const auto& [image, rows] : {std::pair("out/tiles/one.tif", 5), std::pair("out/tiles_1/one.tif", 7)}) {
+    for (const auto& [image, rows] : {std::pair("out/tiles/one.tif", 5), std::pair("out/tiles_1/one;two.tif", 7)}) {
         Ref<IDataset> item;
         Ref<IStringArray> found;
         ASSERT_EQ(items->Next(item.out()), S_OK);
