@@ -1,0 +1,280 @@
+// Images of a mosaic dataset are tied to each other and to the ground: features, tie points that several images see,
+// adjustments of the whole block, and what comes out of them. Class ImageRegistration.
+//
+//     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
+//     registration->put_ThreadCount(8);
+//     Ref<ITable> points;
+//     check(registration->CreateTiePointTable(workspace, text(u"City_TiePoints"), reference, nullptr, points.out()));
+//     check(registration->ComputeAllTiePoints(catalog, nullptr, nullptr, nullptr, nullptr, points, cancel));
+//
+// Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
+// operation goes by are named parameters (SetParameter). Operations whose turn hasn't come answer E_NOTIMPL.
+#pragma once
+
+#include <vexa/commands.h>
+
+namespace vexa {
+
+struct IDataset;
+struct IEnvelope;
+struct IGCPSets;
+struct IImageFeaturePoint;
+struct IImageFeaturePoints;
+struct IImageMatchPoints;
+struct IName;
+struct IPnt;
+struct IPoint;
+struct IPointCollection;
+struct IQueryFilter;
+struct IRaster;
+struct ISpatialReference;
+struct ITable;
+struct IWorkspace;
+
+enum ImageMatchMethod : int32_t { LeastSquaresMatching = 1, TemplateMatching = 2 };
+
+struct IImageRegistration : IUnknown {
+    static constexpr Guid iid{"EC48C884-EBEB-4D94-849E-F1533A0A32DA"};
+    virtual HRESULT get_MatchMethod(int32_t* method) = 0;
+    virtual HRESULT put_MatchMethod(int32_t method) = 0;
+    virtual HRESULT get_Parameters(IPropertySet** parameters) = 0;
+    virtual HRESULT putref_Parameters(IPropertySet* parameters) = 0;
+    virtual HRESULT GetParameter(BSTR name, VARIANT* value) = 0;
+    virtual HRESULT SetParameter(BSTR name, VARIANT value) = 0;
+    virtual HRESULT get_GenerationMode(int32_t* mode) = 0;
+    virtual HRESULT put_GenerationMode(int32_t mode) = 0;
+    virtual HRESULT get_ThreadCount(int32_t* count) = 0;
+    virtual HRESULT put_ThreadCount(int32_t count) = 0;
+    virtual HRESULT get_ServerObject(IUnknown** server) = 0;
+    virtual HRESULT putref_ServerObject(IUnknown* server) = 0;
+
+    // One image, or a pair
+    virtual HRESULT ExtractFeaturePoints(IRaster* raster, IImageFeaturePoints** points) = 0;
+    virtual HRESULT MatchFeaturePoints(IImageFeaturePoints* first, IImageFeaturePoints* second,
+                                       IImageMatchPoints** matches) = 0;
+    virtual HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) = 0;
+    virtual HRESULT RegisterImageToImages(IRaster* first, IArray* others, IImageMatchPoints** matches) = 0;
+    virtual HRESULT DetectHarrisCorners(IUnknown* raster, IPoint* location, IImageFeaturePoint** corner) = 0;
+    virtual HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) = 0;
+
+    // Tables, and what fills them
+    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                            ITable** table) = 0;
+    virtual HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                            ITable* featurePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT MatchAllFeaturePoints(ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints,
+                                          ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeTiePointLinks(ITable* tiePoints, IQueryFilter* filter, ITable* links, ITrackCancel* cancel) = 0;
+    virtual HRESULT FilterTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* points, int32_t order,
+                                    ITrackCancel* cancel) = 0;
+    virtual HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
+                                    ITrackCancel* cancel) = 0;
+};
+struct IImageRegistration2 : IImageRegistration {
+    using Base = IImageRegistration;
+    static constexpr Guid iid{"9AF06ADE-D877-4D6F-9C12-968094028115"};
+    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                             ITable** table) = 0;
+    virtual HRESULT CreateLinkTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                    ITable** table) = 0;
+    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                            ITable** table) = 0;
+    virtual HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT ComputeAllTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                        ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
+                                               ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
+    // Modes "RESET", "REGISTER_MS", "CREATE_LINKS"
+    virtual HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
+                                   BSTR residualFile) = 0;
+    virtual HRESULT RemoveBlunders(IPointCollection* from, IPointCollection* to, int32_t order, double maximumRMS,
+                                   IPointCollection** removed) = 0;
+};
+struct IImageRegistration3 : IImageRegistration2 {
+    using Base = IImageRegistration2;
+    static constexpr Guid iid{"A5CFB5D2-E658-41DF-85D9-D1D9D8406D8C"};
+    virtual HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* controlPoints,
+                                           IQueryFilter* controlPointFilter, BSTR adjustmentType, BSTR options,
+                                           ITable* solution, ITable* solutionPoints, IPropertySet* messages,
+                                           ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeControlPoints(ITable* tiePoints, IUnknown* controlPoints, IUnknown* filter, BSTR heightField,
+                                         BSTR tagField, IUnknown* elevation) = 0;
+    virtual HRESULT ComputePairCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                        ITable* tiePoints, double minimumOverlap, ITable* pairCoverage,
+                                        ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
+                                    ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs, IArray** featurePoints,
+                                       IArray** matchPoints) = 0;
+    virtual HRESULT LocateTiePoints(IArray* rasters, ILongArray* imageIDs, IPoint* anchor, IArray** tiePoints) = 0;
+};
+
+// The same object: all operations on whole catalogs.
+struct IImageOperation : IUnknown {
+    static constexpr Guid iid{"BC767A64-FDE2-4A61-89AD-10A55B55859C"};
+    virtual HRESULT get_Parameters(IPropertySet** parameters) = 0;
+    virtual HRESULT putref_Parameters(IPropertySet* parameters) = 0;
+    virtual HRESULT GetParameter(BSTR name, VARIANT* value) = 0;
+    virtual HRESULT SetParameter(BSTR name, VARIANT value) = 0;
+    virtual HRESULT get_GenerationMode(int32_t* mode) = 0;
+    virtual HRESULT put_GenerationMode(int32_t mode) = 0;
+    virtual HRESULT get_ThreadCount(int32_t* count) = 0;
+    virtual HRESULT put_ThreadCount(int32_t count) = 0;
+    virtual HRESULT get_ServerObject(IUnknown** server) = 0;
+    virtual HRESULT putref_ServerObject(IUnknown* server) = 0;
+
+    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                            ITable** table) = 0;
+    virtual HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                             ITable** table) = 0;
+    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                            ITable** table) = 0;
+    virtual HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                        ITable** table) = 0;
+    virtual HRESULT CreateOrientationTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                           ITable** table) = 0;
+    virtual HRESULT CreatePairQualityTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
+                                           ITable** table) = 0;
+
+    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs, IArray** featurePoints,
+                                       IArray** matchPoints) = 0;
+    virtual HRESULT ComputeAllTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                        ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
+                                               ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeControlPoints(ITable* tiePoints, IUnknown* controlPoints, IUnknown* filter, BSTR heightField,
+                                         BSTR tagField, IUnknown* elevation) = 0;
+    virtual HRESULT ComputePairCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                        ITable* tiePoints, double minimumOverlap, int32_t maximumImages,
+                                        ITable* pairCoverage, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
+                                    ITrackCancel* cancel) = 0;
+    virtual HRESULT ExcludeImagesByOverlap(IUnknown* catalog, IQueryFilter* filter, double overlap, ITrackCancel* cancel,
+                                           IStringArray** names) = 0;
+    virtual HRESULT ComputeStripsAndKappa(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
+                                          IUnknown* orientation, ITrackCancel* cancel) = 0;
+    virtual HRESULT ExcludeImagesByCoverage(IUnknown* catalog, IQueryFilter* filter, double minimumCoverage,
+                                            ITable* coverage, ITable* orientation, ITrackCancel* cancel,
+                                            IStringArray** names) = 0;
+    virtual HRESULT ExcludeImagesByRMS(IUnknown* catalog, IQueryFilter* filter, double maximumRMS, ITable* solution,
+                                       ITrackCancel* cancel, IStringArray** names) = 0;
+    virtual HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
+                                    ITable* solutionPoints, IUnknown* elevation, double zOffset, IUnknown* unused,
+                                    ITable* tiePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* controlPoints,
+                                           IQueryFilter* controlPointFilter, ITable* orientation, BSTR adjustmentType,
+                                           BSTR options, ITable* solution, ITable* solutionPoints, ITable* quality,
+                                           IPropertySet* messages, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeStereoPairs(IUnknown* mosaic, IQueryFilter* filter, double minimumAngle, double maximumAngle,
+                                       double minimumOverlap, double minimumQuality, double maximumDiffGSD,
+                                       double maximumDiffOP, BSTR groupField, VARIANT_BOOL sameDirection,
+                                       ITrackCancel* cancel) = 0;
+
+    // Surfaces from images, tile by tile: by outside programs, but for InterpolateDSM
+    virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
+                                ISpatialReference* reference, double cellSize, BSTR method, double coverage,
+                                double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,
+                                BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT FuseDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                            double cellSize, double tileWidth, double tileHeight, BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT FilterDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                              double cellSize, double objectSize, double tileWidth, double tileHeight, BSTR options,
+                              ITrackCancel* cancel) = 0;
+    virtual HRESULT InterpolateDSM(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth, double cellHeight,
+                                   double minimumZ, double maximumZ, double maximumResidual, IEnvelope* extent,
+                                   IUnknown* fillDem, VARIANT_BOOL terrain, BSTR interpolation, int32_t filterType,
+                                   ITrackCancel* cancel, IDataset** result) = 0;
+    virtual HRESULT InterpolateDSMWithMask(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth,
+                                           double cellHeight, double minimumZ, double maximumZ, double maximumResidual,
+                                           IEnvelope* extent, IUnknown* fillDem, VARIANT_BOOL terrain, BSTR interpolation,
+                                           int32_t filterType, IUnknown* mask, ITrackCancel* cancel, IDataset** result) = 0;
+    virtual HRESULT ComputeZOffset(ITable* solutionPoints, double referenceZ, double* offset, double* residual) = 0;
+    virtual HRESULT UpdateCellSizeRanges(IUnknown* catalog, IQueryFilter* filter, ITable* solution,
+                                         ITrackCancel* cancel) = 0;
+    virtual HRESULT TextureDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
+                               ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
+                               BSTR options, ITrackCancel* cancel) = 0;
+
+    virtual HRESULT ApplyAdjustmentXform(IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
+                                         double zOffset) = 0;
+    virtual HRESULT LocateAnchorPoint(IArray* rasters, ILongArray* imageIDs, ILongArray* pattern, IPoint* anchor,
+                                      IPoint* checkPoint, IArray** records) = 0;
+    virtual HRESULT LocateAllTiePoints(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, IUnknown* tiePoints) = 0;
+    virtual HRESULT GenerateMesh(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
+                                 ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
+                                 double coverage, double minimumArea, double minimumQuality, double maximumDiffGSD,
+                                 double maximumDiffOP, BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT LoadBlockAdjustmentSolution(BSTR path, BSTR adjustmentType, BSTR options, ITable* solution,
+                                                ITable* solutionPoints, ITable* quality, IPropertySet* messages,
+                                                ITrackCancel* cancel) = 0;
+    virtual HRESULT AlignMultispectralCamera(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                             IArray** results) = 0;
+
+    // Orientations out of tie points alone
+    virtual HRESULT EstimateInitialOrientation(IUnknown* catalog, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                                               IUnknown* orientation, ITrackCancel* cancel) = 0;
+    virtual HRESULT CalibrateCameraParameters(IUnknown* catalog, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                                              IUnknown* orientation, ITrackCancel* cancel) = 0;
+    virtual HRESULT CheckExteriorOrientation(IUnknown* catalog, IUnknown* unused, IQueryFilter* filter,
+                                             ITrackCancel* cancel) = 0;  // E_FAIL: an image has no angles
+    virtual HRESULT DetectTiePointBlunders(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
+                                           ITrackCancel* cancel) = 0;
+    virtual HRESULT OutputEOIOParameters(IUnknown* catalog, IQueryFilter* filter, BSTR path, ITrackCancel* cancel,
+                                         VARIANT imageFolder, VARIANT imageExtension, VARIANT imagePrefix,
+                                         VARIANT zeroCalibration) = 0;
+
+    virtual HRESULT ComputeAllImageSimilarity(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                              IPropertySet** similarity) = 0;
+    virtual HRESULT ComputeImageSimilarity(IName* raster, int32_t id, ITrackCancel* cancel, IPropertySet** similarity) = 0;
+    virtual HRESULT AddElevationControlPoints(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel, ITable* points,
+                                              IUnknown* elevation, double accuracy) = 0;
+    virtual HRESULT SelectCandidateImages(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                          double maximumTilt) = 0;
+    virtual HRESULT ComputeDepthMaps(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
+                                     BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT RemoveDepthMaps(IUnknown* catalog, IQueryFilter* filter, BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT OutputSensorModels(IUnknown* catalog, IQueryFilter* filter, BSTR path, ITrackCancel* cancel,
+                                       VARIANT imageFolder, VARIANT imageExtension, VARIANT imagePrefix) = 0;
+    virtual HRESULT EstimateCellSize(IUnknown* catalog, IQueryFilter* filter, ITable* solutionPoints, BSTR options,
+                                     IPnt** cellSize) = 0;
+    virtual HRESULT ExportImageChips(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, BSTR folder,
+                                     int32_t chipSize, ITrackCancel* cancel, IDoubleArray** records) = 0;
+    virtual HRESULT ProjectImageShapes(IUnknown* shapes, IQueryFilter* filter, VARIANT* collection, IUnknown* elevation,
+                                       IUnknown* output) = 0;
+};
+
+// Commands that make surfaces --------------------------------------------------------------------------------------------
+
+// One for each stereo pair, or for each tile with its pairs. Class StereoPairCommands.
+struct IStereoPairCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"F62529D2-C893-4E19-A121-D6DAD1F5FE9E"};
+    virtual HRESULT Init(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR outputPath,
+                         double coverage, double minimumArea, double minimumQuality, double maximumDiffGSD,
+                         double maximumDiffOP, IPropertySet* parameters) = 0;
+};
+// One for each tile of what the stereo pairs gave. Class StereoPairTileCommands.
+struct IStereoPairTileCommands : IRasterCommands {
+    using Base = IRasterCommands;
+    static constexpr Guid iid{"F0846A88-2064-415F-BB3F-451015B25B67"};
+    virtual HRESULT Init(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR outputPath,
+                         ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
+                         IPropertySet* parameters) = 0;
+};
+
+namespace classes {
+inline constexpr Guid ImageRegistration{"3688D80C-3154-4719-958C-68C7FD9D976D"};
+inline constexpr Guid StereoPairCommands{"F19458C2-AA7C-4504-9CE8-BF660DA57BD1"};
+inline constexpr Guid StereoPairTileCommands{"3A26DD0B-7259-465F-9BB7-3F48CFFF3B39"};
+}  // namespace classes
+
+}  // namespace vexa
