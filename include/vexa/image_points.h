@@ -121,7 +121,8 @@ struct ITiePoint3 : ITiePoint2 {
     using Base = ITiePoint2;
     static constexpr Guid iid{"ADCCA507-EF9A-4621-8163-B7A024432487"};
     virtual HRESULT IsSamePoint(ITiePoint3* other) = 0;  // S_OK or S_FALSE
-    virtual HRESULT get_Tolerance(double* tolerance) = 0;  // places of one image that lie as close are one; isn't stored
+    virtual HRESULT get_Tolerance(
+        double* tolerance) = 0;  // places of one image that lie as close are one; isn't stored
     virtual HRESULT put_Tolerance(double tolerance) = 0;
     virtual HRESULT QueryImageCoords(double* x, double* y) = 0;
     virtual HRESULT PutImageCoords(double x, double y) = 0;
@@ -151,7 +152,8 @@ struct ITiePointOperation : IUnknown {
     virtual HRESULT AddMatchPoints(IImageMatchPoints* matches) = 0;
     virtual HRESULT Reserved() = 0;
     virtual HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t pointsPerCell) = 0;
-    virtual HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField, IUnknown* elevation) = 0;
+    virtual HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField,
+                             IUnknown* elevation) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;
     virtual HRESULT put_Tolerance(double tolerance) = 0;
     virtual HRESULT Clear() = 0;

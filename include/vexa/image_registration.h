@@ -58,17 +58,18 @@ struct IImageRegistration : IUnknown {
     virtual HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) = 0;
 
     // Tables, and what fills them
-    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                            ITable** table) = 0;
+    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                            BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
     virtual HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
-    virtual HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
-                                            ITable* featurePoints, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask,
+                                            IQueryFilter* maskFilter, ITable* featurePoints, ITrackCancel* cancel) = 0;
     virtual HRESULT MatchAllFeaturePoints(ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints,
                                           ITrackCancel* cancel) = 0;
-    virtual HRESULT ComputeTiePointLinks(ITable* tiePoints, IQueryFilter* filter, ITable* links, ITrackCancel* cancel) = 0;
+    virtual HRESULT ComputeTiePointLinks(ITable* tiePoints, IQueryFilter* filter, ITable* links,
+                                         ITrackCancel* cancel) = 0;
     virtual HRESULT FilterTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* points, int32_t order,
                                     ITrackCancel* cancel) = 0;
     virtual HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
@@ -77,12 +78,12 @@ struct IImageRegistration : IUnknown {
 struct IImageRegistration2 : IImageRegistration {
     using Base = IImageRegistration;
     static constexpr Guid iid{"9AF06ADE-D877-4D6F-9C12-968094028115"};
-    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                             ITable** table) = 0;
+    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                             BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateLinkTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                     ITable** table) = 0;
-    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                            ITable** table) = 0;
+    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                            BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
     virtual HRESULT ComputeAllTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
@@ -109,8 +110,8 @@ struct IImageRegistration3 : IImageRegistration2 {
                                         ITrackCancel* cancel) = 0;
     virtual HRESULT ComputeCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
                                     ITrackCancel* cancel) = 0;
-    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs, IArray** featurePoints,
-                                       IArray** matchPoints) = 0;
+    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs,
+                                       IArray** featurePoints, IArray** matchPoints) = 0;
     virtual HRESULT LocateTiePoints(IArray* rasters, ILongArray* imageIDs, IPoint* anchor, IArray** tiePoints) = 0;
 };
 
@@ -128,16 +129,16 @@ struct IImageOperation : IUnknown {
     virtual HRESULT get_ServerObject(IUnknown** server) = 0;
     virtual HRESULT putref_ServerObject(IUnknown* server) = 0;
 
-    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                            ITable** table) = 0;
+    virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                            BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
     virtual HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
-    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                             ITable** table) = 0;
-    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
-                                            ITable** table) = 0;
+    virtual HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                             BSTR keyword, ITable** table) = 0;
+    virtual HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
+                                            BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                         ITable** table) = 0;
     virtual HRESULT CreateOrientationTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
@@ -145,8 +146,8 @@ struct IImageOperation : IUnknown {
     virtual HRESULT CreatePairQualityTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
                                            ITable** table) = 0;
 
-    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs, IArray** featurePoints,
-                                       IArray** matchPoints) = 0;
+    virtual HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs,
+                                       IArray** featurePoints, IArray** matchPoints) = 0;
     virtual HRESULT ComputeAllTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
                                         ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
     virtual HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
@@ -158,8 +159,8 @@ struct IImageOperation : IUnknown {
                                         ITable* pairCoverage, ITrackCancel* cancel) = 0;
     virtual HRESULT ComputeCoverage(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
                                     ITrackCancel* cancel) = 0;
-    virtual HRESULT ExcludeImagesByOverlap(IUnknown* catalog, IQueryFilter* filter, double overlap, ITrackCancel* cancel,
-                                           IStringArray** names) = 0;
+    virtual HRESULT ExcludeImagesByOverlap(IUnknown* catalog, IQueryFilter* filter, double overlap,
+                                           ITrackCancel* cancel, IStringArray** names) = 0;
     virtual HRESULT ComputeStripsAndKappa(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
                                           IUnknown* orientation, ITrackCancel* cancel) = 0;
     virtual HRESULT ExcludeImagesByCoverage(IUnknown* catalog, IQueryFilter* filter, double minimumCoverage,
@@ -184,19 +185,21 @@ struct IImageOperation : IUnknown {
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,
                                 BSTR options, ITrackCancel* cancel) = 0;
-    virtual HRESULT FuseDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
-                            double cellSize, double tileWidth, double tileHeight, BSTR options, ITrackCancel* cancel) = 0;
-    virtual HRESULT FilterDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
-                              double cellSize, double objectSize, double tileWidth, double tileHeight, BSTR options,
-                              ITrackCancel* cancel) = 0;
-    virtual HRESULT InterpolateDSM(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth, double cellHeight,
-                                   double minimumZ, double maximumZ, double maximumResidual, IEnvelope* extent,
-                                   IUnknown* fillDem, VARIANT_BOOL terrain, BSTR interpolation, int32_t filterType,
-                                   ITrackCancel* cancel, IDataset** result) = 0;
+    virtual HRESULT FuseDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
+                            ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
+                            BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT FilterDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
+                              ISpatialReference* reference, double cellSize, double objectSize, double tileWidth,
+                              double tileHeight, BSTR options, ITrackCancel* cancel) = 0;
+    virtual HRESULT InterpolateDSM(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth,
+                                   double cellHeight, double minimumZ, double maximumZ, double maximumResidual,
+                                   IEnvelope* extent, IUnknown* fillDem, VARIANT_BOOL terrain, BSTR interpolation,
+                                   int32_t filterType, ITrackCancel* cancel, IDataset** result) = 0;
     virtual HRESULT InterpolateDSMWithMask(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth,
                                            double cellHeight, double minimumZ, double maximumZ, double maximumResidual,
-                                           IEnvelope* extent, IUnknown* fillDem, VARIANT_BOOL terrain, BSTR interpolation,
-                                           int32_t filterType, IUnknown* mask, ITrackCancel* cancel, IDataset** result) = 0;
+                                           IEnvelope* extent, IUnknown* fillDem, VARIANT_BOOL terrain,
+                                           BSTR interpolation, int32_t filterType, IUnknown* mask, ITrackCancel* cancel,
+                                           IDataset** result) = 0;
     virtual HRESULT ComputeZOffset(ITable* solutionPoints, double referenceZ, double* offset, double* residual) = 0;
     virtual HRESULT UpdateCellSizeRanges(IUnknown* catalog, IQueryFilter* filter, ITable* solution,
                                          ITrackCancel* cancel) = 0;
@@ -208,7 +211,8 @@ struct IImageOperation : IUnknown {
                                          double zOffset) = 0;
     virtual HRESULT LocateAnchorPoint(IArray* rasters, ILongArray* imageIDs, ILongArray* pattern, IPoint* anchor,
                                       IPoint* checkPoint, IArray** records) = 0;
-    virtual HRESULT LocateAllTiePoints(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, IUnknown* tiePoints) = 0;
+    virtual HRESULT LocateAllTiePoints(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
+                                       IUnknown* tiePoints) = 0;
     virtual HRESULT GenerateMesh(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                  ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
                                  double coverage, double minimumArea, double minimumQuality, double maximumDiffGSD,
@@ -220,10 +224,10 @@ struct IImageOperation : IUnknown {
                                              IArray** results) = 0;
 
     // Orientations out of tie points alone
-    virtual HRESULT EstimateInitialOrientation(IUnknown* catalog, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
-                                               IUnknown* orientation, ITrackCancel* cancel) = 0;
-    virtual HRESULT CalibrateCameraParameters(IUnknown* catalog, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
-                                              IUnknown* orientation, ITrackCancel* cancel) = 0;
+    virtual HRESULT EstimateInitialOrientation(IUnknown* catalog, int32_t mode, IQueryFilter* filter,
+                                               IUnknown* tiePoints, IUnknown* orientation, ITrackCancel* cancel) = 0;
+    virtual HRESULT CalibrateCameraParameters(IUnknown* catalog, int32_t mode, IQueryFilter* filter,
+                                              IUnknown* tiePoints, IUnknown* orientation, ITrackCancel* cancel) = 0;
     virtual HRESULT CheckExteriorOrientation(IUnknown* catalog, IUnknown* unused, IQueryFilter* filter,
                                              ITrackCancel* cancel) = 0;  // E_FAIL: an image has no angles
     virtual HRESULT DetectTiePointBlunders(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
@@ -234,9 +238,10 @@ struct IImageOperation : IUnknown {
 
     virtual HRESULT ComputeAllImageSimilarity(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                               IPropertySet** similarity) = 0;
-    virtual HRESULT ComputeImageSimilarity(IName* raster, int32_t id, ITrackCancel* cancel, IPropertySet** similarity) = 0;
-    virtual HRESULT AddElevationControlPoints(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel, ITable* points,
-                                              IUnknown* elevation, double accuracy) = 0;
+    virtual HRESULT ComputeImageSimilarity(IName* raster, int32_t id, ITrackCancel* cancel,
+                                           IPropertySet** similarity) = 0;
+    virtual HRESULT AddElevationControlPoints(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                              ITable* points, IUnknown* elevation, double accuracy) = 0;
     virtual HRESULT SelectCandidateImages(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                           double maximumTilt) = 0;
     virtual HRESULT ComputeDepthMaps(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,

@@ -1,0 +1,78 @@
+// Rasters and tables that are made tile by tile, on all cores: what a chain of functions computes goes into a file, what a
+// function finds in images into rows.
+#pragma once
+
+#include <vexa/commands.h>
+
+namespace vexa {
+
+struct IFields;
+struct ITable;
+
+// Class GenerateRasterHelper.
+struct IGenerateRasterHelper : IUnknown {
+    static constexpr Guid iid{"825F2600-016B-49BE-BBBD-3A1CBD3BA996"};
+    // S_OK when all of it is there. `extent` may be null.
+    virtual HRESULT Generate(IUnknown* input, IUnknown* extent, IUnknown* output, ITrackCancel* cancel) = 0;
+    virtual HRESULT get_InstanceCount(int32_t* count) = 0;  // below 1: on the calling thread
+    virtual HRESULT put_InstanceCount(int32_t count) = 0;
+    virtual HRESULT get_CommanderOptions(IUnknown** options) = 0;
+    virtual HRESULT putref_CommanderOptions(IUnknown* options) = 0;
+    virtual HRESULT get_BundleFactor(int32_t* blocks) = 0;  // a bundle is so many of the output's blocks wide and high
+    virtual HRESULT put_BundleFactor(int32_t blocks) = 0;
+    virtual HRESULT get_ResamplingType(int32_t* type) = 0;
+    virtual HRESULT put_ResamplingType(int32_t type) = 0;
+    virtual HRESULT get_LOD(int32_t* level) = 0;  // -1: full resolution
+    virtual HRESULT put_LOD(int32_t level) = 0;
+    virtual HRESULT get_ComputeStatistics(VARIANT_BOOL* compute) = 0;
+    virtual HRESULT put_ComputeStatistics(VARIANT_BOOL compute) = 0;
+    virtual HRESULT get_Commander(IUnknown** commander) = 0;
+    virtual HRESULT put_Commander(IUnknown* commander) = 0;
+    virtual HRESULT get_DistributedCommander(IUnknown** commander) = 0;
+    virtual HRESULT putref_DistributedCommander(IUnknown* commander) = 0;
+    virtual HRESULT get_TemplateRasterInfo(IUnknown** info) = 0;
+    virtual HRESULT putref_TemplateRasterInfo(IUnknown* info) = 0;
+    virtual HRESULT get_BundleScale(int32_t* scale) = 0;
+    virtual HRESULT put_BundleScale(int32_t scale) = 0;
+    virtual HRESULT get_Options(IPropertySet** options) = 0;
+    virtual HRESULT putref_Options(IPropertySet* options) = 0;
+    virtual HRESULT ComputeStatisticsHistogram(IUnknown* raster, IUnknown* extent, int32_t skipX, int32_t skipY,
+                                               VARIANT ignoreValues, ITrackCancel* cancel) = 0;
+    virtual HRESULT BuildRasterAttributeTable(IUnknown* raster, ITrackCancel* cancel) = 0;
+    virtual HRESULT CanMosaic(IUnknown* raster, VARIANT_BOOL* can) = 0;  // S_FALSE when it can't
+    virtual HRESULT Mosaic(IUnknown* raster, int32_t mosaicOperator, IUnknown* output, ITrackCancel* cancel) = 0;
+};
+
+// What a table function (table_function.h) finds, as rows. Class GenerateTableHelper.
+struct IGenerateTableHelper : IUnknown {
+    static constexpr Guid iid{"DE0E9575-2DCA-46D8-954B-ED233C50784A"};
+    virtual HRESULT CreateOutputTable(IUnknown* name, IUnknown* function, BSTR keyword, ITable** table) = 0;
+    virtual HRESULT Generate(IUnknown* raster, IUnknown* extent, ITable* table, IUnknown* cancel) = 0;
+    virtual HRESULT get_InstanceCount(int32_t* count) = 0;
+    virtual HRESULT put_InstanceCount(int32_t count) = 0;
+    virtual HRESULT get_ExecutorOptions(IUnknown** options) = 0;
+    virtual HRESULT putref_ExecutorOptions(IUnknown* options) = 0;
+    virtual HRESULT get_Commander(IUnknown** commander) = 0;
+    virtual HRESULT putref_Commander(IUnknown* commander) = 0;
+    virtual HRESULT get_Environment(IUnknown** environment) = 0;
+    virtual HRESULT putref_Environment(IUnknown* environment) = 0;
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+};
+
+// What a function says of given features. Class ObjectClassifierHelper.
+struct IObjectClassifierHelper : IUnknown {
+    static constexpr Guid iid{"AF79A251-DE6E-45F7-8D1B-8E6FD9B6648A"};
+    virtual HRESULT putref_OutRecordset(IUnknown* rows) = 0;
+    virtual HRESULT Classify(VARIANT* result) = 0;
+    virtual HRESULT get_Parameters(IPropertySet** parameters) = 0;
+    virtual HRESULT putref_Parameters(IPropertySet* parameters) = 0;
+};
+
+namespace classes {
+inline constexpr Guid GenerateRasterHelper{"13766AF3-9D7A-4240-A373-CAF5B77881C0"};
+inline constexpr Guid GenerateTableHelper{"9E557AAC-3E04-4F44-90DF-4F491BED6DA4"};
+inline constexpr Guid ObjectClassifierHelper{"783E5CD2-91E0-4695-8313-45EDB8B06445"};
+}  // namespace classes
+
+}  // namespace vexa
