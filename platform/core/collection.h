@@ -9,6 +9,9 @@
 //         static constexpr Versions versions = Versions::from(9);
 //     };
 //
+// What stands in front of the elements in streams is a struct of its own, the fourth parameter: `fields(a, items)`, which
+// answers whether it has stored the elements, too.
+//
 // Its interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count append). Null
 // is an element like others in memory and in streams; texts leave it out.
 #pragma once
@@ -22,21 +25,25 @@
 
 namespace vexa {
 
-template<class Self, class ICollection, class IElement>
+struct NothingMore {
+    bool fields(auto&, auto&) { return false; }
+};
+
+template<class Self, class ICollection, class IElement, class More = NothingMore>
 struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl {
     OBJECT_PART(ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySerialize, IXMLObjectArrayImpl);
 
-    struct State {
+    struct State : More {
         std::vector<Ref<IElement>> items;
         void fields(auto& a) {
             if (a.reading) items.clear();  // a text without elements is an empty collection
-            a(Self::elementName, items, {.type = Self::elementName});
+            if (!More::fields(a, items)) a(Self::elementName, items, {.type = Self::elementName});
         }
     };
     State state;
     bool changed = false;
 
-    HRESULT get_Count(int32_t* count) override { return give(count, state.items.size()); }
+    HRESULT get_Count(int32_t* count) override { return give(count, items().size()); }
     HRESULT get_Element(int32_t index, IElement** element) override { return elementAt(index, element); }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
@@ -47,7 +54,7 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
     }
     HRESULT Add(IElement* element) override { return Insert(-1, element); }
     HRESULT Insert(int32_t index, IElement* element) override {
-        const auto count = static_cast<int32_t>(state.items.size());
+        const auto count = static_cast<int32_t>(items().size());
         if (index < -1 || index > count) return E_INVALIDARG;
         return change([&](auto& items) { items.insert(items.begin() + (index < 0 ? count : index), Ref(element)); });
     }
@@ -55,8 +62,8 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
     HRESULT get_Element(int32_t index, IUnknown** element) override { return elementAt(index, element); }
     HRESULT Remove(IUnknown* element) override {
         if (!element) return E_POINTER;
-        for (size_t i = 0; i < state.items.size(); ++i)
-            if (state.items[i] && sameObject(state.items[i].get(), element)) return Remove(static_cast<int32_t>(i));
+        for (size_t i = 0; i < items().size(); ++i)
+            if (items()[i] && sameObject(items()[i].get(), element)) return Remove(static_cast<int32_t>(i));
         return S_FALSE;
     }
     HRESULT Add(IUnknown* element) override {
@@ -67,7 +74,7 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
     HRESULT SerializeJSONArray(IPropertySet* options, IJSONArray* array) override {
         if (!array) return E_POINTER;
         return guarded([&] {
-            for (const Ref<IElement>& item : state.items)
+            for (const Ref<IElement>& item : items())
                 if (item) JsonElement(jsonOf(array).emplace_back(Json::object()), options).setObject(item.get());
         });
     }
@@ -91,14 +98,15 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
     }
 
 private:
-    bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.items.size(); }
+    std::vector<Ref<IElement>>& items() { return PersistedState<Self>::of(static_cast<Self&>(*this)).items; }
+    bool has(int32_t index) { return index >= 0 && static_cast<size_t>(index) < items().size(); }
     template<class I> HRESULT elementAt(int32_t index, I** element) {
         if (!element) return E_POINTER;
-        return has(index) ? give(element, state.items[static_cast<size_t>(index)]) : E_INVALIDARG;
+        return guarded([&] { return has(index) ? give(element, items()[static_cast<size_t>(index)]) : E_INVALIDARG; });
     }
     template<class Change> HRESULT change(Change&& work) {
         return guarded([&] {
-            work(state.items);
+            work(items());
             changed = true;
         });
     }

@@ -18,6 +18,7 @@
 //   static constexpr Versions textVersions{...};    where XML and JSON began or ended at other documents than streams
 //   void State::check()                refuses (by `fail`) what was read but can't be
 //   void stateChanged()                drops what the class had derived from the old state
+//   void completeState()               makes what the state still lacks, before it is stored, copied or compared
 //   bool changed = false;              the class says itself whether it has to be stored; otherwise it always has
 #pragma once
 
@@ -77,6 +78,10 @@ template<class Self> struct PersistedState {
         copy.fields(separator);
         return copy;
     }
+    static auto& of(Self& self) {
+        if constexpr (requires { self.completeState(); }) self.completeState();
+        return self.state;
+    }
     // `stored`: just as it lies in the object's document.
     static void take(Self& self, State state, bool stored = false) {
         self.state = std::move(state);
@@ -119,7 +124,7 @@ template<class Self> struct StreamForm : IPersistStream {
     }
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         return guarded([&] {
-            PersistedState<Self>::save(self().state, stream, clearDirty);
+            PersistedState<Self>::save(PersistedState<Self>::of(self()), stream, clearDirty);
             if (clearDirty) PersistedState<Self>::setChanged(self(), false);
         });
     }
@@ -137,7 +142,7 @@ template<class Self> struct CloneForm : IClone {
         *copy = nullptr;
         return guarded([&] {
             Ref<Self> made = make<Self>();
-            PersistedState<Self>::take(*made, PersistedState<Self>::separated(self().state), true);
+            PersistedState<Self>::take(*made, PersistedState<Self>::separated(PersistedState<Self>::of(self())), true);
             *copy = made.detach();
         });
     }
@@ -146,7 +151,7 @@ template<class Self> struct CloneForm : IClone {
         return guarded([&] {
             const Ref<Self> other = implementation<Self>(source);
             if (!other) fail(E_FAIL, std::string("Only another ") + Self::className + " can be assigned.");
-            PersistedState<Self>::take(self(), PersistedState<Self>::separated(other->state));
+            PersistedState<Self>::take(self(), PersistedState<Self>::separated(PersistedState<Self>::of(*other)));
         });
     }
     // Equal is what has the same stored form; what can't be stored equals nothing.
@@ -157,8 +162,8 @@ template<class Self> struct CloneForm : IClone {
             const Ref<Self> same = implementation<Self>(other);
             try {
                 if (same)
-                    give(equal,
-                         PersistedState<Self>::bytesOf(self().state) == PersistedState<Self>::bytesOf(same->state));
+                    give(equal, PersistedState<Self>::bytesOf(PersistedState<Self>::of(self())) ==
+                                    PersistedState<Self>::bytesOf(PersistedState<Self>::of(*same)));
             } catch (const Failure&) {}
         });
     }
@@ -188,7 +193,7 @@ template<class Self> struct XmlForm : IXMLSerialize, IXMLVersionSupport {
         if (!data) return E_POINTER;
         return guarded([&] {
             data->element().setTypeName(factsOf<Self>().typeName);
-            PersistedState<Self>::write(self().state, data->element());
+            PersistedState<Self>::write(PersistedState<Self>::of(self()), data->element());
         });
     }
     HRESULT Deserialize(IXMLSerializeData* data) override {
@@ -212,7 +217,7 @@ template<class Self> struct JsonForm : IJSONRasterSerialize {
         return guarded([&] {
             JsonElement element(jsonOf(object), options);
             element.setTypeName(factsOf<Self>().typeName);
-            PersistedState<Self>::write(self().state, element);
+            PersistedState<Self>::write(PersistedState<Self>::of(self()), element);
         });
     }
     HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* object) override {

@@ -1,0 +1,354 @@
+// A point of an image has two places: on the map, and in the image's own coordinates. Which one is known depends on how the
+// image is shown; the sensor's model leads to the other.
+#include <vexa/image_points.h>
+#include <vexa/image_space.h>
+#include <vexa/xforms.h>
+
+#include "matching/feature_set.h"
+#include "platform/core/collection.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/reference_questions.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "registration/base/sensor_parts.h"
+#include "xform/through.h"
+
+#include <memory>
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN(), preparedCells = 16'777'216;
+
+struct ImageFrame {
+    int32_t imageID = -1;
+    Ref<IEnvelope> extent;
+    double cellWidth = 1, cellHeight = 1;
+
+    bool fields(auto& a, auto&) {
+        a("ImageID", imageID, {.forms = inStream});
+        a("Extent", extent, {.forms = inStream});
+        a("CellWidth", cellWidth, {.forms = inStream});
+        a("CellHeight", cellHeight, {.forms = inStream});
+        int16_t version = 1;  // of the list behind it
+        a("Version", version, {.forms = inStream});
+        return false;
+    }
+};
+
+Ref<ISpatialReference> referenceOfShape(IGeometry* shape) {
+    Ref<ISpatialReference> reference;
+    if (shape) check(shape->get_SpatialReference(reference.out()));
+    return reference;
+}
+
+class ImageFeaturePoints final
+    : public Object<ImageFeaturePoints, IImageFeatures,
+                    Collection<ImageFeaturePoints, IImageFeaturePoints, IImageFeaturePoint, ImageFrame>> {
+public:
+    static constexpr Guid clsid = classes::ImageFeaturePoints;
+    static constexpr auto className = "ImageFeaturePoints";
+    static constexpr auto elementName = "ImageFeaturePoint";
+    static constexpr auto typeName = "ArrayOfImageFeaturePoint";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, 1, 1, 1, 2};
+
+    // Elements are made of an extraction's features when somebody asks for one; from then on the elements count.
+    void completeState() {
+        if (!native_ || complete_) return;
+        complete_ = true;
+        for (size_t i = 0; i < native_->features.size(); ++i) {
+            const Feature& feature = native_->features[i];
+            const auto point = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+            place(feature.column, feature.row, *point);  // one that the sensor doesn't see has its other place alone
+            check(point->put_FeaturePointID(feature.id));
+            check(point->put_Scale(feature.scale));
+            if (native_->descriptorLength > 0)
+                check(point->put_Signature(Variant(SafeArray::of(native_->descriptor(i)))));
+            state.items.push_back(point);
+        }
+    }
+
+    HRESULT get_Count(int32_t* count) override {
+        return native_ && !complete_ ? give(count, native_->features.size()) : Collection::get_Count(count);
+    }
+    HRESULT get_ImageID(int32_t* id) override { return give(id, state.imageID); }
+    HRESULT put_ImageID(int32_t id) override { return state.imageID = id, S_OK; }
+    HRESULT get_Extent(IEnvelope** extent) override {
+        return guarded([&] { return give(extent, copyOf(state.extent)); });
+    }
+    HRESULT putref_Extent(IEnvelope* extent) override {
+        if (!extent) return E_INVALIDARG;
+        return guarded([&] { state.extent = copyOf(Ref(extent)); });
+    }
+    HRESULT get_CellSize(IPnt** size) override {
+        return guarded([&] { return give(size, newPnt(state.cellWidth, state.cellHeight)); });
+    }
+    HRESULT put_CellSize(IPnt* size) override {
+        if (!size) return E_INVALIDARG;
+        return std::tie(state.cellWidth, state.cellHeight) = coordsOf(size), S_OK;
+    }
+
+    HRESULT ToPixel(IImageFeaturePoint* point, double* column, double* row) override {
+        if (space_) return E_NOTIMPL;
+        if (!point) return E_INVALIDARG;
+        if (!column || !row) return E_POINTER;
+        return guarded([&] {
+            Coord at = placeOf(*point);
+            toPixels({&at, 1});
+            *column = at.x, *row = at.y;
+        });
+    }
+    HRESULT SetPixelLocation(double column, double row, IImageFeaturePoint* point) override {
+        const auto whole = queryAs<IImageFeaturePoint2>(point);
+        if (!whole) return E_INVALIDARG;
+        if (!state.extent) return E_PENDING;
+        return guarded([&] { return place(column, row, *whole); });
+    }
+    HRESULT Project(ISpatialReference* reference) override;
+
+    HRESULT putref_NativeFeatures(void* features) override {
+        native_.reset(static_cast<FeatureSet*>(features));
+        complete_ = false;
+        state.items.clear();
+        return S_OK;
+    }
+    HRESULT get_NativeFeatures(void** features) override {
+        return features ? *features = native_.get(), S_OK : E_POINTER;
+    }
+    HRESULT QueryPixelSize(int32_t* columns, int32_t* rows) override {
+        if (!(state.cellWidth > 0 && state.cellHeight > 0) || !state.extent) return E_PENDING;
+        if (!columns || !rows) return E_POINTER;
+        return guarded([&] {
+            const GridGeometry grid =
+                GridGeometry::fitted(boxOf(state.extent.get()), state.cellWidth, state.cellHeight);
+            *columns = grid.columns, *rows = grid.rows;
+        });
+    }
+    HRESULT TransformPixels(int32_t toPixel, int32_t count, double* coordinates) override {
+        if (count < 0 || !coordinates) return E_INVALIDARG;
+        const std::span<Coord> points(reinterpret_cast<Coord*>(coordinates), static_cast<size_t>(count));
+        return guarded([&] { toPixel ? toPixels(points) : toMap(points); });
+    }
+    HRESULT Reset() override {
+        return guarded([&] {
+            completeState();
+            native_.reset();
+            space_ = {};
+            sensor_ = {};
+            heights_ = {};
+        });
+    }
+    HRESULT Init(IUnknown* raster) override;
+    HRESULT PrepareSensorXform() override;
+    HRESULT FinishSensorXform() override {
+        const auto prepared = sensor_.model.query<IRasterXform2>();
+        return prepared ? prepared->Finish() : S_OK;
+    }
+    HRESULT get_ElevationXform(IGeodataXform** xform) override { return give(xform, heights_); }
+    HRESULT putref_ElevationXform(IUnknown* xform) override { return heights_ = queryAs<IGeodataXform>(xform), S_OK; }
+    HRESULT CreateFeaturePoint(IUnknown* mapPoint, IImageFeaturePoint** point) override {
+        if (!point) return E_POINTER;
+        *point = nullptr;
+        const auto given = queryAs<IPoint>(mapPoint);
+        if (!given) return E_INVALIDARG;
+        return guarded([&] {
+            const auto made = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+            check(made->putref_Location(copyOf(given).get()));
+            const HRESULT done = completePoint(*made);
+            if (succeeded(done)) *point = Ref<IImageFeaturePoint>(made).detach();
+            return done;
+        });
+    }
+
+private:
+    static Ref<IPoint> locationOf(IImageFeaturePoint& point) {
+        Ref<IPoint> location;
+        check(point.get_Location(location.out()));
+        if (!location) fail(E_INVALIDARG, "The point has no place on the map.");
+        return location;
+    }
+    static Coord placeOf(IImageFeaturePoint& point) {
+        Coord place{};
+        check(locationOf(point)->QueryCoords(&place.x, &place.y));
+        return place;
+    }
+
+    void toPixels(std::span<Coord> points) const {
+        const Box2 box = boxOf(state.extent.get());
+        for (Coord& p : points)
+            p = {(p.x - box.xMin) / state.cellWidth - 0.5, (box.yMax - p.y) / state.cellHeight - 0.5};
+    }
+    void toMap(std::span<Coord> points) const {
+        const Box2 box = boxOf(state.extent.get());
+        for (Coord& p : points)
+            p = {box.xMin + (p.x + 0.5) * state.cellWidth, box.yMax - (p.y + 0.5) * state.cellHeight};
+    }
+
+    HRESULT place(double column, double row, IImageFeaturePoint2& point) {
+        const Ref<ISpatialReference> reference = referenceOfShape(state.extent.get());
+        Coord at{column, row};
+        toMap({&at, 1});
+        Ref<IPoint> location;
+        check(point.get_Location(location.out()));
+        if (!location) {
+            location = newPoint(at, noHeight, reference.get());
+            check(point.putref_Location(location.get()));
+        }
+        check(location->putref_SpatialReference(reference.get()));
+        if (space_)
+            check(point.PutImageCoords(spaceGrid_.left + (column + 0.5) * spaceGrid_.cellWidth,
+                                       spaceGrid_.top - (row + 0.5) * spaceGrid_.cellHeight));
+        else check(location->PutCoords(at.x, at.y));
+        return completePoint(point);
+    }
+
+    // Finds the place that isn't known yet, and the height.
+    HRESULT completePoint(IImageFeaturePoint2& point) {
+        const Ref<IPoint> location = locationOf(point);
+        const Ref<ISpatialReference> reference = referenceOfShape(location.get());
+        const SpatialReference system = systemOf(reference.get());
+        makeZAware(location.get(), nan);
+        double z = nan;
+        if (sensor_.model && !space_) {
+            WKSPoint image{};
+            check(location->QueryCoords(&image.x, &image.y));
+            const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
+            if (own && reference) {
+                const Coord there = Projection(system, systemOf(own.get())).apply(Coord{image.x, image.y});
+                image = {there.x, there.y};
+            }
+            check(sensor_.model->Transform(TransformReverse, 1, &image));
+            if (sensor_.adjustment) check(sensor_.adjustment->Transform(TransformReverse, 1, &image));
+            check(point.PutImageCoords(image.x, image.y));
+        } else if (sensor_.model) {
+            WKSPoint image{};
+            check(point.QueryImageCoords(&image.x, &image.y));
+            if (sensor_.adjustment) check(sensor_.adjustment->Transform(TransformForward, 1, &image));
+            WKSPointZ ground{image.x, image.y, nan};
+            check(sensor_.model.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &ground));
+            if (std::isnan(ground.x)) fail(E_FAIL, "The image doesn't see the ground there.");
+            Coord there{ground.x, ground.y};
+            const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
+            if (own && reference) Projection(systemOf(own.get()), system).apply({&there, 1}, &ground.z);
+            check(location->PutCoords(there.x, there.y));
+            z = ground.z;
+        }
+        if (const auto heights = heights_.query<IGeodataXform2>(); heights && !isHeight(z)) {
+            const Ref<ISpatialReference> own = referenceBehind(*heights_, TransformForward);
+            Coord place{};
+            check(location->QueryCoords(&place.x, &place.y));
+            std::optional<Projection> way;
+            if (own && reference) place = way.emplace(system, systemOf(own.get())).apply(place);
+            if (heights->GetZ(place.x, place.y, &z) != S_OK) z = nan;
+            if (way && isHeight(z)) way->apply({&place, 1}, &z, TransformReverse);
+        }
+        return location->put_Z(isHeight(z) ? z : nan);
+    }
+
+    std::unique_ptr<FeatureSet> native_;
+    bool complete_ = false;              // the elements are there
+    Ref<IImageCoordinateSystem> space_;  // in which the image is shown, instead of the map
+    GridGeometry spaceGrid_;
+    SensorParts sensor_;
+    Ref<IGeodataXform> heights_;
+};
+REGISTER_CLASS(ImageFeaturePoints);
+
+HRESULT ImageFeaturePoints::Init(IUnknown* source) {
+    const auto raster = queryAs<IRaster2>(source);
+    const auto props = queryAs<IRasterProps>(source);
+    if (!raster || !props) return E_INVALIDARG;
+    return guarded([&] {
+        Ref<IGeodataXform> xform;
+        Ref<ISpatialReference> reference;
+        Ref<IEnvelope> extent;
+        Ref<IPnt> cell;
+        check(raster->get_GeodataXform(xform.out()));
+        check(props->get_Extent(extent.out()));
+        check(props->MeanCellSize(cell.out()));
+        if (xform.query<IIdentityXform>()) check(xform->get_SpatialReference(reference.out()));
+
+        state.extent = {};
+        state.cellWidth = state.cellHeight = 1;
+        space_ = reference.query<IImageCoordinateSystem>();
+        if (space_) {
+            // The space counts from the first pixel's centre; the raster may show a part of it, in other cells.
+            Ref<IEnvelope> whole;
+            Ref<IPnt> native;
+            check(space_->get_NativeExtent(whole.out()));
+            check(space_->get_CellSize(native.out()));
+            const Box2 shown = boxOf(extent.get()), all = boxOf(whole.get());
+            const auto [width, height] = coordsOf(native.get());
+            const auto [cellWidth, cellHeight] = coordsOf(cell.get());
+            spaceGrid_ = {.left = (shown.xMin - all.xMin) / width - 0.5,
+                          .top = 0.5 - (all.yMax - shown.yMax) / height,
+                          .cellWidth = cellWidth / width,
+                          .cellHeight = cellHeight / height};
+        } else {
+            check(putref_Extent(extent.get()));
+            check(put_CellSize(cell.get()));
+        }
+        sensor_ = SensorParts::of(xform.get());
+        heights_ = sensor_.model;
+    });
+}
+
+HRESULT ImageFeaturePoints::PrepareSensorXform() {
+    const auto prepared = sensor_.model.query<IRasterXform>();
+    if (!prepared || !state.extent) return S_OK;
+    return guarded([&] {
+        const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
+        const SpatialReference shown = systemOf(referenceOfShape(state.extent.get()).get()),
+                               system = systemOf(own.get());
+        double width = state.cellWidth, height = state.cellHeight;
+        ProjectCellSize(width, height, shown, system, boxOf(state.extent.get()));
+        Ref<IRaster> dem;
+        if (const auto sensor = sensor_.model.query<ISensorXform>()) check(sensor->get_DEM(dem.out()));
+        if (const auto props = dem.query<IRasterProps>()) {
+            // Finer than the ground is known it needn't be.
+            Ref<IPnt> cell;
+            Ref<ISpatialReference> reference;
+            check(props->MeanCellSize(cell.out()));
+            auto [demWidth, demHeight] = coordsOf(cell.get());
+            check(props->get_SpatialReference(reference.out()));
+            if (ProjectCellSize(demWidth, demHeight, systemOf(reference.get()), system) &&
+                width * height < demWidth * demHeight * 0.64)
+                width = demWidth, height = demHeight;
+        }
+        Box2 area = boxIn(state.extent.get(), own.get());
+        area = area.grown(area.width() * 0.1, area.height() * 0.1);
+        const double cells = area.width() / width * (area.height() / height);
+        if (cells > preparedCells) {
+            const double coarser = std::sqrt(cells / preparedCells);
+            width *= coarser, height *= coarser;
+        }
+        check(prepared->Prepare(0, width, height, newEnvelope(area, own.get()).get()));
+    });
+}
+
+HRESULT ImageFeaturePoints::Project(ISpatialReference* reference) {
+    if (!state.extent) return E_PENDING;
+    if (!reference) return E_INVALIDARG;
+    return guarded([&] {
+        const Ref<ISpatialReference> old = referenceOfShape(state.extent.get());
+        if (systemOf(old.get()) == systemOf(reference)) return;
+        completeState();
+        int32_t columns = 0, rows = 0;
+        check(QueryPixelSize(&columns, &rows));
+        for (const Ref<IImageFeaturePoint>& item : state.items) {
+            Ref<IPoint> location;
+            if (item) check(item->get_Location(location.out()));
+            if (!location) continue;
+            check(location->putref_SpatialReference(old.get()));
+            check(location->Project(reference));
+        }
+        check(state.extent->Project(reference));
+        const Box2 box = boxOf(state.extent.get());  // the count of pixels stays
+        state.cellWidth = box.width() / columns;
+        state.cellHeight = box.height() / rows;
+    });
+}
+
+}  // namespace
+}  // namespace vexa

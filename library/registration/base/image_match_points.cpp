@@ -1,0 +1,134 @@
+#include <vexa/image_points.h>
+
+#include "platform/core/collection.h"
+#include "registration/base/stored_place.h"
+
+namespace vexa {
+namespace {
+
+class ImageMatchPoint final : public Object<ImageMatchPoint, IImageMatchPoint, StreamForm<ImageMatchPoint>,
+                                            VersionForm<ImageMatchPoint>, XmlForm<ImageMatchPoint>> {
+public:
+    static constexpr Guid clsid = classes::ImageMatchPoint;
+    static constexpr auto className = "ImageMatchPoint";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, 1, 1, 1, 1, 1, 1, 1, 2};
+
+    struct State {
+        Ref<IImageFeaturePoint> from, to;
+        double score = 0;
+        void fields(auto& a) {
+            a("From", from, {.type = "ImageFeaturePoint"});
+            a("To", to, {.type = "ImageFeaturePoint"});
+            a("Score", score);
+        }
+    };
+    State state;
+
+    HRESULT get_From(IImageFeaturePoint** point) override { return give(point, state.from); }
+    HRESULT putref_From(IImageFeaturePoint* point) override { return state.from = Ref(point), S_OK; }
+    HRESULT get_To(IImageFeaturePoint** point) override { return give(point, state.to); }
+    HRESULT putref_To(IImageFeaturePoint* point) override { return state.to = Ref(point), S_OK; }
+    HRESULT get_Score(double* score) override { return give(score, state.score); }
+    HRESULT put_Score(double score) override { return state.score = score, S_OK; }
+};
+REGISTER_CLASS(ImageMatchPoint);
+
+// From version 2 on a match is stored as its numbers, in place of three objects.
+struct CompactPoint {
+    Ref<IImageFeaturePoint> point;
+
+    void fields(auto& a) {
+        Ref<IPoint> location;
+        Variant signature;
+        double x = 0, y = 0, scale = 0;
+        int32_t id = 0;
+        auto whole = point.template query<IImageFeaturePoint2>();
+        if (!a.reading) {
+            if (!whole) fail(E_INVALIDARG, "A match to be stored lacks one of its points.");
+            check(whole->get_Location(location.out()));
+            check(whole->get_Signature(signature.out()));
+            check(whole->QueryImageCoords(&x, &y));
+            check(whole->get_FeaturePointID(&id));
+            check(whole->get_Scale(&scale));
+        }
+        placeFields(a, location, true);
+        a("Signature", signature);
+        a("ImageX", x);
+        a("ImageY", y);
+        a("FeaturePointID", id);
+        a("Scale", scale);
+        if (a.reading) {
+            whole = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+            check(whole->putref_Location(location.get()));
+            check(whole->put_Signature(signature));
+            check(whole->PutImageCoords(x, y));
+            check(whole->put_FeaturePointID(id));
+            check(whole->put_Scale(scale));
+            point = whole;
+        }
+    }
+};
+struct CompactMatch {
+    CompactPoint from, to;
+    double score = 0;
+
+    void fields(auto& a) {
+        a("From", from);
+        a("To", to);
+        a("Score", score);
+    }
+};
+
+struct ImagePair {
+    int32_t fromID = -1, toID = -1;
+
+    bool fields(auto& a, std::vector<Ref<IImageMatchPoint>>& items) {
+        a("FromImageID", fromID, {.forms = inStream});
+        a("ToImageID", toID, {.forms = inStream});
+        if (!a.stream) return false;
+        if (a.version < 2) {
+            int16_t version = 1;  // of the plain list behind it
+            a("Version", version);
+            return false;
+        }
+        std::vector<CompactMatch> matches;
+        if (!a.reading) {
+            for (const Ref<IImageMatchPoint>& item : items) {
+                CompactMatch& match = matches.emplace_back();
+                if (!item) fail(E_INVALIDARG, "A list with an empty place can't be stored.");
+                check(item->get_From(match.from.point.out()));
+                check(item->get_To(match.to.point.out()));
+                check(item->get_Score(&match.score));
+            }
+        }
+        a("Matches", matches);
+        if (a.reading) {
+            for (const CompactMatch& match : matches) {
+                items.push_back(create<IImageMatchPoint>(classes::ImageMatchPoint));
+                check(items.back()->putref_From(match.from.point.get()));
+                check(items.back()->putref_To(match.to.point.get()));
+                check(items.back()->put_Score(match.score));
+            }
+        }
+        return true;
+    }
+};
+
+class ImageMatchPoints final
+    : public Object<ImageMatchPoints, Collection<ImageMatchPoints, IImageMatchPoints, IImageMatchPoint, ImagePair>> {
+public:
+    static constexpr Guid clsid = classes::ImageMatchPoints;
+    static constexpr auto className = "ImageMatchPoints";
+    static constexpr auto elementName = "ImageMatchPoint";
+    static constexpr auto typeName = "ArrayOfImageMatchPoint";
+    static constexpr Versions versions{-1, -1, -1, -1, -1, 1, 1, 1, 1, 1, 1, 1, 2};
+
+    HRESULT get_FromImageID(int32_t* id) override { return give(id, state.fromID); }
+    HRESULT put_FromImageID(int32_t id) override { return state.fromID = id, S_OK; }
+    HRESULT get_ToImageID(int32_t* id) override { return give(id, state.toID); }
+    HRESULT put_ToImageID(int32_t id) override { return state.toID = id, S_OK; }
+};
+REGISTER_CLASS(ImageMatchPoints);
+
+}  // namespace
+}  // namespace vexa

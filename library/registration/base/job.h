@@ -1,0 +1,30 @@
+// What an operation on images goes by: copies of its object's settings and named parameters. An operation may change them, and
+// set others for its commands, without anybody else ever seeing that.
+#pragma once
+
+#include "command/run_commands.h"
+#include "platform/core/record.h"
+
+namespace vexa {
+
+struct JobSettings {
+    int32_t matchMethod = 0, generationMode = 1, threads = 0;
+    int32_t sampleBlockSize = 512, sampleBlockCount = 9;  // pixels, and blocks an image
+    std::string correlator = "SIFT";
+    Ref<IUnknown> server;
+};
+
+struct Job : JobSettings {
+    Ref<IPropertySet> parameters;
+    ITrackCancel* cancel = nullptr;
+
+    Job(const JobSettings& settings, const Ref<IPropertySet>& parameters, ITrackCancel* cancel)
+        : JobSettings(settings), parameters(copyOf(parameters)), cancel(cancel) {}
+
+    Args args() const { return Args(Variant(parameters)); }
+    // Features of whole images, as they lie in their files.
+    bool usesNativeFeatures() const { return sampleBlockCount == 1 && correlator == "SIFT"; }
+    CommandTerms terms() const { return {.workers = threads, .cancel = cancel}; }
+};
+
+}  // namespace vexa

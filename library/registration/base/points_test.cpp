@@ -1,0 +1,132 @@
+#include <vexa/image_points.h>
+#include <vexa/text_forms.h>
+
+#include "matching/feature_set.h"
+#include "platform/core/persisted_check.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+
+#include <cfloat>
+
+namespace vexa {
+namespace {
+
+Ref<IImageFeaturePoint2> featurePoint(double x, double y, std::vector<uint8_t> signature = {1, 2, 3}) {
+    const auto point = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+    check(point->putref_Location(newPoint({x, y}, 7).get()));
+    check(point->put_Signature(Variant(signature)));
+    check(point->PutImageCoords(x / 2, -y / 2));
+    check(point->put_FeaturePointID(12));
+    check(point->put_Scale(2.5));
+    return point;
+}
+
+Ref<ITiePoint3> tiePoint(int32_t image, double x, double y) {
+    const auto point = create<ITiePoint3>(classes::TiePoint);
+    check(point->put_ImageID(image));
+    check(point->putref_Location(newPoint({x, y}, 3).get()));
+    return point;
+}
+
+TEST(ImagePoints, AllRecordsAreStored) {
+    const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+    match->putref_From(featurePoint(10, 20).get());
+    match->putref_To(featurePoint(11, 21).get());
+    match->put_Score(0.25);
+    const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
+    matches->put_FromImageID(4);
+    matches->put_ToImageID(5);
+    check(matches->Add(match.get()));
+
+    const auto features = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
+    features->put_ImageID(9);
+    check(features->putref_Extent(newEnvelope({0, 0, 100, 50}).get()));
+    check(features->Add(featurePoint(10, 20).get()));
+
+    const auto ground = create<IGCPSet>(classes::GCPSet);
+    ground->put_PointID(3);
+    check(ground->putref_GCP(
+        newPoint({500000, 5000000}, 120, newReference(SpatialReference::fromCode(32633)).get()).get()));
+    const auto seen = create<IArray>(classes::Array);
+    check(seen->Add(tiePoint(7, 100, 200).get()));
+    check(ground->putref_ImagePoints(seen.get()));
+
+    // Texts say less than streams: of features no signatures and image coordinates, of points in images no heights.
+    checkPersisted(featurePoint(1, 2), false);
+    checkPersisted(match, false);
+    checkPersisted(matches, false);
+    checkPersisted(features, false);
+    checkPersisted(tiePoint(7, 1, 2));
+    checkPersisted(ground, false);
+}
+
+// What an extraction hands over is counted at once, becomes points when somebody looks, and never comes twice.
+TEST(ImagePoints, FeaturesOfAnExtractionBecomePointsOnce) {
+    const auto points = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
+    check(points->putref_Extent(newEnvelope({1000, 2000, 1100, 2050}).get()));
+    check(points->put_CellSize(newPnt(0.5, 0.5).get()));
+    auto set = std::make_unique<FeatureSet>();
+    *set = {"SIFT", {{5, 10, 20, 0, 1.5f}, {6, 30, 40, 0, 2}}, 2, {1, 2, 3, 4}};
+    check(points.query<IImageFeatures>()->putref_NativeFeatures(set.release()));
+
+    int32_t count = 0;
+    check(points->get_Count(&count));
+    EXPECT_EQ(count, 2);
+    Ref<IImageFeaturePoint> second;
+    ASSERT_EQ(points->get_Element(1, second.out()), S_OK);
+    Ref<IPoint> place;
+    double x = 0, y = 0;
+    check(second->get_Location(place.out()));
+    check(place->QueryCoords(&x, &y));
+    EXPECT_EQ(x, 1000 + 30.5 * 0.5);
+    EXPECT_EQ(y, 2050 - 40.5 * 0.5);
+    Variant signature;
+    check(second->get_Signature(signature.out()));
+    EXPECT_EQ(signature.list<uint8_t>(), (std::vector<uint8_t>{3, 4}));
+
+    check(points->Remove(0));
+    ASSERT_EQ(points->get_Element(0, second.out()), S_OK);
+    check(points->get_Count(&count));
+    EXPECT_EQ(count, 1);
+    int32_t columns = 0, rows = 0;
+    EXPECT_EQ(points.query<IImageFeatures>()->QueryPixelSize(&columns, &rows), S_OK);
+    EXPECT_EQ(columns, 200);
+    EXPECT_EQ(rows, 100);
+}
+
+TEST(TiePoints, AreTheSameByPlaceOrByNumber) {
+    const auto a = tiePoint(1, 10, 10), b = tiePoint(1, 10.3, 10), other = tiePoint(2, 10, 10);
+    EXPECT_EQ(a->IsSamePoint(b.get()), S_FALSE);
+    a->put_Tolerance(0.5);
+    EXPECT_EQ(a->IsSamePoint(b.get()), S_OK);
+    a->put_Tolerance(0);
+    a->put_PointID(4);
+    b->put_PointID(4);
+    other->put_PointID(4);
+    EXPECT_EQ(a->IsSamePoint(b.get()), S_OK);
+    EXPECT_EQ(a->IsSamePoint(other.get()), S_FALSE);
+}
+
+std::string jsonAgain(std::string_view text) { return toJson(fromJson(text, "GCPSet").get()); }
+
+TEST(GroundPoints, TellInJsonWhatTheyWereGiven) {
+    EXPECT_EQ(toJson(create<IGCPSet>(classes::GCPSet).get()), R"({"type":"GCPSet","pointID":0})");
+    // A label with photos is laid open, and put together again.
+    const auto tagged = create<IGCPSet>(classes::GCPSet);
+    check(tagged->put_Tag(Bstr(R"({"label":"church","photos":[1,2]})")));
+    const std::string text = toJson(tagged.get());
+    EXPECT_EQ(text, R"({"type":"GCPSet","pointID":0,"tag":"church","photos":[1,2]})");
+    EXPECT_EQ(jsonAgain(text), text);
+
+    // Places in images: of images' own space alone, or of both.
+    const char* seen =
+        R"({"type":"GCPSet","pointID":1,"imagePointSpatialReference":{"ics":"","topup":false},"imagePoints":)"
+        R"([{"imageID":3,"x":5.0,"y":-6.0,"u":5.0,"v":-6.0,"score":-1.0}]})";
+    EXPECT_EQ(jsonAgain(R"({"pointID":1,"imagePoints":[{"imageID":3,"u":5.0,"v":-6.0}]})"), seen);
+    EXPECT_ANY_THROW(fromJson(R"({"imagePoints":[{"imageID":0,"u":5,"v":-6}]})", "GCPSet"));
+    EXPECT_ANY_THROW(
+        fromJson(R"({"imagePointSpatialReference":{"ics":""},"imagePoints":[{"imageID":3,"u":5,"v":-6}]})", "GCPSet"));
+}
+
+}  // namespace
+}  // namespace vexa

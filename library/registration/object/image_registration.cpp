@@ -1,0 +1,275 @@
+// The object that hosts see: its settings, and a line for each operation. The work is done by the free functions of the modules
+// beside this one, each with a copy of the settings of its own.
+#include <vexa/image_points.h>
+#include <vexa/image_registration.h>
+#include <vexa/pixel.h>
+#include <vexa/raster.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "registration/base/job.h"
+#include "registration/base/registration_tables.h"
+
+#include <strings.h>
+
+namespace vexa {
+namespace {
+
+class ImageRegistration final
+    : public Object<ImageRegistration, IImageRegistration3, IImageOperation, IRasterCommandResults3> {
+public:
+    static constexpr Guid clsid = classes::ImageRegistration;
+    static constexpr auto className = "ImageRegistration";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT get_MatchMethod(int32_t* method) override { return give(method, settings_.matchMethod); }
+    HRESULT put_MatchMethod(int32_t method) override { return settings_.matchMethod = method, S_OK; }
+    HRESULT get_GenerationMode(int32_t* mode) override { return give(mode, settings_.generationMode); }
+    HRESULT put_GenerationMode(int32_t mode) override { return settings_.generationMode = mode, S_OK; }
+    HRESULT get_ThreadCount(int32_t* count) override { return give(count, settings_.threads); }
+    HRESULT put_ThreadCount(int32_t count) override { return settings_.threads = count, S_OK; }
+    HRESULT get_ServerObject(IUnknown** server) override { return give(server, settings_.server); }
+    HRESULT putref_ServerObject(IUnknown* server) override { return settings_.server = Ref(server), S_OK; }
+
+    HRESULT get_Parameters(IPropertySet** parameters) override { return give(parameters, parameters_); }
+    HRESULT putref_Parameters(IPropertySet* parameters) override {
+        return guarded([&] {
+            parameters_ = parameters ? Ref(parameters) : newPropertySet();
+            for (const char* name : {"SampleBlockSize", "SampleBlockCount", "CorrelatorName"})
+                if (const Variant value = property(parameters, name); !value.empty()) follow(name, value);
+        });
+    }
+    HRESULT GetParameter(BSTR name, VARIANT* value) override { return parameters_->GetProperty(name, value); }
+    HRESULT SetParameter(BSTR name, VARIANT value) override {
+        return guarded([&] {
+            follow(bstrToUtf8(name), Variant(value));
+            return parameters_->SetProperty(name, value);
+        });
+    }
+
+    // Its commands are run by the operations that make them, so none is ever left here.
+    HRESULT Next(IUnknown** result) override { return result ? *result = nullptr, S_FALSE : E_POINTER; }
+    HRESULT Reserved() override { return E_NOTIMPL; }
+    HRESULT NextResult(int32_t, IRasterCommandResult** result) override {
+        return result ? *result = nullptr, S_FALSE : E_POINTER;
+    }
+
+    HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                    ITable** table) override {
+        return createTable(RegistrationTable::featurePoints, workspace, name, reference, table);
+    }
+    HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                ITable** table) override {
+        return createTable(RegistrationTable::tiePoints, workspace, name, reference, table);
+    }
+    HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                ITable** table) override {
+        return createTable(RegistrationTable::solution, workspace, name, reference, table);
+    }
+    HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                     ITable** table) override {
+        return createTable(RegistrationTable::solutionPoints, workspace, name, reference, table);
+    }
+    HRESULT CreateLinkTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                            ITable** table) override {
+        return createTable(RegistrationTable::links, workspace, name, reference, table);
+    }
+    HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                    ITable** table) override {
+        return createTable(RegistrationTable::pairCoverage, workspace, name, reference, table);
+    }
+    HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                ITable** table) override {
+        return createTable(RegistrationTable::coverage, workspace, name, reference, table);
+    }
+    HRESULT CreateOrientationTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                   ITable** table) override {
+        return createTable(RegistrationTable::orientation, workspace, name, reference, table);
+    }
+    HRESULT CreatePairQualityTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
+                                   ITable** table) override {
+        return createTable(RegistrationTable::pairQuality, workspace, name, reference, table);
+    }
+
+    // Features, matches and tie points
+    HRESULT ExtractFeaturePoints(IRaster*, IImageFeaturePoints**) override { return E_NOTIMPL; }
+    HRESULT MatchFeaturePoints(IImageFeaturePoints*, IImageFeaturePoints*, IImageMatchPoints**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeAllFeaturePoints(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT MatchAllFeaturePoints(ITable*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT ComputeMatchPoints(IArray*, IEnvelope*, ILongArray*, IArray**, IArray**) override { return E_NOTIMPL; }
+    HRESULT ComputeAllTiePoints(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, ITable*,
+                                ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeControlPointMatches(IUnknown*, IQueryFilter*, IUnknown*, ITable*, ITable*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeControlPoints(ITable*, IUnknown*, IUnknown*, BSTR, BSTR, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT ComputeCoverage(IUnknown*, IQueryFilter*, ITable*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT ComputePairCoverage(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, double, ITable*,
+                                ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputePairCoverage(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, double, int32_t, ITable*,
+                                ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+
+    // Images against each other, and points measured by hand
+    HRESULT RegisterImagePair(IRaster*, IRaster*, IImageMatchPoints**) override { return E_NOTIMPL; }
+    HRESULT RegisterImageToImages(IRaster*, IArray*, IImageMatchPoints**) override { return E_NOTIMPL; }
+    HRESULT DetectHarrisCorners(IUnknown*, IPoint*, IImageFeaturePoint**) override { return E_NOTIMPL; }
+    HRESULT MatchImagePatch(IRaster*, IRaster*, IImageMatchPoints*) override { return E_NOTIMPL; }
+    HRESULT RegisterRaster(IRaster*, IRaster*, BSTR, int32_t, BSTR, BSTR) override { return E_NOTIMPL; }
+    HRESULT RemoveBlunders(IPointCollection*, IPointCollection*, int32_t, double, IPointCollection**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT LocateTiePoints(IArray*, ILongArray*, IPoint*, IArray**) override { return E_NOTIMPL; }
+    HRESULT LocateAnchorPoint(IArray*, ILongArray*, ILongArray*, IPoint*, IPoint*, IArray**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT LocateAllTiePoints(IUnknown*, IQueryFilter*, IGCPSets*, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT AlignMultispectralCamera(IUnknown*, IQueryFilter*, ITrackCancel*, IArray**) override { return E_NOTIMPL; }
+    HRESULT ComputeAllImageSimilarity(IUnknown*, IQueryFilter*, ITrackCancel*, IPropertySet**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeImageSimilarity(IName*, int32_t, ITrackCancel*, IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT ExportImageChips(IUnknown*, IQueryFilter*, IGCPSets*, BSTR, int32_t, ITrackCancel*,
+                             IDoubleArray**) override {
+        return E_NOTIMPL;
+    }
+
+    // Networks of images
+    HRESULT ComputeTiePointLinks(ITable*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT FilterTiePoints(IUnknown*, IQueryFilter*, ITable*, int32_t, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT ExcludeImagesByOverlap(IUnknown*, IQueryFilter*, double, ITrackCancel*, IStringArray**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeStripsAndKappa(IUnknown*, IQueryFilter*, IUnknown*, IUnknown*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ExcludeImagesByCoverage(IUnknown*, IQueryFilter*, double, ITable*, ITable*, ITrackCancel*,
+                                    IStringArray**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ExcludeImagesByRMS(IUnknown*, IQueryFilter*, double, ITable*, ITrackCancel*, IStringArray**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT UpdateCellSizeRanges(IUnknown*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT EstimateInitialOrientation(IUnknown*, int32_t, IQueryFilter*, IUnknown*, IUnknown*,
+                                       ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CalibrateCameraParameters(IUnknown*, int32_t, IQueryFilter*, IUnknown*, IUnknown*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CheckExteriorOrientation(IUnknown*, IUnknown*, IQueryFilter*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT DetectTiePointBlunders(IUnknown*, IQueryFilter*, IUnknown*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT AddElevationControlPoints(IUnknown*, IQueryFilter*, ITrackCancel*, ITable*, IUnknown*, double) override {
+        return E_NOTIMPL;
+    }
+    HRESULT SelectCandidateImages(IUnknown*, IQueryFilter*, ITrackCancel*, double) override { return E_NOTIMPL; }
+    HRESULT EstimateCellSize(IUnknown*, IQueryFilter*, ITable*, BSTR, IPnt**) override { return E_NOTIMPL; }
+
+    // Adjustments
+    HRESULT ComputeBlockAdjustment(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, BSTR, BSTR, ITable*, ITable*,
+                                   IPropertySet*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeBlockAdjustment(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, BSTR, BSTR, ITable*,
+                                   ITable*, ITable*, IPropertySet*, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ApplyAdjustment(IUnknown*, IQueryFilter*, int32_t, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT ApplyAdjustment(IUnknown*, IQueryFilter*, int32_t, ITable*, ITable*, IUnknown*, double, IUnknown*, ITable*,
+                            ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ApplyAdjustmentXform(IUnknown*, IUnknown*, int32_t, IUnknown*, double) override { return E_NOTIMPL; }
+    HRESULT LoadBlockAdjustmentSolution(BSTR, BSTR, BSTR, ITable*, ITable*, ITable*, IPropertySet*,
+                                        ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+
+    // Stereo pairs, surfaces and shapes
+    HRESULT ComputeStereoPairs(IUnknown*, IQueryFilter*, double, double, double, double, double, double, BSTR,
+                               VARIANT_BOOL, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT GenerateDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, BSTR, double, double, double,
+                        double, double, BSTR, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT FuseDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, BSTR,
+                    ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT FilterDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, double, BSTR,
+                      ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT InterpolateDSM(BSTR, IWorkspace*, IUnknown*, double, double, double, double, double, IEnvelope*, IUnknown*,
+                           VARIANT_BOOL, BSTR, int32_t, ITrackCancel*, IDataset**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT InterpolateDSMWithMask(BSTR, IWorkspace*, IUnknown*, double, double, double, double, double, IEnvelope*,
+                                   IUnknown*, VARIANT_BOOL, BSTR, int32_t, IUnknown*, ITrackCancel*,
+                                   IDataset**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeZOffset(ITable*, double, double*, double*) override { return E_NOTIMPL; }
+    HRESULT TextureDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, BSTR,
+                       ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT GenerateMesh(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, double,
+                         double, double, double, double, BSTR, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT ComputeDepthMaps(IUnknown*, IQueryFilter*, ITable*, ITable*, BSTR, ITrackCancel*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT RemoveDepthMaps(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT ProjectImageShapes(IUnknown*, IQueryFilter*, VARIANT*, IUnknown*, IUnknown*) override { return E_NOTIMPL; }
+
+    // Texts for other programs
+    HRESULT OutputEOIOParameters(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*, VARIANT, VARIANT, VARIANT,
+                                 VARIANT) override {
+        return E_NOTIMPL;
+    }
+    HRESULT OutputSensorModels(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*, VARIANT, VARIANT, VARIANT) override {
+        return E_NOTIMPL;
+    }
+
+private:
+    // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
+    void follow(const std::string& name, const Variant& value) {
+        const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };
+        if (is("CorrelatorName")) {
+            for (const char* known : {"SIFT", "RyZMch"})
+                if (strcasecmp(value.text().c_str(), known) == 0) settings_.correlator = known;
+        } else if (is("SampleBlockSize") || is("SampleBlockCount")) {
+            const int32_t number = value.isNumber() ? value.as<int32_t>() : 0;
+            if (number > 0) (is("SampleBlockSize") ? settings_.sampleBlockSize : settings_.sampleBlockCount) = number;
+        }
+    }
+    HRESULT createTable(RegistrationTable kind, IUnknown* workspace, BSTR name, ISpatialReference* reference,
+                        ITable** table) {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        return guarded([&] {
+            *table = createRegistrationTable(kind, workspace, name ? bstrToUtf8(name) : "", reference).detach();
+        });
+    }
+
+    JobSettings settings_;
+    Ref<IPropertySet> parameters_ = newPropertySet();
+};
+REGISTER_CLASS(ImageRegistration);
+
+}  // namespace
+}  // namespace vexa
