@@ -11,10 +11,8 @@ namespace {
 struct BasicPnt : IPnt2, ICellsizeConversion {
     OBJECT_PART(IPnt2, ICellsizeConversion);
 
-    HRESULT get_X(double* x) override { return give(x, x_); }
-    HRESULT put_X(double x) override { return x_ = x, S_OK; }
-    HRESULT get_Y(double* y) override { return give(y, y_); }
-    HRESULT put_Y(double y) override { return y_ = y, S_OK; }
+    PROPERTY(double, X, x_);
+    PROPERTY(double, Y, y_);
     HRESULT SetCoords(double x, double y) override { return x_ = x, y_ = y, S_OK; }
     HRESULT PutCoords(double x, double y) override { return SetCoords(x, y); }
     HRESULT QueryCoords(double* x, double* y) override {

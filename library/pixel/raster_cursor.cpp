@@ -50,8 +50,7 @@ public:
 
     HRESULT get_TopLeft(IPnt** topLeft) override { return give(topLeft, topLeft_); }
     HRESULT get_PixelBlock(IPixelBlock** block) override { return give(block, block_); }
-    HRESULT get_TrimBlocks(VARIANT_BOOL* trim) override { return give(trim, trim_); }
-    HRESULT put_TrimBlocks(VARIANT_BOOL trim) override { return trim_ = trim != VARIANT_FALSE, S_OK; }
+    PROPERTY(VARIANT_BOOL, TrimBlocks, trim_);
 
     HRESULT Init(IRaster* raster, IPnt* blockSize) override { return InitEx(raster, blockSize, 0, 0, 0, 0); }
     HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width,

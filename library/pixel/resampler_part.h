@@ -19,10 +19,8 @@ template<class Lead> struct ResamplerPart : Lead, IPixelResampler2 {
         if (supports) *supports = VARIANT_TRUE;
         return S_OK;
     }
-    HRESULT get_LinearScaling(VARIANT_BOOL* linear) override { return give(linear, linear_); }
-    HRESULT put_LinearScaling(VARIANT_BOOL linear) override { return linear_ = linear, S_OK; }
-    HRESULT get_ResamplingMethod(rstResamplingTypes* method) override { return give(method, method_); }
-    HRESULT put_ResamplingMethod(rstResamplingTypes method) override { return method_ = method, S_OK; }
+    PROPERTY(VARIANT_BOOL, LinearScaling, linear_);
+    PROPERTY(rstResamplingTypes, ResamplingMethod, method_);
 
     HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x, double y,
                      double dx, double dy, IPixelBlock* source, IPixelBlock* target) override {

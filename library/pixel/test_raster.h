@@ -65,12 +65,9 @@ public:
     HRESULT get_ResampleMethod(rstResamplingTypes * method) override { return give(method, ResampleNearest); }
     HRESULT put_ResampleMethod(rstResamplingTypes) override { return S_OK; }
 
-    HRESULT get_Width(int32_t * value) override { return give(value, width); }
-    HRESULT put_Width(int32_t value) override { return width = value, S_OK; }
-    HRESULT get_Height(int32_t * value) override { return give(value, height); }
-    HRESULT put_Height(int32_t value) override { return height = value, S_OK; }
-    HRESULT get_PixelType(rstPixelType * value) override { return give(value, type); }
-    HRESULT put_PixelType(rstPixelType value) override { return type = value, S_OK; }
+    PROPERTY(int32_t, Width, width);
+    PROPERTY(int32_t, Height, height);
+    PROPERTY(rstPixelType, PixelType, type);
     HRESULT get_MapModel(IUnknown**) override { return E_NOTIMPL; }
     HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
     HRESULT get_NoDataValue(VARIANT * noData) override { return *noData = {}, S_OK; }

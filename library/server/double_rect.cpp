@@ -12,14 +12,10 @@ public:
     static constexpr Guid clsid = classes::DblRect;
     static constexpr auto className = "DblRect";
 
-    HRESULT get_XMax(double* value) override { return give(value, xMax_); }
-    HRESULT put_XMax(double value) override { return xMax_ = value, S_OK; }
-    HRESULT get_XMin(double* value) override { return give(value, xMin_); }
-    HRESULT put_XMin(double value) override { return xMin_ = value, S_OK; }
-    HRESULT get_YMax(double* value) override { return give(value, yMax_); }
-    HRESULT put_YMax(double value) override { return yMax_ = value, S_OK; }
-    HRESULT get_YMin(double* value) override { return give(value, yMin_); }
-    HRESULT put_YMin(double value) override { return yMin_ = value, S_OK; }
+    PROPERTY(double, XMax, xMax_);
+    PROPERTY(double, XMin, xMin_);
+    PROPERTY(double, YMax, yMax_);
+    PROPERTY(double, YMin, yMin_);
     HRESULT CopyFrom(IEnvelope* envelope) override {
         return envelope ? envelope->QueryCoords(&xMin_, &yMin_, &xMax_, &yMax_) : E_POINTER;
     }

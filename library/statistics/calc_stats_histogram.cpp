@@ -119,8 +119,7 @@ public:
     static constexpr Guid clsid = classes::RasterCalcStatsHistogram;
     static constexpr auto className = "RasterCalcStatsHistogram";
 
-    HRESULT get_AccumulateOnly(VARIANT_BOOL* only) override { return give(only, accumulateOnly_); }
-    HRESULT put_AccumulateOnly(VARIANT_BOOL only) override { return accumulateOnly_ = only, S_OK; }
+    PROPERTY(VARIANT_BOOL, AccumulateOnly, accumulateOnly_);
     HRESULT SetHistogramDefinition(int32_t bins, double width, double minimum, double maximum) override;
     HRESULT GetHistogramDefinition(int32_t* bins, double* width, double* minimum, double* maximum) override;
 

@@ -50,8 +50,7 @@ public:
         });
     }
 
-    HRESULT get_MaxUniqueValueCount(int32_t* count) override { return give(count, most_); }
-    HRESULT put_MaxUniqueValueCount(int32_t count) override { return most_ = count, S_OK; }
+    PROPERTY(int32_t, MaxUniqueValueCount, most_);
     HRESULT putref_BlockSize(IPnt* size) override { return blockSize_ = Ref(size), S_OK; }
     HRESULT get_BlockSize(IPnt** size) override { return give(size, blockSize_); }
 

@@ -18,14 +18,10 @@ public:
     static constexpr Guid clsid = classes::ClassDefinition;
     static constexpr auto className = "ClassDefinition";
 
-    HRESULT get_Value(int32_t* value) override { return give(value, value_); }
-    HRESULT put_Value(int32_t value) override { return value_ = value, S_OK; }
-    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT put_Name(BSTR name) override { return keep(name_, name); }
-    HRESULT get_Object(IUnknown** object) override { return give(object, object_); }
-    HRESULT putref_Object(IUnknown* object) override { return object_ = Ref(object), S_OK; }
-    HRESULT get_Statistics(IArray** statistics) override { return give(statistics, statistics_); }
-    HRESULT putref_Statistics(IArray* statistics) override { return statistics_ = Ref(statistics), S_OK; }
+    PROPERTY(int32_t, Value, value_);
+    PROPERTY(BSTR, Name, name_);
+    PROPERTY_OBJECT(IUnknown, Object, object_);
+    PROPERTY_OBJECT(IArray, Statistics, statistics_);
 
 private:
     int32_t value_ = 0;

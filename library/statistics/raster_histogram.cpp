@@ -133,10 +133,8 @@ public:
         return guarded(
             [&] { std::tie(*low, *high) = state.percentClip(lowPercent, highPercent, leading_, trailing_); });
     }
-    HRESULT get_LeadingSkipLimit(int32_t* bin) override { return give(bin, leading_); }
-    HRESULT put_LeadingSkipLimit(int32_t bin) override { return leading_ = bin, S_OK; }
-    HRESULT get_TrailingSkipIndex(int32_t* bin) override { return give(bin, trailing_); }
-    HRESULT put_TrailingSkipIndex(int32_t bin) override { return trailing_ = bin, S_OK; }
+    PROPERTY(int32_t, LeadingSkipLimit, leading_);
+    PROPERTY(int32_t, TrailingSkipIndex, trailing_);
     HRESULT get_HasBins(VARIANT_BOOL* has) override { return give(has, state.count >= 1); }
 
     HRESULT get_BinCount(int32_t* count) override { return give(count, state.count); }

@@ -46,14 +46,10 @@ public:
     // Texts came later than streams.
     HRESULT get_MinNamespaceSupported(BSTR* name) override { return give(name, namespaceOf(3)); }
 
-    HRESULT get_Minimum(double* minimum) override { return give(minimum, state.running.minimum); }
-    HRESULT put_Minimum(double minimum) override { return state.running.minimum = minimum, S_OK; }
-    HRESULT get_Maximum(double* maximum) override { return give(maximum, state.running.maximum); }
-    HRESULT put_Maximum(double maximum) override { return state.running.maximum = maximum, S_OK; }
-    HRESULT get_Mean(double* mean) override { return give(mean, state.mean); }
-    HRESULT put_Mean(double mean) override { return state.mean = mean, S_OK; }
-    HRESULT get_StandardDeviation(double* deviation) override { return give(deviation, state.deviation); }
-    HRESULT put_StandardDeviation(double deviation) override { return state.deviation = deviation, S_OK; }
+    PROPERTY(double, Minimum, state.running.minimum);
+    PROPERTY(double, Maximum, state.running.maximum);
+    PROPERTY(double, Mean, state.mean);
+    PROPERTY(double, StandardDeviation, state.deviation);
     HRESULT get_SampleCount(double* count) override { return give(count, state.sampleCount); }
 
     HRESULT SetStatistics(double minimum, double maximum, double mean, double deviation) override {

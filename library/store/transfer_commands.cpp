@@ -71,8 +71,7 @@ public:
         });
     }
 
-    HRESULT get_IsLarge(VARIANT_BOOL* large) override { return give(large, large_); }
-    HRESULT put_IsLarge(VARIANT_BOOL large) override { return large_ = large != VARIANT_FALSE, S_OK; }
+    PROPERTY(VARIANT_BOOL, IsLarge, large_);
 
 private:
     bool isFull() const { return batch_.size() >= mostItems || bytes_ >= mostBytes; }

@@ -60,10 +60,8 @@ public:
         });
     }
 
-    HRESULT get_NumThreads(int32_t* count) override { return give(count, threads_); }
-    HRESULT put_NumThreads(int32_t count) override { return threads_ = count, S_OK; }
-    HRESULT get_ExecutorOptions(IPropertySet** options) override { return give(options, options_); }
-    HRESULT putref_ExecutorOptions(IPropertySet* options) override { return options_ = Ref(options), S_OK; }
+    PROPERTY(int32_t, NumThreads, threads_);
+    PROPERTY_OBJECT(IPropertySet, ExecutorOptions, options_);
     HRESULT get_ProcessingWorker(BSTR* name) override { return give(name, worker_); }
     HRESULT put_ProcessingWorker(BSTR name) override {
         if (!name) return E_INVALIDARG;

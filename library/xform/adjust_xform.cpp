@@ -71,10 +71,7 @@ public:
     HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
         return state.polynomial ? state.polynomial->GetControlPoints(from, to) : E_PENDING;
     }
-    HRESULT get_NaturalNeighbor(VARIANT_BOOL* natural) override { return give(natural, state.natural); }
-    HRESULT put_NaturalNeighbor(VARIANT_BOOL natural) override {
-        return state.natural = natural != VARIANT_FALSE, S_OK;
-    }
+    PROPERTY(VARIANT_BOOL, NaturalNeighbor, state.natural);
     HRESULT get_PolynomialApproximation(int32_t* order) override { return give(order, state.order); }
     HRESULT put_PolynomialApproximation(int32_t order) override {
         const int32_t before = std::exchange(state.order, order);

@@ -43,12 +43,7 @@ template<class Self> struct ApproximatedXform : IGeodataXformApproximation {
     }
     HRESULT get_GridSize(int32_t* cells) override { return give(cells, settings().gridSize); }
     HRESULT put_GridSize(int32_t cells) override { return cells < 1 ? E_INVALIDARG : set(settings().gridSize, cells); }
-    HRESULT get_RecalculateTolerance(VARIANT_BOOL* recalculate) override {
-        return give(recalculate, settings().recalculate);
-    }
-    HRESULT put_RecalculateTolerance(VARIANT_BOOL recalculate) override {
-        return settings().recalculate = recalculate != VARIANT_FALSE, S_OK;
-    }
+    PROPERTY(VARIANT_BOOL, RecalculateTolerance, settings().recalculate);
     HRESULT get_Approximation(VARIANT_BOOL* approximate) override { return give(approximate, settings().approximate); }
     HRESULT put_Approximation(VARIANT_BOOL approximate) override {
         return set(settings().approximate, approximate != VARIANT_FALSE);

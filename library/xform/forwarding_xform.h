@@ -225,10 +225,7 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
     HRESULT putref_DEM(IRaster* dem) override {
         return toAll<ISensorXform>([=](ISensorXform& sensor) { return sensor.putref_DEM(dem); });
     }
-    HRESULT get_RequireDEM(VARIANT_BOOL* require) override { return give(require, self().state.requireDem); }
-    HRESULT put_RequireDEM(VARIANT_BOOL require) override {
-        return self().state.requireDem = require != VARIANT_FALSE, S_OK;
-    }
+    PROPERTY(VARIANT_BOOL, RequireDEM, self().state.requireDem);
     HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override {
         return fromLast<ISensorXform>(correct, &ISensorXform::get_CorrectGeoid);
     }

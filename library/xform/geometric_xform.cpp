@@ -73,8 +73,7 @@ public:
     HRESULT putref_Transformation(ITransformation* transformation) override {
         return state.transformation = Ref(transformation), S_OK;
     }
-    HRESULT get_CellsizeRatio(double* ratio) override { return give(ratio, state.cellsizeRatio); }
-    HRESULT put_CellsizeRatio(double ratio) override { return state.cellsizeRatio = ratio, S_OK; }
+    PROPERTY(double, CellsizeRatio, state.cellsizeRatio);
 
     HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
                               IEnvelope* area) override {

@@ -61,14 +61,10 @@ public:
     using State = ImageSpaceState;
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
-    HRESULT get_Alias(BSTR* alias) override { return give(alias, state.alias); }
-    HRESULT put_Alias(BSTR alias) override { return keep(state.alias, alias); }
-    HRESULT get_Abbreviation(BSTR* abbreviation) override { return give(abbreviation, state.abbreviation); }
-    HRESULT put_Abbreviation(BSTR abbreviation) override { return keep(state.abbreviation, abbreviation); }
-    HRESULT get_Remarks(BSTR* remarks) override { return give(remarks, state.remarks); }
-    HRESULT put_Remarks(BSTR remarks) override { return keep(state.remarks, remarks); }
+    PROPERTY(BSTR, Name, state.name);
+    PROPERTY(BSTR, Alias, state.alias);
+    PROPERTY(BSTR, Abbreviation, state.abbreviation);
+    PROPERTY(BSTR, Remarks, state.remarks);
 
     HRESULT get_FactoryCode(int32_t* code) override { return give(code, 0); }
     HRESULT get_VerticalCode(int32_t* code) override { return state.base->get_VerticalCode(code); }
@@ -106,8 +102,7 @@ public:
         working_ = nullptr;
         return state.extent = Ref(extent), S_OK;
     }
-    HRESULT get_NativeExtent(IEnvelope** extent) override { return give(extent, state.nativeExtent); }
-    HRESULT putref_NativeExtent(IEnvelope* extent) override { return state.nativeExtent = Ref(extent), S_OK; }
+    PROPERTY_OBJECT(IEnvelope, NativeExtent, state.nativeExtent);
     HRESULT get_CellSize(IPnt** size) override {
         return guarded([&] { return give(size, newPnt(state.dx, state.dy)); });
     }

@@ -200,8 +200,7 @@ public:
     HRESULT put_Topup(VARIANT_BOOL topup) override {
         return std::exchange(turnsUp_, topup != VARIANT_FALSE) == turnsUp_ ? S_FALSE : S_OK;
     }
-    HRESULT get_ConstantElevation(double* elevation) override { return give(elevation, elevation_); }
-    HRESULT put_ConstantElevation(double elevation) override { return elevation_ = elevation, S_OK; }
+    PROPERTY(double, ConstantElevation, elevation_);
 
 private:
     // Functions tell their image space also while it is on and their dataset lies in it.

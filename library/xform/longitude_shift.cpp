@@ -50,8 +50,7 @@ public:
         if (!std::isfinite(longitude)) return E_INVALIDARG;
         return state.leftLongitude = std::floor(longitude / 180 + 0.5) * 180, S_OK;
     }
-    HRESULT get_ReverseShift(VARIANT_BOOL* reverse) override { return give(reverse, state.reverse); }
-    HRESULT put_ReverseShift(VARIANT_BOOL reverse) override { return state.reverse = reverse != VARIANT_FALSE, S_OK; }
+    PROPERTY(VARIANT_BOOL, ReverseShift, state.reverse);
     HRESULT QueryLongitudeExtent(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
         return *minimum = state.minimum, *maximum = state.maximum, S_OK;

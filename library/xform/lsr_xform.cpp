@@ -83,10 +83,8 @@ public:
             std::copy(values.begin(), values.end(), state.turn.begin());
         });
     }
-    HRESULT get_Flattening(double* flattening) override { return give(flattening, state.ellipsoid.flattening); }
-    HRESULT put_Flattening(double flattening) override { return state.ellipsoid.flattening = flattening, S_OK; }
-    HRESULT get_EquatorialRadius(double* metres) override { return give(metres, state.ellipsoid.semiMajorAxis); }
-    HRESULT put_EquatorialRadius(double metres) override { return state.ellipsoid.semiMajorAxis = metres, S_OK; }
+    PROPERTY(double, Flattening, state.ellipsoid.flattening);
+    PROPERTY(double, EquatorialRadius, state.ellipsoid.semiMajorAxis);
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;

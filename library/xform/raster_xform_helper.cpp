@@ -143,8 +143,7 @@ public:
             return give(simpler, made.query<IGeodataXform>());
         });
     }
-    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, refinement_.tolerance); }
-    HRESULT put_Tolerance(double tolerance) override { return refinement_.tolerance = tolerance, S_OK; }
+    PROPERTY(double, Tolerance, refinement_.tolerance);
 
 private:
     template<class I, class Fit>

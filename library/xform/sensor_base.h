@@ -71,10 +71,8 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
             return give(prepared, !usesDem() || grounds_.has(boxOf(extent), {cellWidth, cellHeight}));
         });
     }
-    HRESULT get_ApplyDEM(VARIANT_BOOL* apply) override { return give(apply, state().applyDem); }
-    HRESULT put_ApplyDEM(VARIANT_BOOL apply) override { return state().applyDem = apply != VARIANT_FALSE, S_OK; }
-    HRESULT get_Rigorious(VARIANT_BOOL* rigorous) override { return give(rigorous, state().rigorous); }
-    HRESULT put_Rigorious(VARIANT_BOOL rigorous) override { return state().rigorous = rigorous != VARIANT_FALSE, S_OK; }
+    PROPERTY(VARIANT_BOOL, ApplyDEM, state().applyDem);
+    PROPERTY(VARIANT_BOOL, Rigorious, state().rigorous);
     HRESULT QueryLongitudeExtent(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
         *minimum = state().leftLongitude, *maximum = state().rightLongitude;
@@ -97,18 +95,13 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     HRESULT put_ZOffset(double offset) override { return state().zOffset = offset, forgetGround(); }
     HRESULT get_DEM(IRaster** dem) override { return give(dem, state().dem); }
     HRESULT putref_DEM(IRaster* dem) override { return state().dem = Ref(dem), forgetGround(); }
-    HRESULT get_RequireDEM(VARIANT_BOOL* require) override { return give(require, state().requireDem); }
-    HRESULT put_RequireDEM(VARIANT_BOOL require) override {
-        return state().requireDem = require != VARIANT_FALSE, S_OK;
-    }
+    PROPERTY(VARIANT_BOOL, RequireDEM, state().requireDem);
     HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return give(correct, state().correctGeoid); }
     HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override {
         return state().correctGeoid = correct != VARIANT_FALSE, forgetGround();
     }
-    HRESULT get_MinimumZ(double* z) override { return give(z, state().minimumZ); }
-    HRESULT put_MinimumZ(double z) override { return state().minimumZ = z, S_OK; }
-    HRESULT get_MaximumZ(double* z) override { return give(z, state().maximumZ); }
-    HRESULT put_MaximumZ(double z) override { return state().maximumZ = z, S_OK; }
+    PROPERTY(double, MinimumZ, state().minimumZ);
+    PROPERTY(double, MaximumZ, state().maximumZ);
     HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) override {
         if (!area) return E_INVALIDARG;
         return guarded([&] {

@@ -1,6 +1,8 @@
-// What every getter does: test the out-pointer, then hand over the value. And what every setter of a text does.
+// What every getter does: test the out-pointer, then hand over the value. And what every setter does that only keeps it.
 //     HRESULT get_Width(int32_t* out) override { return give(out, width_); }
 //     HRESULT put_Name(BSTR name) override { return keep(name_, name); }
+//     PROPERTY(int32_t, Width, width_);               // both at once: of a number, a flag, a text or a VARIANT
+//     PROPERTY_OBJECT(ISpatialReference, Map, map_);  // get_Map and putref_Map
 #pragma once
 
 #include <vexa/ref.h>
@@ -54,5 +56,18 @@ requires std::convertible_to<D*, I*> HRESULT give(I** out, const Ref<D>& object)
 inline HRESULT keep(std::string& own, BSTR text) {
     return guarded([&] { own = bstrToUtf8(text); });
 }
+template<class T, class V>
+requires std::constructible_from<T, V> HRESULT keep(T& own, const V& value) {
+    return guarded([&] { own = T(value); });
+}
 
 }  // namespace vexa
+
+#define PROPERTY(Type, Name, member)                                         \
+    HRESULT get_##Name(Type* value) override { return give(value, member); } \
+    HRESULT put_##Name(Type value) override { return keep(member, value); }  \
+    static_assert(true)
+#define PROPERTY_OBJECT(Interface, Name, member)                                       \
+    HRESULT get_##Name(Interface** object) override { return give(object, member); }   \
+    HRESULT putref_##Name(Interface* object) override { return keep(member, object); } \
+    static_assert(true)

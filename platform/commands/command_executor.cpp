@@ -225,8 +225,7 @@ public:
         return Stop();
     }
     HRESULT get_Options(IUnknown** options) override { return give(options, options_); }
-    HRESULT get_WorkerType(BSTR* type) override { return give(type, type_); }
-    HRESULT put_WorkerType(BSTR type) override { return keep(type_, type); }
+    PROPERTY(BSTR, WorkerType, type_);
     HRESULT get_Option(int32_t* option) override { return give(option, option_); }
     HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_); }
     HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->stopped()); }

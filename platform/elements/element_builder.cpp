@@ -264,12 +264,9 @@ public:
     static constexpr Guid clsid = classes::DEBrowseOptions;
     static constexpr auto className = "DEBrowseOptions";
 
-    HRESULT get_ExpandChildren(VARIANT_BOOL* expand) override { return give(expand, children_); }
-    HRESULT put_ExpandChildren(VARIANT_BOOL expand) override { return children_ = expand != 0, S_OK; }
-    HRESULT get_RetrieveFullProperties(VARIANT_BOOL* retrieve) override { return give(retrieve, properties_); }
-    HRESULT put_RetrieveFullProperties(VARIANT_BOOL retrieve) override { return properties_ = retrieve != 0, S_OK; }
-    HRESULT get_RetrieveMetadata(VARIANT_BOOL* retrieve) override { return give(retrieve, metadata_); }
-    HRESULT put_RetrieveMetadata(VARIANT_BOOL retrieve) override { return metadata_ = retrieve != 0, S_OK; }
+    PROPERTY(VARIANT_BOOL, ExpandChildren, children_);
+    PROPERTY(VARIANT_BOOL, RetrieveFullProperties, properties_);
+    PROPERTY(VARIANT_BOOL, RetrieveMetadata, metadata_);
 
 private:
     bool children_ = false, properties_ = true, metadata_ = false;
@@ -281,8 +278,7 @@ public:
     static constexpr Guid clsid = classes::ItemPathsOptions;
     static constexpr auto className = "ItemPathsOptions";
 
-    HRESULT get_WorkspaceOnly(VARIANT_BOOL* only) override { return give(only, only_); }
-    HRESULT put_WorkspaceOnly(VARIANT_BOOL only) override { return only_ = only != 0, S_OK; }
+    PROPERTY(VARIANT_BOOL, WorkspaceOnly, only_);
 
 private:
     bool only_ = false;

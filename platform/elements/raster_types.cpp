@@ -29,16 +29,11 @@ public:
     static constexpr Guid clsid = classes::GPName;
     static constexpr auto className = "GPName";
 
-    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
-    HRESULT put_Name(BSTR name) override { return keep(name_, name); }
-    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_); }
-    HRESULT put_DisplayName(BSTR name) override { return keep(displayName_, name); }
-    HRESULT get_Description(BSTR* text) override { return give(text, description_); }
-    HRESULT put_Description(BSTR text) override { return keep(description_, text); }
-    HRESULT get_Category(BSTR* category) override { return give(category, category_); }
-    HRESULT put_Category(BSTR category) override { return keep(category_, category); }
-    HRESULT get_Factory(IGPDataTypeFactory** factory) override { return give(factory, factory_); }
-    HRESULT putref_Factory(IGPDataTypeFactory* factory) override { return factory_ = Ref(factory), S_OK; }
+    PROPERTY(BSTR, Name, name_);
+    PROPERTY(BSTR, DisplayName, displayName_);
+    PROPERTY(BSTR, Description, description_);
+    PROPERTY(BSTR, Category, category_);
+    PROPERTY_OBJECT(IGPDataTypeFactory, Factory, factory_);
 
     HRESULT put_NameString(BSTR text) override { return put_Name(text); }
     HRESULT get_NameString(BSTR* text) override { return get_Name(text); }

@@ -22,8 +22,7 @@ public:
     };
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    PROPERTY(BSTR, Name, state.name);
     HRESULT get_Value(VARIANT* value) override { return give(value, state.value); }
     HRESULT put_Value(VARIANT value) override {
         return guarded([&] { state.value = Variant(value); });
@@ -52,12 +51,8 @@ public:
     };
     State state;
 
-    HRESULT get_Function(IUnknown** function) override { return give(function, state.function); }
-    HRESULT putref_Function(IUnknown* function) override { return state.function = Ref(function), S_OK; }
-    HRESULT get_Arguments(IRasterFunctionArguments** arguments) override { return give(arguments, state.arguments); }
-    HRESULT putref_Arguments(IRasterFunctionArguments* arguments) override {
-        return state.arguments = Ref(arguments), S_OK;
-    }
+    PROPERTY_OBJECT(IUnknown, Function, state.function);
+    PROPERTY_OBJECT(IRasterFunctionArguments, Arguments, state.arguments);
 };
 REGISTER_CLASS(FunctionTemplate);
 
@@ -78,19 +73,16 @@ public:
     };
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    PROPERTY(BSTR, Name, state.name);
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
-    HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
+    PROPERTY(BSTR, Category, state.category);
     HRESULT get_WorkspaceName(IWorkspaceName** name) override { return give(name, Ref<IWorkspaceName>()); }
     HRESULT putref_WorkspaceName(IWorkspaceName*) override { return E_NOTIMPL; }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override { return give(names, Ref<IEnumDatasetName>()); }
     HRESULT get_NameString(BSTR* text) override { return get_Name(text); }
     HRESULT put_NameString(BSTR text) override { return put_Name(text); }
 
-    HRESULT get_Template(IFunctionTemplate** chain) override { return give(chain, state.chain); }
-    HRESULT putref_Template(IFunctionTemplate* chain) override { return state.chain = Ref(chain), S_OK; }
+    PROPERTY_OBJECT(IFunctionTemplate, Template, state.chain);
 
     // Whoever opens it gets arguments of his own to change.
     HRESULT Open(IUnknown** object) override {

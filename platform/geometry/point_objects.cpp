@@ -41,12 +41,9 @@ public:
         return S_OK;
     }
     HRESULT PutCoords(double x, double y) override { return state.x = x, state.y = y, S_OK; }
-    HRESULT get_X(double* x) override { return give(x, state.x); }
-    HRESULT put_X(double x) override { return state.x = x, S_OK; }
-    HRESULT get_Y(double* y) override { return give(y, state.y); }
-    HRESULT put_Y(double y) override { return state.y = y, S_OK; }
-    HRESULT get_Z(double* z) override { return give(z, state.z); }
-    HRESULT put_Z(double z) override { return state.z = z, S_OK; }
+    PROPERTY(double, X, state.x);
+    PROPERTY(double, Y, state.y);
+    PROPERTY(double, Z, state.z);
 
     HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, state.hasZ()); }
     HRESULT put_ZAware(VARIANT_BOOL aware) override {
@@ -91,14 +88,10 @@ public:
     HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override {
         return state.box = {xMin, yMin, xMax, yMax}, S_OK;
     }
-    HRESULT get_XMin(double* value) override { return give(value, state.box.xMin); }
-    HRESULT put_XMin(double value) override { return state.box.xMin = value, S_OK; }
-    HRESULT get_YMin(double* value) override { return give(value, state.box.yMin); }
-    HRESULT put_YMin(double value) override { return state.box.yMin = value, S_OK; }
-    HRESULT get_XMax(double* value) override { return give(value, state.box.xMax); }
-    HRESULT put_XMax(double value) override { return state.box.xMax = value, S_OK; }
-    HRESULT get_YMax(double* value) override { return give(value, state.box.yMax); }
-    HRESULT put_YMax(double value) override { return state.box.yMax = value, S_OK; }
+    PROPERTY(double, XMin, state.box.xMin);
+    PROPERTY(double, YMin, state.box.yMin);
+    PROPERTY(double, XMax, state.box.xMax);
+    PROPERTY(double, YMax, state.box.yMax);
     HRESULT get_Width(double* width) override { return give(width, state.box.width()); }
     HRESULT put_Width(double width) override { return state.box.xMax = state.box.xMin + width, S_OK; }
     HRESULT get_Height(double* height) override { return give(height, state.box.height()); }

@@ -69,8 +69,7 @@ public:
         return guarded([&] { take(joinPath(state.catalog, bstrToUtf8(name))); });
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
-    HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
+    PROPERTY(BSTR, Category, state.category);
     HRESULT get_WorkspaceName(IWorkspaceName** name) override {
         return guarded([&] {
             const auto made = create<IWorkspaceName>(classes::WorkspaceName);

@@ -18,10 +18,8 @@ public:
     };
     State state;
 
-    HRESULT get_VariableName(BSTR* name) override { return give(name, state.variable); }
-    HRESULT put_VariableName(BSTR name) override { return state.variable = bstrToUtf8(name), S_OK; }
-    HRESULT get_DimensionName(BSTR* name) override { return give(name, state.dimension); }
-    HRESULT put_DimensionName(BSTR name) override { return state.dimension = bstrToUtf8(name), S_OK; }
+    PROPERTY(BSTR, VariableName, state.variable);
+    PROPERTY(BSTR, DimensionName, state.dimension);
     HRESULT get_Values(IDoubleArray** from, IDoubleArray** to) override {
         if (!from || !to) return E_POINTER;
         return guarded([&] {
@@ -79,8 +77,7 @@ public:
             return give(properties, state.properties);
         });
     }
-    HRESULT get_SliceIndex(int32_t* index) override { return give(index, state.slice); }
-    HRESULT put_SliceIndex(int32_t index) override { return state.slice = index, S_OK; }
+    PROPERTY(int32_t, SliceIndex, state.slice);
     HRESULT get_VariableName(BSTR* name) override {
         return state.filters.empty() ? give(name, "") : state.filters[0]->get_VariableName(name);
     }

@@ -69,15 +69,10 @@ public:
     using State = WorkspaceNameState;
     State state;
 
-    HRESULT get_PathName(BSTR* path) override { return give(path, state.path); }
-    HRESULT put_PathName(BSTR path) override { return keep(state.path, path); }
+    PROPERTY(BSTR, PathName, state.path);
     HRESULT get_Type(int32_t* type) override { return give(type, 0); }
-    HRESULT get_ConnectionProperties(IPropertySet** properties) override { return give(properties, state.properties); }
-    HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
-        return state.properties = Ref(properties), S_OK;
-    }
-    HRESULT get_BrowseName(BSTR* name) override { return give(name, state.browseName); }
-    HRESULT put_BrowseName(BSTR name) override { return keep(state.browseName, name); }
+    PROPERTY_OBJECT(IPropertySet, ConnectionProperties, state.properties);
+    PROPERTY(BSTR, BrowseName, state.browseName);
     HRESULT put_NameString(BSTR text) override { return keep(state.nameString, text); }
     HRESULT get_NameString(BSTR* text) override { return give(text, state.nameString); }
     HRESULT Open(IUnknown** object) override {
@@ -124,8 +119,7 @@ public:
     using State = StorageState;
     State state;
 
-    HRESULT get_CompressionType(BSTR* type) override { return give(type, state.compression); }
-    HRESULT put_CompressionType(BSTR type) override { return keep(state.compression, type); }
+    PROPERTY(BSTR, CompressionType, state.compression);
     HRESULT get_CompressionQuality(int32_t* quality) override { return give(quality, state.quality); }
     HRESULT put_CompressionQuality(int32_t quality) override {
         return quality < 1 || quality > 100 ? E_INVALIDARG : (state.quality = quality, S_OK);
@@ -134,10 +128,8 @@ public:
     HRESULT put_PyramidLevel(int32_t levels) override {
         return levels < -1 ? E_INVALIDARG : (state.pyramidLevels = levels, S_OK);
     }
-    HRESULT get_PyramidResampleType(rstResamplingTypes* method) override { return give(method, state.pyramidMethod); }
-    HRESULT put_PyramidResampleType(rstResamplingTypes method) override { return state.pyramidMethod = method, S_OK; }
-    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return give(tiled, state.tiled); }
-    HRESULT put_Tiled(VARIANT_BOOL tiled) override { return state.tiled = tiled != 0, S_OK; }
+    PROPERTY(rstResamplingTypes, PyramidResampleType, state.pyramidMethod);
+    PROPERTY(VARIANT_BOOL, Tiled, state.tiled);
     HRESULT get_TileWidth(int32_t* width) override { return give(width, state.tileWidth); }
     HRESULT put_TileWidth(int32_t width) override { return width < 0 ? E_INVALIDARG : (state.tileWidth = width, S_OK); }
     HRESULT get_TileHeight(int32_t* height) override { return give(height, state.tileHeight); }
@@ -146,10 +138,8 @@ public:
     }
     HRESULT get_Origin(IPoint** origin) override { return give(origin, state.origin); }
     HRESULT put_Origin(IPoint* origin) override { return state.origin = Ref(origin), S_OK; }
-    HRESULT get_CreationOptions(BSTR* options) override { return give(options, state.options); }
-    HRESULT put_CreationOptions(BSTR options) override { return keep(state.options, options); }
-    HRESULT get_CellSize(IPnt** size) override { return give(size, state.cellSize); }
-    HRESULT putref_CellSize(IPnt* size) override { return state.cellSize = Ref(size), S_OK; }
+    PROPERTY(BSTR, CreationOptions, state.options);
+    PROPERTY_OBJECT(IPnt, CellSize, state.cellSize);
 };
 REGISTER_CLASS(RasterStorageDef);
 

@@ -34,12 +34,8 @@ public:
         return type ? (*type = state.geometry, S_OK) : E_POINTER;
     }
     HRESULT put_GeometryType(vexaGeometryType type) override { return state.geometry = type, S_OK; }
-    HRESULT get_HasZ(VARIANT_BOOL* hasZ) override { return give(hasZ, state.hasZ); }
-    HRESULT put_HasZ(VARIANT_BOOL hasZ) override { return state.hasZ = hasZ != 0, S_OK; }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, state.reference); }
-    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-        return state.reference = Ref(reference), S_OK;
-    }
+    PROPERTY(VARIANT_BOOL, HasZ, state.hasZ);
+    PROPERTY_OBJECT(ISpatialReference, SpatialReference, state.reference);
 };
 REGISTER_CLASS(GeometryDef);
 
@@ -72,18 +68,15 @@ public:
     };
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    PROPERTY(BSTR, Name, state.name);
     HRESULT get_AliasName(BSTR* name) override { return give(name, state.alias.empty() ? state.name : state.alias); }
     HRESULT put_AliasName(BSTR name) override { return keep(state.alias, name); }
     HRESULT get_Type(vexaFieldType* type) override { return type ? (*type = state.type, S_OK) : E_POINTER; }
     HRESULT put_Type(vexaFieldType type) override { return state.type = type, S_OK; }
     HRESULT get_Length(int32_t* length) override { return give(length, state.length); }
     HRESULT put_Length(int32_t length) override { return length < 0 ? E_INVALIDARG : (state.length = length, S_OK); }
-    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return give(nullable, state.nullable); }
-    HRESULT put_IsNullable(VARIANT_BOOL nullable) override { return state.nullable = nullable != 0, S_OK; }
-    HRESULT get_GeometryDef(IGeometryDef** definition) override { return give(definition, state.definition); }
-    HRESULT putref_GeometryDef(IGeometryDef* definition) override { return state.definition = Ref(definition), S_OK; }
+    PROPERTY(VARIANT_BOOL, IsNullable, state.nullable);
+    PROPERTY_OBJECT(IGeometryDef, GeometryDef, state.definition);
     HRESULT get_DefaultValue(VARIANT* value) override {
         if (!value) return E_POINTER;
         return guarded([&] { *value = Variant(state.defaultValue).detach(); });

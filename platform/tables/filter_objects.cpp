@@ -122,20 +122,16 @@ struct BasicQueryFilter : Lead, IQueryFilterDefinition, IIDFilter, PersistedInTe
     using State = FilterState;
     State state;
 
-    HRESULT get_SubFields(BSTR* names) override { return give(names, state.subFields); }
-    HRESULT put_SubFields(BSTR names) override { return keep(state.subFields, names); }
-    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, state.where); }
-    HRESULT put_WhereClause(BSTR clause) override { return keep(state.where, clause); }
+    PROPERTY(BSTR, SubFields, state.subFields);
+    PROPERTY(BSTR, WhereClause, state.where);
     HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) override {
         return give(reference, state.output);
     }
     HRESULT putref_OutputSpatialReference(BSTR, ISpatialReference* reference) override {
         return state.output = Ref(reference), S_OK;
     }
-    HRESULT get_PostfixClause(BSTR* clause) override { return give(clause, state.postfix); }
-    HRESULT put_PostfixClause(BSTR clause) override { return keep(state.postfix, clause); }
-    HRESULT get_FIDSet(IFIDSet** ids) override { return give(ids, state.ids); }
-    HRESULT putref_FIDSet(IFIDSet* ids) override { return state.ids = Ref(ids), S_OK; }
+    PROPERTY(BSTR, PostfixClause, state.postfix);
+    PROPERTY_OBJECT(IFIDSet, FIDSet, state.ids);
 };
 
 class QueryFilter final : public Object<QueryFilter, BasicQueryFilter<QueryFilter, IQueryFilter>> {
@@ -149,8 +145,7 @@ class SpatialFilter final : public Object<SpatialFilter, BasicQueryFilter<Spatia
 public:
     static constexpr Guid clsid = classes::SpatialFilter;
     static constexpr auto className = "SpatialFilter";
-    HRESULT get_Geometry(IGeometry** shape) override { return give(shape, state.shape); }
-    HRESULT putref_Geometry(IGeometry* shape) override { return state.shape = Ref(shape), S_OK; }
+    PROPERTY_OBJECT(IGeometry, Geometry, state.shape);
     HRESULT get_SpatialRel(vexaSpatialRelation* relation) override {
         return relation ? (*relation = state.relation, S_OK) : E_POINTER;
     }
@@ -158,8 +153,7 @@ public:
         if (relation < SpatialNone || relation > SpatialRelation) return E_INVALIDARG;
         return state.relation = relation, S_OK;
     }
-    HRESULT get_SpatialRelDescription(BSTR* matrix) override { return give(matrix, state.matrix); }
-    HRESULT put_SpatialRelDescription(BSTR matrix) override { return keep(state.matrix, matrix); }
+    PROPERTY(BSTR, SpatialRelDescription, state.matrix);
 };
 REGISTER_CLASS(SpatialFilter);
 

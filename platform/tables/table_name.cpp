@@ -25,11 +25,9 @@ public:
     };
     State state;
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    PROPERTY(BSTR, Name, state.name);
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, state.type); }
-    HRESULT get_Category(BSTR* category) override { return give(category, state.category); }
-    HRESULT put_Category(BSTR category) override { return keep(state.category, category); }
+    PROPERTY(BSTR, Category, state.category);
     HRESULT get_WorkspaceName(IWorkspaceName** name) override {
         return guarded([&] {
             const auto made = create<IWorkspaceName>(classes::WorkspaceName);

@@ -167,21 +167,16 @@ public:
     using State = FrameRecord;
     State state;
 
-    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
-    HRESULT put_ID(int32_t id) override { return state.id = id, S_OK; }
+    PROPERTY(int32_t, ID, state.id);
     HRESULT get_URI(BSTR* path) override {
         if (path) *path = nullptr;
         return path && state.uri.empty() ? S_FALSE : give(path, state.uri);
     }
     HRESULT put_URI(BSTR path) override { return keep(state.uri, path); }
-    HRESULT get_AcquisitionDate(double* date) override { return give(date, state.acquired); }
-    HRESULT put_AcquisitionDate(double date) override { return state.acquired = date, S_OK; }
-    HRESULT get_Center(IPoint** point) override { return give(point, state.center); }
-    HRESULT putref_Center(IPoint* point) override { return state.center = Ref(point), S_OK; }
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
-    HRESULT putref_GeodataXform(IGeodataXform* xform) override { return state.xform = Ref(xform), S_OK; }
-    HRESULT get_Properties(IPropertySet** properties) override { return give(properties, state.properties); }
-    HRESULT putref_Properties(IPropertySet* properties) override { return state.properties = Ref(properties), S_OK; }
+    PROPERTY(double, AcquisitionDate, state.acquired);
+    PROPERTY_OBJECT(IPoint, Center, state.center);
+    PROPERTY_OBJECT(IGeodataXform, GeodataXform, state.xform);
+    PROPERTY_OBJECT(IPropertySet, Properties, state.properties);
     HRESULT WriteJSON(IPropertySet* options, IJSONObject* json) override {
         if (!json) return E_INVALIDARG;
         return guarded([&] {

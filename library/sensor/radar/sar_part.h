@@ -138,10 +138,8 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     HRESULT put_IterPrecision(double precision) override {
         return precision >= 1e-10 ? (state().iterPrecision = precision, S_OK) : E_INVALIDARG;
     }
-    HRESULT get_SARFilename(BSTR* name) override { return give(name, state().fileName); }
-    HRESULT put_SARFilename(BSTR name) override { return state().fileName = bstrToUtf8(name), S_OK; }
-    HRESULT get_SensorModelName(BSTR* name) override { return give(name, state().modelName); }
-    HRESULT put_SensorModelName(BSTR name) override { return state().modelName = bstrToUtf8(name), S_OK; }
+    PROPERTY(BSTR, SARFilename, state().fileName);
+    PROPERTY(BSTR, SensorModelName, state().modelName);
     HRESULT SetSensorModel(void*, VARIANT_BOOL) override { return E_NOTIMPL; }
 
     // The dataset at a path.

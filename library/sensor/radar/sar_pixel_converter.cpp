@@ -39,8 +39,7 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_ConversionType(BSTR* type) override { return give(type, type_); }
-    HRESULT put_ConversionType(BSTR type) override { return type_ = bstrToUtf8(type), S_OK; }
+    PROPERTY(BSTR, ConversionType, type_);
 
 private:
     static void convert(const Plane& source, const Plane& target, bool phase) {

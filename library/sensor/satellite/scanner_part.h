@@ -109,10 +109,8 @@ template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, I
     HRESULT get_Rows(int32_t* rows) override { return give(rows, state().rows); }
     HRESULT get_SunAzimuth(double* degrees) override { return give(degrees, state().sunAzimuth); }
     HRESULT get_SunElevation(double* degrees) override { return give(degrees, state().sunElevation); }
-    HRESULT get_MaxIterations(int32_t* rounds) override { return give(rounds, state().maxIterations); }
-    HRESULT put_MaxIterations(int32_t rounds) override { return state().maxIterations = rounds, S_OK; }
-    HRESULT get_InterpolationThreshold(double* pixels) override { return give(pixels, state().interpolationThreshold); }
-    HRESULT put_InterpolationThreshold(double pixels) override { return state().interpolationThreshold = pixels, S_OK; }
+    PROPERTY(int32_t, MaxIterations, state().maxIterations);
+    PROPERTY(double, InterpolationThreshold, state().interpolationThreshold);
     HRESULT GetModelParameters(IVariantArray** parameters) override {
         if (!parameters) return E_POINTER;
         *parameters = nullptr;
