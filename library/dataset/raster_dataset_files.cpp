@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/world_file.h"
 #include "xform/through.h"
 
@@ -32,6 +33,7 @@ void checkGridName(std::string_view format, size_t bands, std::string_view name)
 std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
     std::string target = bstrToUtf8(name);
     if (extensionOf(target).empty()) target += extensionOf(path_);
+    target = pathIn(formatNamed(file()->info()->driver), target);
     if (!workspace) return joinPath(splitPath(path_).folder, target);
     Bstr folder;
     check(workspace->get_PathName(folder.out()));

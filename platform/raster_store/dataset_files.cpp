@@ -5,6 +5,8 @@
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/geometry/spatial_reference.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
@@ -25,17 +27,17 @@ namespace {
 // The name without its last extension; folders keep theirs.
 std::string withoutExtension(const std::string& path) { return fs::path(path).replace_extension().string(); }
 
-// Companions that are named by the stem serve every raster of that stem: a.tif and a.img share a.rpb.
-bool isShared(const std::string& path, const std::string& companion) {
-    if (companion.starts_with(path) || companion == worldFileOf(path)) return false;
+// Which may read companions that are named by the stem: a.img beside a.tif.
+std::vector<std::string> rastersBeside(const std::string& path) {
+    std::vector<std::string> found;
     std::error_code ignored;
     const PathParts parts = splitPath(path);
     for (const fs::directory_entry& entry :
          fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
         const std::string other = joinPath(parts.folder, entry.path().filename().string());
-        if (other != path && other != companion && stemOf(other) == stemOf(path) && IsRasterFile(other)) return true;
+        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
     }
-    return false;
+    return found;
 }
 
 // What the format says, and who describes bands; nothing of a file that is damaged or no raster.
@@ -58,15 +60,49 @@ void checkLeaves(const std::string& from, const std::string& to) {
         fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
 }
 
-// A companion there may serve a raster of the same stem.
-void checkFree(const std::string& from, const std::string& to, const std::vector<std::string>& files) {
-    for (const std::string& file : files)
-        if (const std::string name = companionOf(to, from, file);
-            name != file && fileExists(name) && isShared(to, name))
-            fail(E_FAIL, name + " belongs to another raster.");
+// For all who read it: formats write the same reference in other words.
+bool saysTheSame(const std::string& companion, const std::string& other) {
+    std::string text, otherText;
+    if (!readFileIfThere(companion, text) || !readFileIfThere(other, otherText)) return false;
+    return text == otherText || (equalNoCase(extensionOf(companion), ".prj") &&
+                                 SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
 }  // namespace
+
+bool isShared(const std::string& path, const std::string& companion) {
+    if (companion.starts_with(path)) return false;
+    return std::ranges::any_of(rastersBeside(path), [&](const std::string& other) {
+        return other != companion && std::ranges::count(filesOfRaster(other), companion) > 0;
+    });
+}
+
+// The others are opened in a folder aside, with the new companions in place of theirs.
+void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions) {
+    std::vector<std::string> news;
+    for (const auto& [name, file] : companions)
+        if (!name.starts_with(path) && !saysTheSame(file, name)) news.push_back(name);
+    if (news.empty()) return;
+    for (const std::string& other : rastersBeside(path)) {
+        const std::vector<std::string> told = filesTold(other), own = datasetFiles(other, told);
+        if (companions.contains(other) || told.empty()) continue;  // nobody can read it
+        ScratchFileHelper scratch;
+        const std::string folder = scratch.makeFolder();
+        const auto link = [&](const std::string& name, const std::string& file) {
+            const std::string there = joinPath(folder, splitPath(name).name);
+            std::error_code isThere;
+            fs::create_symlink(fs::absolute(file), there, isThere);
+            return there;
+        };
+        for (const std::string& name : news) link(name, companions.at(name));
+        for (const std::string& file : own) link(file, file);
+        const std::vector<std::string> read = filesTold(link(other, other));
+        for (const std::string& name : news)
+            if (read.empty() || std::ranges::count(own, name) > 0 ||
+                std::ranges::count(read, joinPath(folder, splitPath(name).name)) > 0)
+                fail(E_FAIL, name + " belongs to another raster, " + other + ".");
+    }
+}
 
 std::string nameOfBand(const std::string& path, int32_t band) { return path + ".band" + std::to_string(band); }
 
@@ -116,7 +152,6 @@ std::string companionOf(const std::string& newPath, const std::string& oldPath, 
 void copyRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
     const std::vector<std::string> files = filesOfRaster(from);
-    checkFree(from, to, files);
     SaveFolder save(to);
     for (const std::string& file : files) {
         const std::string copy = companionOf(save.path(), from, file);
@@ -137,7 +172,6 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
     if (fileExists(to)) fail(E_FAIL, to + " exists.");
     const std::vector<std::string> files = filesOfRaster(from);
-    checkFree(from, to, files);
     SaveFolder save(to);
     std::vector<std::string> old;
     for (auto file = files.begin() + 1; file != files.end(); ++file) {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,12 @@ std::string nameOfBand(const std::string& path, int32_t band);
 // Where a companion belongs when the raster is called `newPath`: a.tif.aux.xml becomes b.tif.aux.xml,
 // a.tfw becomes b.tfw.
 std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion);
+// Companions that are named by the stem may serve other rasters beside this one, too: a.tif and a.img share a.rpb.
+bool isShared(const std::string& path, const std::string& companion);
+// Raises E_FAIL where another raster would read new ones in place of its own: a.bil and a.bip both know a.hdr. What says
+// the same is shared. `companions`: the files to come, by the names that they will have.
+void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions);
+
 // With the first and the last letter of the extension: a.tfw for a.tif; empty without an extension.
 std::string worldFileOf(const std::string& path);
 

@@ -216,7 +216,8 @@ TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
     ASSERT_TRUE(source->info()->bands[0].hasColors);
     for (const char* format : {"PNG", "JP2", "ENVI", "IMG", "BIL", "COG"}) {
         SCOPED_TRACE(format);
-        const auto copy = saveRaster(*source, path("copy." + formatNamed(format).extension), formatNamed(format));
+        const auto copy =
+            saveRaster(*source, path(format + ("." + formatNamed(format).extension)), formatNamed(format));
         EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));
     }
 }

@@ -1,6 +1,7 @@
 #include "platform/raster_store/formats.h"
 
 #include "platform/com/text.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/gdal.h"
 
 #include <cpl_string.h>
@@ -105,6 +106,10 @@ std::optional<RasterFormat> findFormat(std::string_view name) {
         }))
         return format;
     return describe(nullptr, GetGDALDriverManager()->GetDriverByName(std::string(name).c_str()));
+}
+
+std::string pathIn(const RasterFormat& format, const std::string& path) {
+    return format.driver != "MRF" || hasExtension(path, ".mrf") ? path : path + ".mrf";
 }
 
 std::optional<RasterFormat> formatOfPath(std::string_view path) {

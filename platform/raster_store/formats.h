@@ -28,6 +28,8 @@ std::optional<RasterFormat> findFormat(std::string_view name);
 std::optional<RasterFormat> formatOfPath(std::string_view path);  // by its extension
 RasterFormat formatNamed(std::string_view name);                  // raises E_INVALIDARG
 std::string formatNameOf(std::string_view driver);
+// Where a raster of this name is written. Files of MRF need their extension: what stands before it names their pixels.
+std::string pathIn(const RasterFormat& format, const std::string& path);
 std::string driverOf(
     const std::string& path);  // the one that claims the file, after a look into it; empty when none does
 

@@ -177,8 +177,9 @@ void RasterWriter::State::writeAgain() {
 RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace) {
     if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1)
         fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
-    if (!replace && fileExists(path)) fail(E_FAIL, path + " exists.");
-    state_ = std::make_unique<State>(path, format, shape, replace);
+    const std::string file = pathIn(format, path);
+    if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");
+    state_ = std::make_unique<State>(file, format, shape, replace);
     state_->begin();
 }
 

@@ -9,6 +9,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <cmath>
 #include <csignal>
@@ -510,6 +511,34 @@ TEST_F(RasterWriterTest, editsACopyAndKeepsWhatOthersWriteMeanwhile) {
     EXPECT_EQ(all.plane().as<uint8_t>().at(0, 0), 99);
     EXPECT_EQ(all.plane().as<uint8_t>().at(1, 0), 77);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
+}
+
+// Whatever comes beside a raster under its own stem: it is refused, or the raster still reads the same.
+TEST_F(RasterWriterTest, leavesOtherRastersTheirCompanions) {
+    NewRaster first = plain, second = plain;
+    second.reference = SpatialReference::fromCode(32632), second.rows = 40;
+    const struct {
+        const char *there, *format, *saved, *savedAs;
+        bool elsewhere, isRefused;
+    } cases[] = {
+        {"a.bil", "BIL", "a.bip", "BIP", false, true},   // one header
+        {"b.asc", "ASC", "b.bil", "BIL", true, true},    // one .prj
+        {"c.asc", "ASC", "c.bil", "BIL", false, false},  // which says the same
+        {"d.bil", "BIL", "d.tif", "TIFF", true, false}, {"dem_001", "MRF", "dem_002", "MRF", true, false},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.saved);
+        write(one.there, one.format, first, false, false);
+        const OwnedPlane before = readAll(*RasterSource::open(path(one.there)), 1);
+        const NewRaster& other = one.elsewhere ? second : first;
+        if (one.isRefused) EXPECT_THROW(write(one.saved, one.savedAs, other, false, false), Failure);
+        else EXPECT_TRUE(write(one.saved, one.savedAs, other, false, false)->info()->reference.sameAs(other.reference));
+        const auto after = RasterSource::open(path(one.there));
+        EXPECT_TRUE(after->info()->reference.sameAs(first.reference));
+        EXPECT_EQ(differences(readAll(*after, 1).plane(), before.plane()), 0);
+        if (!one.isRefused) removeRasterFiles(rasterNamed(path(one.saved)));
+        EXPECT_EQ(differences(readAll(*RasterSource::open(path(one.there)), 1).plane(), before.plane()), 0);
+    }
 }
 
 TEST_F(RasterWriterTest, movesAllFilesOfARaster) {

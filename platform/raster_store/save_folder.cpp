@@ -83,6 +83,7 @@ void SaveFolder::publish(bool replace) {
     if (isWholeName(target_)) return send(replace);
     const bool exists = fileExists(target_);
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
+    checkOthers();
     if (!exists) {  // a raster appears whole
         // What an earlier one of this name has left behind would be taken for what belongs to this one.
         for (const std::string& file : datasetFiles(target_))
@@ -99,7 +100,9 @@ void SaveFolder::publish(bool replace) {
     }
     std::vector<std::string> old = filesOfRaster(target_);  // companions that told of the old pixels
     const std::vector<std::string> made = companions();
-    std::erase_if(old, [&](const std::string& file) { return file == target_ || std::ranges::count(made, file) > 0; });
+    std::erase_if(old, [&](const std::string& file) {
+        return file == target_ || std::ranges::count(made, file) > 0 || isShared(target_, file);
+    });
     noteWhatIsLeft(path_, old);
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
@@ -110,9 +113,16 @@ void SaveFolder::publish(bool replace) {
 }
 
 void SaveFolder::publishMoved(const std::string& from, const std::vector<std::string>& old) {
+    checkOthers();
     noteWhatIsLeft(from, old);
     if (!renameIfFree(from, target_)) fail(E_FAIL, target_ + " exists.");
     finish(old);
+}
+
+void SaveFolder::checkOthers() const {
+    std::map<std::string, std::string> news;
+    for (const std::string& file : companions()) news[file] = joinPath(folder_, splitPath(file).name);
+    checkCompanions(target_, news);
 }
 
 void SaveFolder::noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const {

@@ -251,7 +251,7 @@ void takeAlong(const RasterSource& source, RasterSource& saved, const CopyOption
 
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {
-    std::shared_ptr<RasterSource> saved = savePixels(source, path, format, options);
+    std::shared_ptr<RasterSource> saved = savePixels(source, pathIn(format, path), format, options);
     try {
         takeAlong(source, *saved, options);
     } catch (const Failure& failure) {  // the pixels are worth more

@@ -132,7 +132,7 @@ TEST_F(SharedFileTest, DISABLED_anotherProcess) {
 // Neither this process nor a new one, nor GDAL itself, is told of pixels that are no longer there.
 TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
     for (const auto& [file, format] :
-         {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}, {"a.dat", "ENVI"}, {"a.bil", "BIL"}})
+         {std::pair("a.tif", "TIFF"), {"b.img", "IMG"}, {"c.crf", "CRF"}, {"d.dat", "ENVI"}, {"e.bil", "BIL"}})
         for (const bool noData : {false, true}) {
             SCOPED_TRACE(std::string(file) + (noData ? ", NoData" : ", pixels"));
             make(file, format, {});

@@ -1,6 +1,7 @@
 #include "platform/raster_store/variable_path.h"
 
 #include "platform/com/text.h"
+#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dimensions.h"
 #include "platform/raster_store/gdal.h"
@@ -119,6 +120,7 @@ std::vector<std::string> variableNames(const std::string& file) {
 }
 
 std::string rasterNamed(const std::string& path) {
+    if (!fileExists(path) && fileExists(path + ".mrf")) return path + ".mrf";
     const auto [file, variable] = splitVariablePath(path);
     if (!mayHoldVariables(file, variable.empty())) return path;
     const DatasetHandle whole = openQuietly(file);

@@ -18,8 +18,8 @@ VariablePath splitVariablePath(const std::string& path);
 // The names of a file's variables; none for files that are one raster, and for those that can't be read.
 std::vector<std::string> variableNames(const std::string& file);
 
-// The name by which such a path opens, as IsSubDataset knows it; all others are given back as they are. Whether there is
-// such a variable is seen when it is opened.
+// The name by which such a path opens, as IsSubDataset knows it; all others are given back as they are, and files of MRF
+// with the extension that they got when they were saved. Whether there is such a variable is seen when it is opened.
 std::string rasterNamed(const std::string& path);
 
 // As GDAL opens a file, but for netCDF files whose names say HDF5: by these it would miss their places and dimensions.
