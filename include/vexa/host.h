@@ -6,16 +6,16 @@
 //
 // A raster is opened, shown in another reference, and saved (raster_dataset.h, spatial_reference.h):
 //
-//     const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-//     check(dataset->OpenFromFile(Bstr("/data/a.tif")));
+//     Ref<IWorkspace> folder;
+//     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr("/data"), 0, folder.out()));
+//     Ref<IRasterDataset> dataset;  // of a file, a variable in one, a stored function, a mosaic dataset or its image
+//     check(folder.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("a.tif"), dataset.out()));
 //     Ref<IRaster> raster;
 //     check(dataset->CreateDefaultRaster(raster.out()));  // of all bands, in their own grid
 //     Ref<ISpatialReference> reference;
 //     check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
 //               ->CreateFromText(Bstr("EPSG:3857"), reference.out()));
 //     check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
-//     Ref<IWorkspace> folder;
-//     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr("/data"), 0, folder.out()));
 //     Ref<IDataset> saved;  // in the format that the name's extension tells, or in one of formats.h
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
 //

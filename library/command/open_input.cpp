@@ -6,7 +6,7 @@
 #include "command/gpu_claims.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
-#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 
 namespace vexa {
 namespace {
@@ -45,18 +45,12 @@ Ref<IDataset> openObject(const Args& args, const Ref<IUnknown>& object, bool kee
 Ref<IDataset> openValue(const Args& args, const Variant& value, bool keep) {
     if (value.type() == VT_BSTR) {
         const std::string path = value.text();
-        return openKept(path, keep, [&] { return openPath(path); });
+        return openKept(path, keep, [&] { return openDataset(path).query<IDataset>(); });
     }
     return openObject(args, UnpackObject(value), keep);
 }
 
 }  // namespace
-
-Ref<IDataset> openPath(const std::string& path) {
-    const auto dataset = create<IRasterDataset>(datasetClass(path));
-    check(dataset->OpenFromFile(Bstr(path)));
-    return dataset.query<IDataset>();
-}
 
 Ref<IDataset> openDataset(const Args& args, std::string_view name, bool keep) {
     const Variant value = args.value(name);

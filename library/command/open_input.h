@@ -19,7 +19,6 @@ template<class I> Ref<I> openInput(const Args& args, std::string_view name, bool
     if (!dataset) fail(E_INVALIDARG, "The command needs a dataset as \"" + std::string(name) + "\".");
     return dataset;
 }
-Ref<IDataset> openPath(const std::string& path);
 
 // Those of the list "Rasters", or "Images", with the ids that "ImageIDs" gives them (-1 without).
 struct InputDataset {

@@ -1,5 +1,6 @@
 #include "command/pyramids_statistics.h"
 
+#include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
 #include "command/commander.h"
@@ -24,6 +25,17 @@ Variant nameOf(const Ref<IRasterDataset>& dataset) {
 }
 
 namespace {
+
+// work(member) for the images of a catalog and what these are made of; false for what is made of nothing else.
+template<class Work> bool forEachMember(const Ref<IRasterDataset>& dataset, Work&& work) {
+    const auto container = dataset.query<IMemberDatasets>();
+    if (!container) return false;
+    Ref<IEnumDataset> members;
+    check(container->get_Members(members.out()));
+    for (Ref<IDataset> member; check(members->Next(member.out())) == S_OK && member;)
+        work(member.query<IRasterDataset>());
+    return true;
+}
 
 constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without pyramids
 
@@ -68,24 +80,30 @@ void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
 
 namespace {
 
-HRESULT buildPyramids(const Args& args, Variant& result) {
-    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+// `needsThem`: one that is too small for pyramids fails.
+void buildWantedPyramids(const Ref<IRasterDataset>& dataset, const Args& args, bool needsThem) {
+    if (forEachMember(dataset, [&](const auto& member) { buildWantedPyramids(member, args, false); })) return;
     const bool skip = args.flag("SkipExisting");
-    result = nameOf(dataset);
-    if (skip && hasPyramids(dataset)) return S_OK;
+    if (skip && hasPyramids(dataset)) return;
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".ovr.lock");
-    if (!lock) return S_OK;
+    if (!lock) return;
     if (skip) {  // somebody may have built them between the look and the lock
         if (const auto reopened = dataset.query<IRasterDataset4>()) check(reopened->Reopen());
-        if (hasPyramids(dataset)) return S_OK;
+        if (hasPyramids(dataset)) return;
     }
     int32_t width = 0, height = 0;
     const auto size = bandsOf(dataset).at(0).query<IRasterProps>();
     check(size->get_Width(&width));
     check(size->get_Height(&height));
-    if (width < leastSize && height < leastSize) fail(E_NO_PYRAMIDS_NEEDED, completeName(dataset.get()));
+    const bool isSmall = width < leastSize && height < leastSize;
+    if (isSmall && needsThem) fail(E_NO_PYRAMIDS_NEEDED, completeName(dataset.get()));
+    if (!isSmall) buildPyramidsOf(dataset, args);
+}
 
-    buildPyramidsOf(dataset, args);
+HRESULT buildPyramids(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    result = nameOf(dataset);
+    buildWantedPyramids(dataset, args, true);
     return S_OK;
 }
 CommandHandler building{"BuildPyramids", &buildPyramids, "Raster [SkipExisting:flag Lock:text]", pyramidArguments};
@@ -121,6 +139,13 @@ struct Sample {
     }
 };
 
+// Which keeps what is said of the dataset's pixels, also where these are computed.
+std::shared_ptr<RasterSource> fileOf(const Ref<IRasterDataset>& dataset) {
+    const Ref<RasterBand> band = implementation<RasterBand>(bandsOf(dataset).at(0).get());
+    if (!band) fail(E_NOTIMPL, "Only datasets of this library keep statistics of a sample.");
+    return band->file();
+}
+
 std::string toldOf(const RasterSource& file, int32_t band, const std::string& name) {
     const auto kept = file.metadata("", band);
     const auto found = kept.find(name);
@@ -129,7 +154,7 @@ std::string toldOf(const RasterSource& file, int32_t band, const std::string& na
 }
 
 bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
-    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    const std::shared_ptr<RasterSource> file = fileOf(dataset);
     int32_t number = 0;
     for (const auto& band : bandsOf(dataset)) {
         VARIANT_BOOL has = VARIANT_FALSE;
@@ -166,7 +191,7 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
     const auto bands = bandsOf(dataset);
     const auto all = objectsOf<IStatsHistogram3>(found.get());
-    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    const std::shared_ptr<RasterSource> file = fileOf(dataset);
     for (size_t i = 0; i < bands.size(); ++i) {
         Ref<IRasterStatistics> statistics;
         check(all.at(i)->ToRasterStatistics(statistics.out()));
@@ -193,7 +218,7 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
 
 void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
     const Sample sample(args);
-    const std::shared_ptr<RasterSource> file = RasterSource::open(completeName(dataset.get()));
+    const std::shared_ptr<RasterSource> file = fileOf(dataset);
     // GDAL keeps the first histogram that a band got, whatever comes after it.
     if (dropAuxStatistics(file->path())) file->refresh();
     if (sample.isAll()) {
@@ -210,16 +235,21 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
 
 namespace {
 
+void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& args) {
+    if (!args.flag("SkipMemberDatasets", true))
+        forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
+    const Sample sample(args);
+    const bool skip = args.flag("SkipExisting");
+    if (skip && hasThem(dataset, sample)) return;
+    const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
+    if (!lock || (skip && hasThem(dataset, sample))) return;
+    computeStatisticsOf(dataset, args);
+}
+
 HRESULT calculateStatistics(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset>(args, "Raster");
-    const Sample sample(args);
     result = nameOf(dataset);
-    const bool skip = args.flag("SkipExisting");
-    if (skip && hasThem(dataset, sample)) return S_OK;
-    const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
-    if (!lock || (skip && hasThem(dataset, sample))) return S_OK;
-
-    computeStatisticsOf(dataset, args);
+    computeWantedStatistics(dataset, args);
     return S_OK;
 }
 CommandHandler calculating{"CalculateStatistics", &calculateStatistics, "Raster [SkipExisting:flag Lock:text]",
@@ -227,12 +257,11 @@ CommandHandler calculating{"CalculateStatistics", &calculateStatistics, "Raster 
 
 // ---- a look at both
 
-HRESULT validate(const Args& args, Variant& result) {
-    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+void validate(const Ref<IRasterDataset>& dataset, const Args& args, std::vector<std::string>& messages) {
+    const bool isWhole = !forEachMember(dataset, [&](const auto& member) { validate(member, args, messages); });
     const std::string name = completeName(dataset.get());
-    std::vector<std::string> messages;
     if (!removeStaleLocks(dataset.get(), ".ovr.lock")) messages.push_back("Can't delete old ovr lock file: " + name);
-    if (args.flag("Pyramids")) {
+    if (isWhole && args.flag("Pyramids")) {
         const bool present = hasPyramids(dataset), file = fileExists(name + ".ovr");
         if (!present) messages.push_back("The pyramids don't exist: " + name);
         if (!present && file) messages.push_back("But ovr file exists: " + name);
@@ -249,6 +278,11 @@ HRESULT validate(const Args& args, Variant& result) {
         if (args.flag("Histograms") && !(statistics && histogram))
             messages.push_back("Histograms don't exist: " + bandName);
     }
+}
+
+HRESULT validate(const Args& args, Variant& result) {
+    std::vector<std::string> messages;
+    validate(openInput<IRasterDataset>(args, "Raster"), args, messages);
     result = Variant(newStringArray(messages));
     return S_OK;
 }

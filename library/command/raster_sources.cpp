@@ -5,6 +5,7 @@
 
 #include "command/open_input.h"
 #include "platform/com/activation.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/slices.h"
 
 namespace vexa {
@@ -41,7 +42,7 @@ Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpa
 }
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
     if (path.empty()) fail(E_INVALIDARG, "A raster needs a path.");
-    return rasterOf(openPath(path).get(), inImageSpace);
+    return rasterOf(openDataset(path).get(), inImageSpace);
 }
 
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {

@@ -5,6 +5,7 @@
 #include "command/raster_sources.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <cmath>
 
@@ -47,7 +48,9 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
     const Tile tile = tileOf(args);
     const auto dataset = openInput<IRasterDataset>(args, "OutputURI", true);
     OutputTile output;
-    output.file = RasterSource::open(completeName(dataset.get()));
+    output.file = fileBehind(dataset);
+    if (!output.file)
+        fail(E_INVALIDARG, "Tiles are written into a file, and " + completeName(dataset.get()) + " is none.");
     const auto info = output.file->info();
     const SpatialReference wanted = systemOf(tile.reference.get());
     if (wanted.isKnown() && info->reference.isKnown() && !wanted.sameAs(info->reference))

@@ -7,6 +7,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
 
 #include <array>
@@ -104,9 +105,9 @@ public:
         return guarded([&] {
             Image& image = found->second;
             if (image.failed) fail(E_FAIL, "The image " + image.path + " couldn't be opened before.");
-            const auto opened = create<IRasterDataset>(classes::RasterDataset);
+            Ref<IRasterDataset> opened;
             try {
-                check(opened->OpenFromFile(Bstr(placeOf(image.path))));
+                opened = openDataset(placeOf(image.path)).query<IRasterDataset>();
             } catch (const Failure& failure) {
                 image.failed = true;
                 fail(E_FAIL, failure.text());

@@ -23,6 +23,8 @@ REGISTER_CLASS(RasterDataset);
 
 namespace {
 
+constexpr auto openFailed = static_cast<HRESULT>(0x80048018);
+
 // The name of a file in the folder of its workspace; empty when it lies elsewhere.
 std::string nameIn(IWorkspace* workspace, const std::string& path) {
     if (!workspace) return "";
@@ -40,7 +42,6 @@ std::recursive_mutex& openDatasets() {
 }
 
 std::shared_ptr<RasterSource> RasterDataset::openFile(const std::string& path) {
-    constexpr auto openFailed = static_cast<HRESULT>(0x80048018);
     try {
         return RasterSource::open(path);
     } catch (const Failure& failure) {
@@ -106,6 +107,8 @@ void RasterDataset::lastRelease() {
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
     return guarded([&] {
         const std::string given = rasterNamed(bstrToUtf8(path));
+        if (datasetClass(given) != clsid)
+            fail(openFailed, given + " is no file of pixels. IRasterWorkspace::OpenRasterDataset opens it.");
         const bool isPart = IsSubDataset(given);
         const std::string file = absolutePath(isPart ? ExtractFileName(given) : given);
         std::shared_ptr<RasterSource> source = openFile(isPart ? given : file);

@@ -11,6 +11,7 @@
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <vexa/persist.h>
 
@@ -19,32 +20,10 @@
 namespace vexa {
 namespace {
 
-// A name stands for what it opens.
-Ref<IUnknown> opened(const Ref<IUnknown>& object) {
-    Ref<IUnknown> target;
-    const auto name = object.query<IName>();
-    if (!name) return object;
-    check(name->Open(target.out()));
-    return target;
-}
-
-Ref<IUnknown> surfaceOf(const Variant& given) {
-    Ref<IUnknown> surface = opened(given.object());
-    if (given.type() == VT_BSTR) {
-        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-        check(dataset->OpenFromFile(given.get().text));
-        surface = dataset;
-    }
-    Ref<IRaster> full;
-    if (const auto dataset = surface.query<IRasterDataset2>())
-        check(dataset->CreateFullRaster(full.out())), surface = full;
-    if (!surface) fail(E_INVALIDARG, "A surface has to be a raster.");
-    return surface;
-}
-
 // A surface with the metres that its units stand for.
 struct Surface {
-    explicit Surface(const Variant& given) : object(surfaceOf(given)) {
+    explicit Surface(const Variant& given) : object(openedInput(given)) {
+        if (object.query<IRasterDataset>()) object = rasterBehind(Variant(object));
         try {
             pixels = pixelsOf(object.get());
         } catch (const Failure& failure) {
@@ -224,7 +203,8 @@ void forEachZone(const Variant& given, const std::function<void(IUnknown*, int64
         if (count > 1) check(list->get_Element(1, second.out()));
         filter = second.query<IQueryFilter>();
     }
-    if (const auto features = opened(zones).query<IFeatureClass>()) {
+    if (zones) zones = openedInput(Variant(zones));
+    if (const auto features = zones.query<IFeatureClass>()) {
         Ref<ICursor> cursor;
         check(features->Search(filter.get(), cursor.out()));
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK;) {

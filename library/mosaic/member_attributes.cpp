@@ -9,6 +9,7 @@
 #include "platform/core/date.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <nlohmann/json.hpp>
 
@@ -162,14 +163,8 @@ MosaicArguments argumentsIn(IJSONObject* object) {
         if (isOneOf(name, {"raster", "rasters"}) && value.is_array()) {
             arguments.rasters = newArray();
             for (Json& one : value) {
-                Ref<IUnknown> raster;
-                if (one.is_string()) {
-                    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-                    check(dataset->OpenFromFile(Bstr(one.get<std::string>())));
-                    raster = dataset;
-                } else {
-                    raster = JsonElement(one, nullptr).object();
-                }
+                const Ref<IUnknown> raster =
+                    one.is_string() ? openDataset(one.get<std::string>()) : JsonElement(one, nullptr).object();
                 check(arguments.rasters->Add(raster.get()));
             }
         } else if (value.is_array() && all([](const Json& one) { return one.is_number(); })) {

@@ -14,6 +14,7 @@
 #include "platform/core/persisted.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/raster_input.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
@@ -449,7 +450,8 @@ private:
     void replaceMembers(const std::vector<Ref<IUnknown>>& arguments, const Ref<IPropertySet>& attributes) {
         std::vector<Member> before = std::exchange(members_, {});
         try {
-            for (const Ref<IUnknown>& argument : arguments) members_.push_back(newMember(rasterOf(argument).get()));
+            for (const Ref<IUnknown>& argument : arguments)
+                members_.push_back(newMember(rasterBehind(Variant(argument)).get()));
         } catch (...) {
             members_ = std::move(before);
             throw;
@@ -459,15 +461,6 @@ private:
         catalog_.table = nullptr, catalog_.items = nullptr;
         shown_.reset();
         changed();
-    }
-    // Behind a raster, a dataset or the name of one.
-    static Ref<IRaster> rasterOf(const Ref<IUnknown>& argument) {
-        Ref<IUnknown> object = argument;
-        if (const auto name = argument.query<IName>()) check(name->Open(object.out()));
-        Ref<IRaster> raster = object.query<IRaster>();
-        if (const auto dataset = object.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
-        if (!raster) fail(E_INVALIDARG, "This is no raster, and no name of one.");
-        return raster;
     }
     // Ours blends as the mosaic itself does, only not the same in all windows; others have to be asked.
     Overlap ruleOfOperator() const {

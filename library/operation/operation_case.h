@@ -54,16 +54,17 @@ inline Variant object(const Raster& raster, rstPixelType type, double cell = 1, 
     return object(raster, type, {0, raster.height * cellHeight, cell, cellHeight, raster.width, raster.height}, {});
 }
 
-inline Raster read(const std::string& path, int32_t band = 1) {
-    const auto source = RasterSource::open(path);
-    const auto info = source->info();
-    Raster raster{info->columns, info->rows, {}};
+inline Raster read(const SourceBands& bands) {
+    const GridGeometry grid = bands.source->shape()->grid;
+    Raster raster{grid.columns, grid.rows, {}};
     const OwnedPlane plane(raster.width, raster.height, PT_F64);
-    source->read(band, {0, 0, double(raster.width), double(raster.height)}, plane.plane());
+    bands.read({0, 0, double(raster.width), double(raster.height)}, {&plane.plane(), 1});
     for (size_t i = 0; i < plane.plane().size(); ++i)
         raster.cells.push_back(plane.plane().valid.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : none);
     return raster;
 }
+
+inline Raster read(const std::string& path, int32_t band = 1) { return read({RasterSource::open(path), band, 1}); }
 
 using Arguments = std::map<std::string, Variant>;
 

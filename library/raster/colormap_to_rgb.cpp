@@ -8,6 +8,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_type.h"
+#include "platform/raster_store/raster_input.h"
 #include "raster/raster_band.h"
 
 namespace vexa {
@@ -25,13 +26,8 @@ Ref<IName> savedThrough(const Guid& function, IUnknown* input, IWorkspace* works
 
 // The input itself, or all bands of a dataset.
 Ref<IRaster> rasterOf(IUnknown* input) {
-    auto raster = queryAs<IRaster>(input);
-    const auto dataset = queryAs<IRasterDataset>(input);
-    if (!queryAs<IGeoDataset>(input) || (!raster && !dataset)) fail(E_INVALIDARG, "A dataset or a raster is needed.");
-    if (raster) return raster;
-    if (const auto more = dataset.query<IRasterDataset2>()) check(more->CreateFullRaster(raster.out()));
-    else check(dataset->CreateDefaultRaster(raster.out()));
-    return raster;
+    if (!queryAs<IGeoDataset>(input)) fail(E_INVALIDARG, "A dataset or a raster is needed.");
+    return rasterBehind(Variant(Ref(input)));
 }
 
 class RasterColormapToRGBConverter final : public Object<RasterColormapToRGBConverter, IRasterColormapToRGBConversion> {

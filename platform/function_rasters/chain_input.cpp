@@ -41,18 +41,6 @@ Variant withoutVariables(Variant value) {
     return withoutVariables(own);
 }
 
-// The dataset in place of its name or path; anything else as it is.
-Ref<IUnknown> opened(const Variant& input) {
-    if (input.type() == VT_BSTR) return openDataset(absolutePath(input.text()));
-    const Ref<IUnknown> object = input.object();
-    if (!object) fail(E_INVALIDARG, "A function misses a raster among its arguments.");
-    const auto name = object.query<IName>();
-    if (!name || object.query<IRasterDataset>()) return object;
-    Ref<IUnknown> dataset;
-    check(name->Open(dataset.out()));
-    return dataset;
-}
-
 Pixels allOf(const SourceBands& bands) {
     if (bands.first == 1 && static_cast<size_t>(bands.count) == bands.source->shape()->bands.size())
         return bands.source;
@@ -63,69 +51,17 @@ Pixels allOf(const SourceBands& bands) {
 
 // As a raster over it shows it, in this reference if that is known.
 Pixels shownIn(const Ref<IUnknown>& object, const SpatialReference& map) {
-    Ref<IRaster> raster;
-    if (const auto dataset = object.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
-    else if (object.query<IRaster>()) raster = copyOf(object.query<IRaster>());  // the caller's stays as it is
-    if (!raster) fail(E_NOTIMPL, "A single band can't be brought together with rasters that lie elsewhere.");
+    Ref<IRaster> raster = rasterBehind(Variant(object));
+    if (object.query<IRaster>()) raster = copyOf(raster);  // the caller's stays as it is
     if (map.isKnown()) check(raster.query<IRasterProps>()->put_SpatialReference(newReference(map).get()));
     return allOf(pixelsOf(raster.get()));
 }
-
-// A file as the bands of its dataset show it: with edits that are still kept aside. What the dataset has no band for, or no
-// longer since it was closed, is read as it stands in the file.
-class EditableFile final : public PixelSource, public ColoredSource {
-public:
-    EditableFile(std::shared_ptr<const RasterSource> file, const Ref<IUnknown>& dataset)
-        : file_(std::move(file)), bands_(file_->shape()->bands.size()) {
-        const auto all = dataset.query<IRasterBandCollection>();
-        int32_t count = 0;
-        check(all->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            Ref<IRasterDataset> owner;
-            check(all->Item(i, band.out()));
-            check(band->get_RasterDataset(owner.out()));
-            if (!sameObject(owner.get(), dataset.get())) continue;  // callers may add bands of others
-            bands_.at(static_cast<size_t>(pixelsOf(band.get()).first - 1)) = band.query<IPixelSource>();
-        }
-    }
-    std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
-    Colors colors(int32_t band) const override { return file_->colors(band); }
-    bool isSerial() const override { return file_->isSerial(); }
-    bool isCostly() const override { return file_->isCostly(); }
-    uint64_t revision() const override {
-        uint64_t last = 0;
-        for (size_t i = 0; i < bands_.size(); ++i) last = std::max(last, shown(i).source->revision());
-        return last;
-    }
-
-private:
-    SourceBands shown(size_t band) const {
-        SourceBands own;
-        if (bands_[band] && bands_[band]->GetPixelSource(&own) == S_OK) return own;
-        return {file_, static_cast<int32_t>(band + 1), 1};
-    }
-    // Those without edits are read together.
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
-                    Resampling resampling) const override {
-        const auto start = static_cast<size_t>(first - 1);
-        for (size_t i = 0, end; i < planes.size(); i = end) {
-            const SourceBands band = shown(start + i);
-            for (end = i + 1; end < planes.size() && band.source == file_ && shown(start + end).source == file_;) ++end;
-            band.source->read(band.first, area, planes.subspan(i, end - i), resampling);
-        }
-    }
-
-    const std::shared_ptr<const RasterSource> file_;
-    std::vector<Ref<IPixelSource>> bands_;  // by their number in the file
-};
 
 Pixels ownPixelsOf(const Ref<IUnknown>& object) {
     const auto dataset = object.query<IRasterDataset2>();
     if (!dataset || object.query<IPixelSource>()) return allOf(pixelsOf(object.get()));
     const std::shared_ptr<RasterSource> file = fileBehind(object);
-    if (!file) return shownIn(object, {});
-    return std::make_shared<EditableFile>(file, object);
+    return file ? editedPixels(file, object) : shownIn(object, {});
 }
 
 Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
@@ -141,17 +77,9 @@ Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
 
 }  // namespace
 
-std::shared_ptr<RasterSource> fileBehind(const Ref<IUnknown>& dataset) {
-    if (!dataset.query<IKestrowRasterDataset>() || dataset.query<IPixelSource>()) return nullptr;
-    Bstr path;
-    check(dataset.query<IRasterDataset2>()->get_CompleteName(path.out()));
-    const bool isFile = !path.str().empty() && datasetClass(path.str()) == classes::RasterDataset;
-    return isFile ? RasterSource::open(path.str()) : nullptr;
-}
-
 PlacedPixels inputBehind(const Variant& input) {
     const Deeper here;  // a chain may lead to itself
-    const Ref<IUnknown> object = opened(withoutVariables(input));
+    const Ref<IUnknown> object = openedInput(withoutVariables(input));
     if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
     PlacedPixels found{ownPixelsOf(object), nullptr, nullptr};
     found.slices = slicesOf(object);
@@ -193,7 +121,7 @@ Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
     Variant found;
     if (!arguments_ || arguments_->GetValue(Bstr(name), found.out()) != S_OK || found.empty())
         fail(E_INVALIDARG, std::string("The function has no argument \"") + name + "\".");
-    const Ref<IUnknown> object = opened(withoutVariables(found));
+    const Ref<IUnknown> object = openedInput(withoutVariables(found));
     if (!found.object<IRasterFunctionVariable>() && object != found.object())
         check(arguments_->PutValue(Bstr(name), Variant(object)));
     return datasets_[name] = withChosenSlices(object);
@@ -235,7 +163,7 @@ std::vector<Pixels> FunctionInputs::rastersInMap(const char* name) const {
     for (int32_t i = 0; i < count; ++i) {
         Ref<IUnknown> item;
         check(list->get_Element(i, item.out()));
-        if (const Ref<IUnknown> dataset = opened(withoutVariables(Variant(item))); dataset != item) {
+        if (const Ref<IUnknown> dataset = openedInput(withoutVariables(Variant(item))); dataset != item) {
             if (!item.query<IRasterFunctionVariable>()) check(list->put_Element(i, dataset.get()));
             item = dataset;
         }

@@ -4,9 +4,7 @@
 #include <vexa/function_raster.h>
 #include <vexa/multidimensional.h>
 
-#include "platform/com/variant.h"
-#include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <map>
 
@@ -20,8 +18,6 @@ struct PlacedPixels {
     Ref<IMultidimensionalInfo> slices;  // null: it has none
 };
 
-// The file of a dataset that shows nothing else; null for those that are computed.
-std::shared_ptr<RasterSource> fileBehind(const Ref<IUnknown>& dataset);
 // Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it, in its own cells.
 PlacedPixels inputBehind(const Variant& input);
 inline Pixels pixelsBehind(const Variant& input) { return inputBehind(input).pixels; }

@@ -62,10 +62,4 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
     files::write(path, text);
 }
 
-Ref<IUnknown> openDataset(const std::string& path) {
-    const auto dataset = create<IRasterDataset>(datasetClass(path));
-    check(dataset->OpenFromFile(Bstr(path)));
-    return dataset;
-}
-
 }  // namespace vexa

@@ -14,6 +14,4 @@ Ref<IFunctionTemplate> readFunctionFile(const std::string& path);
 // Raises E_FAIL, and writes nothing, when a raster of the chain has no name or the chain is too long to be read again.
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain);
 
-Ref<IUnknown> openDataset(const std::string& path);  // of a raster file of any kind, this one or an ordinary one
-
 }  // namespace vexa

@@ -12,11 +12,11 @@
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/foreach_dataset.h"
-#include "platform/function_rasters/function_file.h"
+#include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <algorithm>
 
@@ -37,8 +37,7 @@ std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
     return std::move(ends.found);
 }
 
-class MosaicItem final
-    : public Object<MosaicItem, IMemberDatasets, IDatasetFiles, IGeoDatasetSchemaEdit2, DatasetAround> {
+class MosaicItem final : public Object<MosaicItem, IDatasetFiles, IGeoDatasetSchemaEdit2, DatasetOfImages> {
     using ObjectBase::guarded;
 
 public:
@@ -53,7 +52,7 @@ public:
         fillAnew();
     }
 
-    // IMemberDatasets, IDatasetFiles
+    // IMemberDatasets, IDatasetFiles, IRasterStorage
     HRESULT get_Members(IEnumDataset** members) override {
         if (!members) return E_POINTER;
         return guarded([&] {

@@ -8,12 +8,12 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
-#include "platform/function_rasters/function_file.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 
 #include <cmath>
@@ -142,8 +142,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     const auto source = openImage(path);
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
     record.raster.path = path;
-    const auto dataset =
-        create<IRasterDataset>(isFunctionFile(path) ? classes::FunctionRasterDataset : classes::RasterDataset);
+    const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(path)));

@@ -5,10 +5,10 @@
 #include "platform/com/text.h"
 #include "platform/core/depth.h"
 #include "platform/core/scratch.h"
-#include "platform/function_rasters/function_file.h"
-#include "platform/raster_core/pixel_source_object.h"
+#include "platform/function_rasters/chain_input.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
 
 #include <cpl_vsi.h>
 
@@ -17,6 +17,9 @@
 
 namespace vexa {
 namespace {
+
+// A function raster, or another catalog.
+bool isComputedPath(const std::string& path) { return datasetClass(path) != classes::RasterDataset; }
 
 constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
@@ -45,16 +48,16 @@ public:
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override {
         const Deeper here;
-        return isFunction() && open()->isSerial();
+        return isComputed() && open()->isSerial();
     }
-    bool isCostly() const override { return isFunction(); }
+    bool isCostly() const override { return isComputed(); }
     Colors colors(int32_t band) const override {
         if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
         return item_.colors.empty() ? open()->colors(band) : item_.colors;  // older rows don't tell them
     }
 
 private:
-    bool isFunction() const { return isFunctionFile(item_.raster.path); }
+    bool isComputed() const { return isComputedPath(item_.raster.path); }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const Deeper here;  // a function raster can show the very catalog that it is an image of
@@ -65,7 +68,7 @@ private:
         const std::lock_guard lock(mutex_);
         if (auto file = file_.lock()) return file;
         std::shared_ptr<RasterSource> file = !item_.file.empty() ? openImage(item_.file)
-                                             : isFunction()      ? openImage(item_.raster.path)
+                                             : isComputed()      ? openImage(item_.raster.path)
                                                                  : RasterSource::open(item_.raster, item_.stamp);
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands)
@@ -84,7 +87,7 @@ private:
 }  // namespace
 
 std::shared_ptr<RasterSource> openImage(const std::string& path) {
-    return RasterSource::open(isFunctionFile(path) ? nameOf(pixelsOf(openDataset(path).get()).source) : path);
+    return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);
 }
 
 MemoryFolder::MemoryFolder() : path("/vsimem/" + GetUniqueName("row_")) {}

@@ -13,10 +13,10 @@
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
@@ -51,8 +51,8 @@ private:
 };
 
 class MosaicDataset final
-    : public Object<MosaicDataset, IMosaicDataset, IMosaicDatasetEdit, IMosaicTables, IMemberDatasets, DatasetAround,
-                    MosaicDefinition, OwnKeyProperties, IFunctionRasterDataset, StreamForm<MosaicDataset>> {
+    : public Object<MosaicDataset, IMosaicDataset, IMosaicDatasetEdit, IMosaicTables, DatasetOfImages, MosaicDefinition,
+                    OwnKeyProperties, IFunctionRasterDataset, StreamForm<MosaicDataset>> {
     using ObjectBase::guarded;
 
 public:
@@ -124,6 +124,9 @@ public:
     }
     HRESULT Save() override {  // its own changes are kept as they come, and each image saves itself
         return guarded([&] { store(); });
+    }
+    HRESULT get_Files(IStringArray** paths) override {
+        return guarded([&] { return store(), give(paths, newStringArray(std::vector{state.path})); });
     }
 
     // IFunctionRasterDataset: there is no function, but properties and a description.

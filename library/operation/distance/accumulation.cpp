@@ -17,6 +17,10 @@ namespace vexa {
 namespace {
 
 double metresPerUnit(const SpatialReference& reference) { return reference.isProjected() ? reference.unitFactor() : 1; }
+// Heights count in the unit of the map, unless they have a system of their own.
+double metresPerHeight(const SpatialReference& reference) {
+    return reference.verticalCode() ? reference.verticalUnitFactor() : metresPerUnit(reference);
+}
 
 class Accumulation final : public Operation {
 public:
@@ -81,7 +85,7 @@ private:
         for (const auto& [which, found] : inputs_)
             if (!isReal(found->info().type))
                 fail(E_NOTIMPL, "The cells of \"" + found->name + "\" have to be real numbers.");
-        defineFrom(*inputs_[fmm::Input::cost]);
+        defineFrom(*inputs_[fmm::Input::cost], {"Surface", "Vertical"});
 
         bindPlaces();
         const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
@@ -108,7 +112,7 @@ private:
         settings_.north = grid.top;
         settings_.metresPerUnit = metresPerUnit(reference);
         const auto heightsOf = [&](fmm::Input which) {
-            return inputs_.contains(which) ? metresPerUnit(inputs_[which]->shape->reference) : 1;
+            return inputs_.contains(which) ? metresPerHeight(inputs_[which]->reference) : 1;
         };
         settings_.surfaceMetresPerUnit = heightsOf(fmm::Input::surface);
         settings_.verticalMetresPerUnit = heightsOf(fmm::Input::vertical);

@@ -22,8 +22,7 @@ std::string nameOf(const Variant& field) {
 }  // namespace
 
 std::optional<Table> attributeTable(const OperationInput& input) {
-    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
-    return file ? openValueTable(RasterSource::open(file->path()), input.band) : std::nullopt;
+    return input.file ? openValueTable(input.file, input.band) : std::nullopt;
 }
 
 size_t fieldOf(const Table& table, const OperationInput& input, const Variant& field) {

@@ -23,11 +23,7 @@ Ref<IArray> datasetsOf(const Operation& operation) {
 Ref<IArray> inputsOf(const Operation& operation) {
     const Ref<IArray> datasets = newArray();
     for (const auto& [name, input] : operation.inputs())
-        if (const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source)) {
-            const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-            check(dataset->OpenFromFile(Bstr(file->path())));
-            check(datasets->Add(dataset.get()));
-        }
+        if (input.object.query<IRasterDataset>()) check(datasets->Add(input.object.get()));
     return datasets;
 }
 
@@ -91,12 +87,9 @@ public:
     static constexpr auto className = "Bellman";
     static constexpr bool raisesErrors = true;
 
-    HRESULT get_WorkerCount(int32_t* count) override { return give(count, workers_); }
-    HRESULT put_WorkerCount(int32_t count) override { return workers_ = count, S_OK; }
-    HRESULT get_ExecutionContext(IUnknown** context) override { return give(context, context_); }
-    HRESULT putref_ExecutionContext(IUnknown* context) override { return context_ = Ref(context), S_OK; }
-    HRESULT get_CommandExecutor(ICommandExecution** executor) override { return give(executor, executor_); }
-    HRESULT putref_CommandExecutor(ICommandExecution* executor) override { return executor_ = Ref(executor), S_OK; }
+    PROPERTY(int32_t, WorkerCount, workers_);
+    PROPERTY_OBJECT(IUnknown, ExecutionContext, context_);
+    PROPERTY_OBJECT(ICommandExecution, CommandExecutor, executor_);
     HRESULT putref_Log(IUnknown* log) override { return log_ = queryAs<ILog>(log), S_OK; }
 
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {

@@ -54,8 +54,7 @@ public:
         asked = nullptr;
         return result;
     }
-    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
-    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    PROPERTY_OBJECT(ITrackCancel, TrackCancel, cancel_);
 
 private:
     Ref<ITrackCancel> cancel_;

@@ -126,8 +126,7 @@ public:
         if (row) *row = box.row + box.height * down[side] / 2;
         return S_OK;
     }
-    HRESULT get_Direction(int32_t* direction) override { return give(direction, self().state.direction); }
-    HRESULT put_Direction(int32_t direction) override { return self().state.direction = direction, S_OK; }
+    PROPERTY(int32_t, Direction, self().state.direction);
     HRESULT LoadFromFile() override {
         return guarded([&] { loadPixels(); });
     }

@@ -25,8 +25,7 @@ public:
     };
     State state;
 
-    HRESULT get_Type(int32_t* type) override { return give(type, state.type); }
-    HRESULT put_Type(int32_t type) override { return state.type = type, S_OK; }
+    PROPERTY(int32_t, Type, state.type);
     HRESULT get_Code(int32_t* code) override {
         return guarded([&] { return give(code, codeOf(state.message)); });
     }

@@ -5,12 +5,11 @@
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/raster_input.h"
+#include "raster/raster_view.h"
 #include "statistics/accumulate.h"
 #include "statistics/band_histogram.h"
-
-#include <vexa/raster_dataset.h>
 
 #include <algorithm>
 #include <cmath>
@@ -20,25 +19,9 @@ namespace {
 
 constexpr int32_t tile = 256;  // extents reach to the next tile
 
-// A path, a dataset, a raster or a band.
-SourceBands opened(const Variant& value) {
-    if (value.type() == VT_BSTR) {
-        const std::shared_ptr<RasterSource> file = RasterSource::open(value.text());
-        return {file, 1, static_cast<int32_t>(file->info()->bands.size())};
-    }
-    Ref<IUnknown> object = value.object();
-    if (!object) fail(E_INVALIDARG, "It is neither a raster nor the path of one.");
-    if (const auto dataset = object.query<IRasterDataset2>(); dataset && !object.query<IPixelSource>()) {
-        Ref<IRaster> raster;
-        check(dataset->CreateFullRaster(raster.out()));
-        object = raster;
-    }
-    return pixelsOf(object.get());
-}
-
 bool isInRows(const OperationInput& input) {
-    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
-    return file && file->info()->bands.at(0).blockWidth >= file->info()->columns;
+    const auto& file = input.file;
+    return file && file == input.source && file->info()->bands.at(0).blockWidth >= file->info()->columns;
 }
 
 // What every operation can be told.
@@ -91,8 +74,11 @@ const OperationInput* Operation::optionalInput(const std::string& name) {
     const Variant value = argument(name);
     if (value.empty()) return nullptr;
     try {
-        const SourceBands bands = opened(value);
-        return &(inputs_[name] = {name, bands.source, bands.first, bands.source->shape()});
+        const Ref<IUnknown> object = openedInput(value);
+        const SourceBands bands = shownPixels(Variant(object));
+        const auto shape = bands.source->shape();
+        return &(
+            inputs_[name] = {name, bands.source, bands.first, shape, object, fileBehind(object), shape->reference});
     } catch (const Failure& failure) {
         fail(E_INPUT_RASTER, "\"" + name + "\" can't be read. " + failure.text());
     }
@@ -103,13 +89,26 @@ const OperationInput& Operation::input(const std::string& name) {
     fail(E_INPUT_RASTER, "The operation needs \"" + name + "\".");
 }
 
-void Operation::defineFrom(const OperationInput& input) {
+void Operation::defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces) {
     shape_ = *input.shape;
     shape_.bands = {input.info()};
-    for (const auto& [name, other] : inputs_)
-        if (other.shape->reference.isKnown() && shape_.reference.isKnown() &&
-            !other.shape->reference.sameAs(shape_.reference))
-            fail(E_INVALIDARG, "\"" + name + "\" and \"" + input.name + "\" have different spatial references.");
+    const auto differ = [](double a, double b) { return std::abs(a / b - 1) > 1e-6; };
+    for (auto& [name, other] : inputs_) {
+        const GridGeometry& grid = other.shape->grid;
+        const SpatialReference& reference = other.shape->reference;
+        const bool isElsewhere = reference.isKnown() && shape_.reference.isKnown() &&
+                                 !reference.sameAs(shape_.reference, SpatialReference::exceptHeights);
+        const bool isMixed =
+            std::ranges::find(surfaces, name) != surfaces.end() &&
+            (isElsewhere || differ(grid.cellWidth, cellWidth()) || differ(grid.cellHeight, cellHeight()));
+        if (&other == &input || !(isElsewhere || isMixed)) continue;
+        const View view{shape_.grid, shape_.reference, nullptr, isMixed ? ResampleBilinear : ResampleNearest};
+        const rstPixelType type = isMixed ? PT_F64 : other.info().type;
+        other.source = std::make_shared<RasterView>(
+            view, std::vector<BandOfRaster>{{{other.source, other.band, 1}, {}, nullptr}}, type, nullptr);
+        other.band = 1;
+        other.shape = other.source->shape();
+    }
 }
 
 bool Operation::output(const std::string& name, const OperationOutput& output) {
@@ -204,9 +203,8 @@ WholeNumbers binsBetween(double least, double greatest) {
 
 std::optional<WholeNumbers> binsLike(const OperationInput& input) {
     if (!isInteger(input.info().type)) return std::nullopt;
-    const auto file = std::dynamic_pointer_cast<const RasterSource>(input.source);
-    if (!file) return WholeNumbers{};
-    const auto info = file->info();
+    if (!input.file) return WholeNumbers{};
+    const auto info = input.file->info();
     const std::optional<StoredStatistics>& known = info->bands.at(static_cast<size_t>(input.band - 1)).statistics;
     return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
 }

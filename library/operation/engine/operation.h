@@ -39,6 +39,9 @@ struct OperationInput {
     int32_t band = 1;
     const SourceBand& info() const { return shape->bands.at(static_cast<size_t>(band - 1)); }
     std::shared_ptr<const SourceShape> shape;
+    Ref<IUnknown> object;                // what the caller gave, opened
+    std::shared_ptr<RasterSource> file;  // which has its table and its statistics; null where pixels are computed
+    SpatialReference reference;          // its own, also where it is read in that of the results
 };
 
 struct WholeNumbers {
@@ -93,10 +96,12 @@ public:
 protected:
     virtual void bindInputs() = 0;
 
-    // For bindInputs. A missing or unusable input raises 0x80048018.
+    // For bindInputs. A missing or unusable input raises 0x80048018. All come before defineFrom.
     const OperationInput& input(const std::string& name);
     const OperationInput* optionalInput(const std::string& name);  // null when the caller gave none
-    void defineFrom(const OperationInput& input);                  // the results have its cells and its reference
+    // The results have its cells and its reference; inputs that lie in another one are read in that. Those of `surfaces` are
+    // mixed from the cells around a place where their cells are others, not taken from the nearest.
+    void defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces = {});
     bool output(const std::string& name, const OperationOutput& output);  // false when the caller doesn't want it
     bool wants(const std::string& name) const { return outputs_.contains(name); }
     // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.

@@ -47,8 +47,7 @@ public:
     State state;
     void stateChanged() { isBound_ = false; }
 
-    HRESULT get_Name(BSTR* name) override { return give(name, state.name); }
-    HRESULT put_Name(BSTR name) override { return keep(state.name, name); }
+    PROPERTY(BSTR, Name, state.name);
     HRESULT Bind(IPropertySet* arguments) override {
         return this->guarded([&] {
             state.arguments = Ref(arguments);

@@ -9,8 +9,8 @@
 #include "platform/core/file.h"
 #include "platform/core/record.h"
 #include "platform/core/shown_text.h"
-#include "platform/function_rasters/function_file.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 #include "sensor/camera/camera_database.h"
 #include "server/module.h"
 

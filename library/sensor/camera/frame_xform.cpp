@@ -9,8 +9,8 @@
 #include "platform/core/least_squares.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/stored_raster.h"
+#include "platform/raster_store/raster_input.h"
 #include "sensor/camera/prepared_camera.h"
 #include "xform/control_points.h"
 #include "xform/xform_class.h"
@@ -148,15 +148,8 @@ struct Depths {
 
     explicit Depths(const Variant& source) {
         if (source.isNumber()) constant = source.as<double>();
-        Ref<IUnknown> object = source.object();
-        if (const auto name = object.query<IName>()) check(name->Open(object.out()));
-        if (const auto dataset = object.query<IRasterDataset2>()) {
-            Ref<IRaster> whole;
-            check(dataset->CreateFullRaster(whole.out()));
-            object = whole;
-        }
-        if (!object) return;
-        const SourceBands bands = pixelsOf(object.get());
+        if (!source.object()) return;
+        const SourceBands bands = shownPixels(source);
         const auto shape = bands.source->shape();
         cells.emplace(shape->grid.columns, shape->grid.rows, PT_F64);
         const Plane plane = cells->plane();
@@ -406,8 +399,7 @@ public:
     HRESULT get_DistortionDirection(int32_t* direction) override { return give(direction, state.distortionDirection); }
     HRESULT put_DistortionDirection(int32_t direction) override { return put(state.distortionDirection, direction); }
 
-    HRESULT get_CameraID(BSTR* id) override { return give(id, state.cameraId); }
-    HRESULT put_CameraID(BSTR id) override { return state.cameraId = bstrToUtf8(id), S_OK; }
+    PROPERTY(BSTR, CameraID, state.cameraId);
     HRESULT IsSameCamera(IFrameXform* other, VARIANT_BOOL* same) override {
         if (!other) return E_INVALIDARG;
         if (same) *same = VARIANT_FALSE;
@@ -545,10 +537,8 @@ public:
             if (std::isnan(*depth)) *depth = 0, fail(E_FAIL, "No depth is known there.");
         });
     }
-    HRESULT get_DepthOffset(double* offset) override { return give(offset, state.depthOffset); }
-    HRESULT put_DepthOffset(double offset) override { return state.depthOffset = offset, S_OK; }
-    HRESULT get_InputZIsDepth(VARIANT_BOOL* is) override { return give(is, state.zIsDepth); }
-    HRESULT put_InputZIsDepth(VARIANT_BOOL is) override { return state.zIsDepth = is != VARIANT_FALSE, S_OK; }
+    PROPERTY(double, DepthOffset, state.depthOffset);
+    PROPERTY(VARIANT_BOOL, InputZIsDepth, state.zIsDepth);
     HRESULT get_RollingShutter(VARIANT_BOOL* rolling) override { return give(rolling, state.rolling); }
     HRESULT put_RollingShutter(VARIANT_BOOL rolling) override { return put(state.rolling, rolling != VARIANT_FALSE); }
     HRESULT get_ImageHeight(int32_t* rows) override { return give(rows, state.height); }
@@ -558,10 +548,8 @@ public:
     HRESULT get_RollingShutterCorrection(VARIANT* six) override { return giveNumbers(six, state.rates); }
     HRESULT put_RollingShutterCorrection(VARIANT six) override { return putNumbers(state.rates, six); }
     HRESULT QueryRollingShutterCorrection(double* six) override { return copyNumbers(six, state.rates); }
-    HRESULT get_GPSTime(double* time) override { return give(time, state.gpsTime); }
-    HRESULT put_GPSTime(double time) override { return state.gpsTime = time, S_OK; }
-    HRESULT get_IMUTime(double* time) override { return give(time, state.imuTime); }
-    HRESULT put_IMUTime(double time) override { return state.imuTime = time, S_OK; }
+    PROPERTY(double, GPSTime, state.gpsTime);
+    PROPERTY(double, IMUTime, state.imuTime);
 
     // ---- beside the stored form
     HRESULT Save(IPropertySet* properties) override {

@@ -43,11 +43,7 @@ void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     if (const Variant correct = inputs.value("CorrectGeoid"); !correct.empty())
         check(sensor.put_CorrectGeoid(correct.as<bool>() ? VARIANT_TRUE : VARIANT_FALSE));
     if (inputs.value("DEM").empty() || !inputs.number("UseDEM", true)) return;
-    const Ref<IUnknown> dem = inputs.dataset("DEM");
-    auto raster = dem.query<IRaster>();
-    if (const auto dataset = dem.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
-    if (!raster) fail(E_INVALIDARG, "The heights of the ground have to be a raster.");
-    check(sensor.putref_DEM(raster.get()));
+    check(sensor.putref_DEM(rasterBehind(Variant(inputs.dataset("DEM"))).get()));
 }
 
 class GeometricFunction final

@@ -1,0 +1,206 @@
+// Whatever stands for a raster is taken by all commands and operations, and gives each of them the same pixels.
+#include <vexa/function_raster.h>
+#include <vexa/mosaic.h>
+
+#include "command/new_command.h"
+#include "operation/operation_case.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <functional>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t columns = 1030, rows = 12;  // of which pyramids can be built
+constexpr double left = 500000, top = 5500000, cell = 10;
+
+struct RasterKinds : TestFolder {
+    // A file whose pixel (column, row) is that cell of the raster.
+    std::string file(const std::string& name, const Raster& raster, std::array<double, 6> transform, bool isTurned,
+                     bool isFlipped) {
+        const int32_t width = isTurned ? rows : columns, height = isTurned ? columns : rows;
+        const std::string path = this->path(name);
+        RasterWriter writer(path, formatNamed("TIFF"),
+                            {.columns = width,
+                             .rows = height,
+                             .type = PT_S16,
+                             .transform = transform,
+                             .reference = SpatialReference::fromCode(32633),
+                             .noData = none});
+        const OwnedPlane plane(width, height, PT_S16);
+        const auto view = plane.plane().as<int16_t>();
+        for (int32_t y = 0; y < height; ++y)
+            for (int32_t x = 0; x < width; ++x) {
+                const double value = isTurned ? raster.at(y, x) : raster.at(x, isFlipped ? rows - 1 - y : y);
+                view.at(x, y) = static_cast<int16_t>(value);
+                view.valid.put(static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x),
+                               value != none);
+            }
+        writer.write(0, 0, {&plane.plane(), 1});
+        writer.finish();
+        return path;
+    }
+    // The same ground in each way that a raster can be there, by its path.
+    std::map<std::string, std::string> kindsOf(const std::string& name, const Raster& raster) {
+        std::map<std::string, std::string> kinds;
+        const std::string upright = kinds["north-up"] =
+            file(name + ".tif", raster, {left, cell, 0, top, 0, -cell}, false, false);
+        kinds["south-up"] = file(name + "_south.tif", raster, {left, cell, 0, top - rows * cell, 0, cell}, false, true);
+        kinds["turned"] = file(name + "_turned.tif", raster, {left, 0, cell, top, -cell, 0}, true, false);
+
+        const auto function = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        const auto arguments = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
+        check(arguments->PutValue(Bstr("Raster"), Variant(upright)));
+        check(arguments->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
+        check(function->Init(create<IUnknown>(classes::BandExtractionFunction).get(), arguments.get()));
+        check(function.query<IFunctionRasterFile>()->Save(Bstr(kinds["function"] = path(name + ".qfr")), nullptr));
+
+        const std::string catalog = kinds["mosaic dataset"] = path(name + ".qmd");
+        const auto mosaic = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+        check(mosaic->Create(Bstr(catalog), newReference(SpatialReference::fromCode(32633)).get()));
+        check(mosaic->AddItems(newStringArray(std::vector{upright}).get(), nullptr, nullptr, nullptr));
+        kinds["item"] = catalog + "/Raster.OBJECTID=1";
+
+        const DatasetHandle source(GDALDataset::Open(upright.c_str()));
+        const std::string sea = path(name + ".nc");
+        const DatasetHandle copy(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateCopy(
+            sea.c_str(), source.get(), false, nullptr, nullptr, nullptr));
+        if (!copy) fail(E_FAIL, "The test can't write " + sea + ".");
+        kinds["variable"] = sea + "/Band1";
+        return kinds;
+    }
+};
+
+struct Shown {
+    GridGeometry grid;
+    SpatialReference reference;
+    Raster cells;
+};
+Shown shown(const std::string& path) {
+    const SourceBands pixels = shownPixels(Variant(path));
+    const auto shape = pixels.source->shape();
+    return {shape->grid, shape->reference, read(pixels)};
+}
+void expectSame(const Shown& found, const Shown& expected) {
+    EXPECT_TRUE(found.reference.sameAs(expected.reference));
+    EXPECT_EQ(found.grid.columns, expected.grid.columns);
+    EXPECT_EQ(found.grid.rows, expected.grid.rows);
+    EXPECT_NEAR(found.grid.left, expected.grid.left, 1e-3);
+    EXPECT_NEAR(found.grid.top, expected.grid.top, 1e-3);
+    EXPECT_NEAR(found.grid.cellWidth, expected.grid.cellWidth, 1e-5);
+    EXPECT_TRUE(found.cells == expected.cells);
+}
+
+Raster heights() {
+    Raster raster{columns, rows, {}};
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x) raster.cells.push_back(1000 - x / 4 + 7 * ((x + 3 * y) % 5));
+    raster.at(20, 5) = none;
+    return raster;
+}
+
+TEST_F(RasterKinds, AreTakenByAllOperations) {
+    std::map<std::string, std::map<std::string, std::string>> rasters;
+    rasters["heights"] = kindsOf("heights", heights());
+    const std::string surface = rasters["heights"]["north-up"];
+    rasters["ways"] = kindsOf("ways", runOperation(classes::FlowDirectionOperation, {{"Surface", Variant(surface)}},
+                                                   {"Direction"})["Direction"]);
+
+    const struct {
+        Guid operation;
+        std::map<std::string, std::string> inputs;
+        Arguments others;
+        std::string output;
+    } cases[] = {
+        {classes::FillOperation, {{"Surface", "heights"}}, {}, "Fill"},
+        {classes::FlowDirectionOperation, {{"Surface", "heights"}}, {}, "Direction"},
+        {classes::FlowAccumulationOperation, {{"Direction", "ways"}, {"Raster", "heights"}}, {}, "Accumulation"},
+        {classes::SinkOperation, {{"Direction", "ways"}}, {}, "Sink"},
+        {classes::WatershedOperation, {{"Direction", "ways"}, {"Sink", "heights"}}, {}, "Watershed"},
+        {classes::StreamLinkOperation, {{"Direction", "ways"}, {"Raster", "heights"}}, {}, "Stream"},
+        {classes::FlowDistanceOperation,
+         {{"Direction", "ways"}, {"Surface", "heights"}, {"Sink", "heights"}},
+         {},
+         "Distance"},
+        {classes::LocateDepressionsOperation, {{"Surface", "heights"}}, {}, "Fill"},
+        {classes::DistanceOperation, {{"Source", "heights"}}, {}, "Distance"},
+        {classes::ZhaoDistanceOperation, {{"Source", "heights"}, {"Cost", "heights"}}, {}, "Distance"},
+        {classes::NibbleOperation, {{"Raster", "heights"}, {"Mask", "ways"}}, {}, "Nibble"},
+        {classes::BoundaryCleanOperation, {{"Raster", "heights"}}, {}, "OutputDataset"},
+        {classes::ExpandOperation, {{"Raster", "heights"}}, {{"ZoneList", "999"}, {"NumCells", 2}}, "OutputDataset"},
+    };
+    int32_t number = 0;
+    for (const auto& one : cases) {
+        std::optional<Shown> expected;
+        for (const char* kind : {"north-up", "south-up", "turned", "function", "mosaic dataset", "item", "variable"})
+            for (const bool isOpen : {false, true}) {
+                SCOPED_TRACE(one.output + " of operation " + std::to_string(&one - cases) + " on " + kind +
+                             (isOpen ? ", open" : ""));
+                const std::string result = path("result" + std::to_string(++number) + ".tif");
+                const Ref<IPropertySet> set = newPropertySet();
+                for (const auto& [name, value] : one.others) setProperty(set.get(), name, value);
+                for (const auto& [name, raster] : one.inputs) {
+                    const std::string& input = rasters[raster][kind];
+                    setProperty(set.get(), name, isOpen ? Variant(openDataset(input)) : Variant(input));
+                }
+                if (one.operation == classes::LocateDepressionsOperation)
+                    setProperty(set.get(), "Depressions", path("table" + std::to_string(number) + ".gpkg"));
+                setProperty(set.get(), one.output, result);
+                const auto operation = create<IBellmanOperation>(one.operation);
+                ASSERT_EQ(operation->Bind(set.get()), S_OK);
+                ASSERT_EQ(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr), S_OK);
+                if (!expected) expected = shown(result);
+                expectSame(shown(result), *expected);
+            }
+    }
+}
+
+TEST_F(RasterKinds, AreTakenByAllCommands) {
+    const auto kinds = kindsOf("heights", heights());
+    const Box2 area{left, top - rows * cell, left + columns * cell, top};
+    const auto run = [&](const char* name, const std::string& raster, const Arguments& others) {
+        const Ref<IPropertySet> set = newPropertySet();
+        setProperty(set.get(), "Raster", raster);
+        setProperty(set.get(), "Extent",
+                    Variant(newEnvelope(area, newReference(SpatialReference::fromCode(32633)).get())));
+        setProperty(set.get(), "Width", columns);
+        setProperty(set.get(), "Height", rows);
+        for (const auto& [key, value] : others) setProperty(set.get(), key, value);
+        Variant result;
+        check(create<IRasterCommander>(classes::RasterCommander)->Execute(Bstr(name), Variant(set), result.out()));
+        return result;
+    };
+    const Shown expected = shown(kinds.at("north-up"));
+    int32_t number = 0;
+    for (const auto& [kind, raster] : kinds) {
+        SCOPED_TRACE(kind);
+        ++number;
+        // Tiles of it.
+        run("SplitRaster", raster,
+            {{"OutputWorkspace", path("")},
+             {"BaseName", "tile"},
+             {"Counter", number},
+             {"Format", "TIFF"},
+             {"Extension", "tif"}});
+        expectSame(shown(path("tile" + std::to_string(number) + ".tif")), expected);
+        for (const char* name : {"GenerateRaster", "Mosaic"}) {
+            const std::string target = file(std::string(name) + std::to_string(number) + ".tif",
+                                            {columns, rows, std::vector<double>(columns * rows, none)},
+                                            {left, cell, 0, top, 0, -cell}, false, false);
+            run(name, raster, {{"OutputURI", target}});
+            expectSame(shown(target), expected);
+        }
+        // What is kept with it.
+        run("CalculateStatistics", raster, {});
+        run("BuildPyramids", raster, {});
+        run("ValidatePyramidsStatistics", raster, {});
+        run("DeletePyramids", raster, {});
+    }
+}
+
+}  // namespace
+}  // namespace vexa
