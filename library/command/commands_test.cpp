@@ -15,6 +15,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/slices.h"
 #include "platform/raster_store/test_folder.h"
@@ -212,7 +213,7 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
             "-a_ullr 500100 5499900 506900 5495200 " +
             target),
         0);
-    const Ref<IDataset> open = openPath(source);  // workers take its name
+    const auto open = openDataset(source).query<IDataset>();  // workers take its name
     const auto subcommands = create<IVariantArray>(classes::VariantArray);
     int32_t id = 0;
     forEachTile(680, 470, 97, 53, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
