@@ -28,7 +28,7 @@ const host::Command commands[] = {
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"mosaic", "CATALOG.qmd IMAGE...", "add images to a mosaic dataset, which is made when there is none",
-     &host::fillMosaic},
+     &host::fillMosaic, "Photos without any other place lie where they say that they were taken.\n"},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
      &host::runOperation, "include/vexa/operation.h lists the operations and what they take.\n"},

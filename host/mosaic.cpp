@@ -2,6 +2,7 @@
 #include "host/bar.h"
 #include "host/interrupt.h"
 
+#include <vexa/camera.h>
 #include <vexa/mosaic.h>
 
 #include <cstdio>
@@ -24,7 +25,7 @@ std::vector<std::string> textsOf(IStringArray* array) {
     return texts;
 }
 
-// A new catalog gets the reference of the first image that has one.
+// A new catalog gets the reference of the first image that has one, or else of the first photo that tells where it was taken.
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
@@ -40,6 +41,12 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
         if (!text.str().empty()) return reference;
     }
     if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
+    for (const std::string& image : images)
+        if (const auto camera = create<ICustomXform>(classes::FrameXform);
+            camera->Initialize(Bstr(image), nullptr) == S_OK) {
+            check(camera.query<IGeodataXform>()->get_SpatialReference(reference.out()), "reading a reference");
+            return reference;
+        }
     return nullptr;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/mosaic/item_record.h"
 
+#include <vexa/camera.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xform.h>
 
@@ -147,6 +148,11 @@ ItemRecord ItemRecord::of(const std::string& image) {
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(path)));
     check(dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+    // Photos lie where they were taken.
+    if (!xform && !record.raster.transform && source->metadata().contains("EXIF_GPSLatitude"))
+        if (const auto camera = create<ICustomXform>(classes::FrameXform);
+            camera->Initialize(Bstr(path), nullptr) == S_OK)
+            xform = camera.query<IGeodataXform>();
     record.xform = PackObject(xform.get());
     for (size_t i = 0; i < record.raster.bands.size(); ++i) {
         const BandInfo& band = record.raster.bands[i];

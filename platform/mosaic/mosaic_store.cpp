@@ -1,6 +1,6 @@
 #include "platform/mosaic/mosaic_store.h"
 
-#include <vexa/xform.h>
+#include <vexa/camera.h>
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
@@ -57,13 +57,20 @@ SpatialReference move(Place& place, double& width, double& height, const ItemRec
     if (!xform) fail(E_FAIL, "What brings the image into the map is no transform.");
     const Box2 area = extentOf(place.footprint);
     check(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope(area).get()));
-    place.footprint = densified(place.footprint, std::max(area.width(), area.height()) / 16);
-    std::vector<WKSPoint> points;
-    for (const Coord p : place.footprint.points) points.push_back({p.x, p.y});
-    check(xform->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
-    for (size_t i = 0; i < points.size(); ++i) {
-        place.footprint.points[i] = {points[i].x, points[i].y};
-        if (!std::isfinite(points[i].x + points[i].y)) fail(E_FAIL, "A part of the image has no place in the map.");
+    if (xform.query<IFrameXform>()) {  // what a camera shows may end at the horizon
+        Ref<IGeometry> seen;
+        check(xform.query<IGeodataXform2>()->ComputeFootprint(
+            TransformForward, newEnvelope(area).query<IGeometry>().get(), 64, seen.out()));
+        place.footprint = shapeOf(seen.get());
+    } else {
+        place.footprint = densified(place.footprint, std::max(area.width(), area.height()) / 16);
+        std::vector<WKSPoint> points;
+        for (const Coord p : place.footprint.points) points.push_back({p.x, p.y});
+        check(xform->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
+        for (size_t i = 0; i < points.size(); ++i) {
+            place.footprint.points[i] = {points[i].x, points[i].y};
+            if (!std::isfinite(points[i].x + points[i].y)) fail(E_FAIL, "A part of the image has no place in the map.");
+        }
     }
     Ref<ISpatialReference> reference;
     check(xform->get_SpatialReference(reference.out()));

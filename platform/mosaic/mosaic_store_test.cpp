@@ -102,6 +102,27 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
     EXPECT_EQ(catalog.count({.where = "Category = 5"}), 1);
 }
 
+// A photo tells where its camera was: 300 m above the ground as long as it says no more, and as wide as that.
+TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
+    RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
+    writer.finish();
+    for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", "(45) (9) (0)"),
+                                      {"EXIF_GPSLongitude", "(15) (0) (0)"},
+                                      {"EXIF_FocalLengthIn35mmFilm", "36"}})
+        RasterSource::open(path("photo.tif"))->setMetadata(name, value);
+    MosaicStore city = newCity();
+    const auto added = city.add({path("photo.tif")});
+    ASSERT_EQ(added.ids.size(), 1u);
+    const Table catalog = city.catalog();
+    const Row row = catalog.get(added.ids[0]).value();
+    const Box2 area = extentOf(row.shape);
+    EXPECT_NEAR(area.centre().x, 500000, 1e-3);
+    EXPECT_NEAR(area.centre().y, 4999613.719, 1e-3);
+    EXPECT_NEAR(area.width(), 300, 1e-3);
+    EXPECT_NEAR(area.height(), 200, 1e-3);
+    EXPECT_NEAR(numberOf(valueIn(catalog, row, "LowPS")), 0.5, 1e-6);
+}
+
 // All that is said of an image stands in its row: it is read without the file.
 TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     const std::string name = image("a.tif", 500000, 5000000, 2);

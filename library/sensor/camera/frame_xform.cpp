@@ -11,6 +11,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/stored_raster.h"
 #include "platform/raster_store/raster_input.h"
+#include "sensor/camera/photo_camera.h"
 #include "sensor/camera/prepared_camera.h"
 #include "xform/control_points.h"
 #include "xform/xform_class.h"
@@ -179,7 +180,8 @@ struct Depths {
     }
 };
 
-class FrameXform final : public SensorXformClass<FrameXform, IFrameXform5, NamedXform<FrameXform>, IPersistProperties> {
+class FrameXform final
+    : public SensorXformClass<FrameXform, IFrameXform5, NamedXform<FrameXform>, ICustomXform, IPersistProperties> {
 public:
     static constexpr Guid clsid = classes::FrameXform;
     static constexpr auto className = "FrameXform";
@@ -273,6 +275,18 @@ public:
             stateChanged();
         });
     }
+
+    // Takes on the camera that took a photo, as far as the photo tells.
+    HRESULT Initialize(BSTR path, BSTR) override {
+        if (!path) return E_INVALIDARG;
+        return guarded([&] {
+            const auto photo = PhotoCamera::of(bstrToUtf8(path));
+            if (!photo) fail(E_FAIL, "The photo doesn't tell where and through which lens it was taken.");
+            state = {};
+            photo->define(*this);
+        });
+    }
+    HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, false); }
 
     // ---- the camera
     HRESULT get_InteriorOrientation(IGeodataXform** xform) override { return give(xform, state.interior); }

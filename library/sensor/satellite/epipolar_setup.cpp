@@ -239,12 +239,6 @@ EpipolarModel fromCameras(const std::array<StereoImage, 2>& images, size_t chose
 
 }  // namespace
 
-SpatialReference utmAt(Coord place) {
-    const double turn = place.x + 180 - 360 * std::floor((place.x + 180) / 360);
-    return SpatialReference::fromCode((place.y < 0 ? 32700 : 32600) + std::min(static_cast<int>(turn / 6), 59) + 1,
-                                      SpatialReference::ellipsoidalHeights);
-}
-
 EpipolarModel epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
                             bool refine) {
     const auto both = [&](const Guid& id) {

@@ -2,7 +2,7 @@
 // both look across the line between them.
 #pragma once
 
-#include "platform/geometry/spatial_reference.h"
+#include "platform/geometry/utm.h"
 #include "sensor/satellite/frame_matrix.h"
 #include "sensor/satellite/stereo_pair.h"
 
@@ -18,8 +18,6 @@ struct EpipolarModel {
     FrameMatrix matrix;    // from the ground to the plane
     bool isExact = false;  // the matrix is all there is to it
 };
-
-SpatialReference utmAt(Coord place);  // the zone of a longitude and latitude, with heights above the ellipsoid
 
 // The model of one of the two images. Satellites' images meet in the reference `map`; without one, in that of the transforms if
 // they have one in common, else in the UTM zone below. `refine` brings the second image's rows still closer to the first's.

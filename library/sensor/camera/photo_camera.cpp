@@ -1,0 +1,96 @@
+#include "sensor/camera/photo_camera.h"
+
+#include "platform/com/numbers.h"
+#include "platform/com/variant.h"
+#include "platform/core/path.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/utm.h"
+#include "platform/raster_store/raster_source.h"
+#include "sensor/camera/camera_database.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr double usualHeight = 300;  // above the ground, of cameras that don't tell theirs
+
+// EXIF writes numbers in brackets, degrees as three of them.
+double numberIn(const std::string& text) {
+    double sum = 0, unit = 1;
+    const std::vector<std::string> parts = splitList(text, "() ");
+    for (const std::string& part : parts) {
+        double number = 0;
+        if (!readNumber(part, number)) return NAN;
+        sum += number * unit, unit /= 60;
+    }
+    return parts.empty() ? NAN : sum;
+}
+
+// Of an element or attribute, whatever its maker calls the namespace.
+double numberIn(std::string_view xmp, const std::string& name) {
+    const size_t found = xmp.find(":" + name);
+    if (found == std::string_view::npos) return NAN;
+    const size_t from = xmp.find_first_of("0123456789-<", found + name.size() + 1);
+    double number = 0;
+    if (from == std::string_view::npos) return NAN;
+    return readNumber(xmp.substr(from, xmp.find_first_not_of("0123456789-.", from) - from), number) ? number : NAN;
+}
+
+}  // namespace
+
+std::optional<PhotoCamera> PhotoCamera::read(const std::map<std::string, std::string>& exif, std::string_view xmp,
+                                             int32_t columns, int32_t rows) {
+    const auto text = [&](const char* name) {
+        const auto found = exif.find(std::string("EXIF_") + name);
+        return found == exif.end() ? std::string() : found->second;
+    };
+    const auto number = [&](const char* name) { return numberIn(text(name)); };
+    const auto known = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
+
+    PhotoCamera camera{.columns = columns, .rows = rows, .name = cameraName(text("Make"), text("Model"))};
+    camera.place = {number("GPSLongitude") * (text("GPSLongitudeRef").starts_with('W') ? -1 : 1),
+                    number("GPSLatitude") * (text("GPSLatitudeRef").starts_with('S') ? -1 : 1)};
+    // The width of the film that would show as much through the lens that is told.
+    const double onFilm = number("FocalLengthIn35mmFilm"), length = known(number("FocalLength"), onFilm);
+    if (!std::isfinite(camera.place.x + camera.place.y) || !(onFilm > 0 && length > 0)) return std::nullopt;
+    camera.focalLength = 1000 * length, camera.pixel = 36 * camera.focalLength / onFilm / std::max(columns, rows);
+
+    const double above = known(numberIn(xmp, "RelativeAltitude"), usualHeight);
+    const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
+    camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
+    camera.ground = camera.altitude - above;
+    camera.roll = known(numberIn(xmp, "GimbalRollDegree"), camera.roll);
+    camera.pitch = known(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
+    camera.heading = known(numberIn(xmp, "GimbalYawDegree"), known(number("GPSImgDirection"), camera.heading));
+    return camera;
+}
+
+std::optional<PhotoCamera> PhotoCamera::of(const std::string& path) {
+    const auto file = RasterSource::open(path);
+    std::string xmp;
+    for (const auto& [name, value] : file->metadata("xml:XMP")) xmp += value;
+    return read(file->metadata(), xmp, file->info()->columns, file->info()->rows);
+}
+
+void PhotoCamera::define(IFrameXform5& xform) const {
+    const SpatialReference map = utmAt(place).withVertical(0);
+    // The zone's north isn't that of the compass.
+    const Projection toMap(SpatialReference::fromCode(4326), map);
+    const Coord at = toMap.apply(place), north = toMap.apply(Coord{place.x, place.y + 1e-4});
+    const double turn = std::atan2(north.x - at.x, north.y - at.y) * 180 / std::numbers::pi;
+    const std::vector<double> interior{(1 - columns) / 2.0 * pixel, pixel, 0, (rows - 1) / 2.0 * pixel, 0, pixel};
+    check(xform.DefineInteriorOrientation(TransformForward, Variant(interior).get()));
+    check(xform.put_FocalLength(focalLength));
+    check(xform.putref_SensorPosition(newPoint(at, altitude).get()));
+    check(xform.PutViewAngles(roll, pitch, heading + turn, VARIANT_TRUE));
+    check(xform.put_AverageZ(ground));
+    check(xform.put_ImageWidth(columns));
+    check(xform.put_ImageHeight(rows));
+    check(xform.put_CameraID(Bstr(name)));
+    check(xform.putref_SpatialReference(newReference(map).get()));
+}
+
+}  // namespace vexa
