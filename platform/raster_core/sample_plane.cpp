@@ -130,13 +130,15 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
         for (size_t x = 0; x < width; ++x) {
             const bool valid = from.isValid(xs.centre[x], ys.centre[y]);
             to.valid.put(y * width + x, valid);
+            // Where nothing is missing, the result is that of a plane without holes, to the last bit.
+            const bool isWhole = std::abs(weight[x] - 1) <= 1e-5;
+            const Sum by = isWhole ? Sum(1) : weight[x];
             // Weights below zero make nonsense of what is left around a hole.
-            const bool missing = std::abs(weight[x] - 1) > 1e-5, again = valid && linearX && missing;
+            const bool again = valid && linearX && !isWhole;
             for (size_t e = 0; e < elements; ++e)
-                out[x * elements + e] = !valid    ? T{}
-                                        : again   ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
-                                        : missing ? stored<T>(total[x * elements + e] / weight[x])
-                                                  : stored<T>(total[x * elements + e]);  // as without holes elsewhere
+                out[x * elements + e] = !valid  ? T{}
+                                        : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
+                                                : stored<T>(total[x * elements + e] / by);
         }
     }
 }

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <complex>
 #include <functional>
 
 namespace vexa {
@@ -53,22 +53,9 @@ std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
 
 // A pixel for each pair of a column and a row, from the blocks in which the file keeps them; others aren't touched. GDAL's
 // own way picks other pixels in other windows, and takes them from whatever level it likes.
-template<size_t known>
-void copyPicked(const uint8_t* block, std::span<const int> columns, int left, uint8_t* out, size_t bytes) {
-    const size_t size = known ? known : bytes;
-    for (const int column : columns) {
-        std::memcpy(out, block + static_cast<size_t>(column - left) * size, size);
-        out += size;
-    }
-}
-void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, uint8_t* pixels,
-          const GdalErrors& errors) {
-    const auto bytes = static_cast<size_t>(GDALGetDataTypeSizeBytes(band.GetRasterDataType()));
-    const auto copy = bytes == 1   ? copyPicked<1>
-                      : bytes == 2 ? copyPicked<2>
-                      : bytes == 4 ? copyPicked<4>
-                      : bytes == 8 ? copyPicked<8>
-                                   : copyPicked<0>;
+template<class T>
+void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, T* pixels,
+            const GdalErrors& errors) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const auto endOfBlock = [](std::span<const int> places, size_t from, int size) {
@@ -80,15 +67,32 @@ void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const in
         for (size_t left = 0, right; left < columns.size(); left = right) {
             right = endOfBlock(columns, left, width);
             const int x = columns[left] / width, y = rows[top] / height;
+            const size_t count = right - left, step = count > 1 ? columns[left + 1] - columns[left] : 1;
+            const bool isEven = columns[right - 1] - columns[left] == static_cast<int64_t>((count - 1) * step);
             GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
             if (!block) errors.raise("can't be read", STG_E_READFAULT);
-            for (size_t row = top; row < bottom; ++row)
-                copy(static_cast<const uint8_t*>(block->GetDataRef()) +
-                         static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width) * bytes,
-                     columns.subspan(left, right - left), x * width, pixels + (row * columns.size() + left) * bytes,
-                     bytes);
+            for (size_t row = top; row < bottom; ++row) {
+                const T* const from = static_cast<const T*>(block->GetDataRef()) +
+                                      static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width);
+                T* const to = pixels + row * columns.size() + left;
+                if (isEven && step == 2)  // the loop that pyramids and quick looks need most
+                    for (size_t i = 0; i < count; ++i) to[i] = from[columns[left] - x * width + 2 * i];
+                else
+                    for (size_t i = 0; i < count; ++i) to[i] = from[columns[left + i] - x * width];
+            }
             block->DropLock();
         }
+    }
+}
+void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, void* pixels,
+          const GdalErrors& errors) {
+    const auto as = [&]<class T>(T) { pickAs(band, columns, rows, static_cast<T*>(pixels), errors); };
+    switch (GDALGetDataTypeSizeBytes(band.GetRasterDataType())) {
+        case 1: return as(uint8_t());
+        case 2: return as(uint16_t());
+        case 4: return as(uint32_t());
+        case 8: return as(uint64_t());
+        default: return as(std::complex<double>());
     }
 }
 
@@ -130,7 +134,7 @@ struct Level {
                                rows = pixelsAt(down, target.height, band.GetYSize());
         const GDALDataType type = gdalTypeOf(info.type), own = band.GetRasterDataType();
         if (type == own) {
-            pick(band, columns, rows, static_cast<uint8_t*>(target.pixels), errors);
+            pick(band, columns, rows, target.pixels, errors);
         } else {
             const int bytes = GDALGetDataTypeSizeBytes(own);
             std::vector<uint8_t> pixels(target.size() * static_cast<size_t>(bytes));
