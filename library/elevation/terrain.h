@@ -10,25 +10,24 @@
 // else. Nothing changes once it is built: any number of threads may ask.
 #pragma once
 
-#include <vexa/ref.h>
-
 #include "elevation/image_ground.h"
 #include "elevation/terrain_tree.h"
 
 #include <limits>
+#include <memory>
 #include <string>
 
 namespace vexa {
 
+// What heights are those of: a band of a file, which any number of rasters may show as it is, or whatever else gives them.
 struct DemIdentity {
-    std::string location;  // of its dataset
-    Ref<IUnknown> raster;  // the object itself, where that is all there is
+    std::string location;  // of the file
+    int32_t band = 1;
+    std::shared_ptr<const void>
+        source;            // where there is more than a file: a filter, say. It lives as long as the terrain
+    int64_t revision = 0;  // of either
     int32_t reference = 0;
-    int64_t written = 0;  // when its file was changed last, where there is one
-    bool operator==(const DemIdentity& other) const {
-        return location == other.location && raster.get() == other.raster.get() && reference == other.reference &&
-               written == other.written;
-    }
+    bool operator==(const DemIdentity&) const = default;
 };
 
 // A window of a DEM, of which a terrain is built.

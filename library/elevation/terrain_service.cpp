@@ -3,10 +3,13 @@
 #include "elevation/elevation_source.h"
 #include "elevation/terrain_cache.h"
 #include "platform/core/trace.h"
+#include "platform/raster_store/raster_source.h"
 
+#include <vexa/pixel_filter.h>
 #include <vexa/raster_dataset.h>
-#include <vexa/text.h>
+#include <vexa/xform.h>
 
+#include <cmath>
 #include <filesystem>
 
 namespace vexa {
@@ -27,26 +30,55 @@ const Keeper keeper([] {
     if (theCache && theCache->release()) delete std::exchange(theCache, nullptr);
 });
 
-std::string locationOf(IRaster* raster) {
-    const auto withDataset = queryAs<IRaster2>(raster);
-    Ref<IRasterDataset> dataset;
-    if (!withDataset || failed(withDataset->get_RasterDataset(dataset.out())) || !dataset) return {};
-    Bstr text;
-    if (succeeded(dataset->get_CompleteName(text.out())) && !text.str().empty()) return text.str();
-    const auto named = dataset.query<IDataset>();
-    return named && succeeded(named->get_Name(text.out())) ? text.str() : std::string();
+// The file's band that a raster shows as it is. None where a filter, a transform, another grid or other holes lie between.
+std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shown) {
+    Ref<IPixelFilter> filter;
+    Ref<IGeodataXform> xform;
+    Ref<IRasterBand> band;
+    const auto filtered = queryAs<IPixelOperation>(raster);
+    const auto moved = queryAs<IRaster2>(raster);
+    const auto bands = queryAs<IRasterBandCollection>(raster);
+    if (!filtered || !moved || !bands || failed(bands->Item(0, band.out())) || !band) return std::nullopt;
+    check(filtered->get_PixelFilter(filter.out()));
+    check(moved->get_GeodataXform(xform.out()));
+    VARIANT_BOOL stays = VARIANT_TRUE;
+    if (xform) check(xform->get_IsIdentity(&stays));
+    if (filter || stays == VARIANT_FALSE) return std::nullopt;
+
+    SourceBands own = pixelsOf(band.get());
+    const SourceShape shape = own.shape();
+    const Coord corner = shape.grid.cellsAt({shown.grid.left, shown.grid.top}),
+                end = shape.grid.cellsAt({shown.grid.extent().xMax, shown.grid.extent().yMin});
+    const auto at = [](double place, double wanted) { return std::abs(place - wanted) < 1e-3; };
+    const bool isSame = shape.grid.columns == shown.grid.columns && shape.grid.rows == shown.grid.rows &&
+                        at(corner.x, 0) && at(corner.y, 0) && at(end.x, shape.grid.columns) &&
+                        at(end.y, shape.grid.rows) && shape.reference == shown.reference &&
+                        shape.bands[0] == shown.bands.at(0);
+    return isSame ? std::optional(std::move(own)) : std::nullopt;
 }
 
-DemIdentity identityOf(IRaster* dem) {
-    DemIdentity identity{locationOf(dem), {}, 0};
-    if (identity.location.empty()) identity.raster = queryAs<IUnknown>(dem);
+// The same for a file that was closed and opened again, unless it was written meanwhile.
+int64_t revisionOf(const RasterSource& file) {
     std::error_code none;
-    const auto written = std::filesystem::last_write_time(identity.location, none);
-    if (!none) identity.written = written.time_since_epoch().count();
-    const auto properties = queryAs<IRasterProps>(dem);
-    Ref<ISpatialReference> reference;
-    if (properties) check(properties->get_SpatialReference(reference.out()));
-    if (reference) check(reference->get_FactoryCode(&identity.reference));
+    const auto written = std::filesystem::last_write_time(file.path(), none);
+    return none || file.stamp() == 0 ? static_cast<int64_t>(file.revision()) : written.time_since_epoch().count();
+}
+
+DemIdentity identityOf(IRaster* dem, const SourceBands& pixels) {
+    const std::shared_ptr<const SourceShape> shape = pixels.source->shape();
+    DemIdentity identity{.reference = shape->reference.code()};
+    if (const auto own = bandShownBy(dem, *shape))
+        if (const auto file = std::dynamic_pointer_cast<const RasterSource>(own->source)) {
+            identity.location = file->path(), identity.band = own->first, identity.revision = revisionOf(*file);
+            return identity;
+        }
+    identity.revision = static_cast<int64_t>(pixels.source->revision());
+    if (queryAs<IPixelSource>(dem)) {  // another one once the raster's settings have changed
+        identity.source = pixels.source;
+    } else {
+        const auto object = queryAs<IUnknown>(dem);
+        identity.source = std::shared_ptr<const void>(object.get(), [object](const void*) {});
+    }
     return identity;
 }
 
@@ -86,11 +118,12 @@ Terrain GetTerrainHelper(const SourceBands& pixels, const DemIdentity& dem, cons
 }
 
 Terrain GetTerrainHelper(IRaster* dem, const Box2& area) {
-    return GetTerrainHelper(pixelsOf(dem), identityOf(dem), area);
+    const SourceBands pixels = pixelsOf(dem);
+    return GetTerrainHelper(pixels, identityOf(dem, pixels), area);
 }
 
 bool Matches(const TerrainHelper& terrain, IRaster* dem, const Box2& area) {
-    return serves(terrain, identityOf(dem), area);
+    return serves(terrain, identityOf(dem, pixelsOf(dem)), area);
 }
 
 }  // namespace vexa

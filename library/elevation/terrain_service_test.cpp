@@ -118,7 +118,8 @@ TEST(TerrainService, sharesTheGroundOfOneDem) {
     const GridGeometry grid{10, 46, second, second, 600, 600};
     const SourceBands dem = slope(grid, 4326);
     const Box2 area{10.06, 45.90, 10.08, 45.92}, part{10.065, 45.905, 10.075, 45.915};
-    const DemIdentity one{"/a/dem.tif", {}, 4326}, other{"/b/dem.tif", {}, 4326};
+    const DemIdentity one{.location = "/a/dem.tif", .reference = 4326},
+        other{.location = "/b/dem.tif", .reference = 4326};
 
     std::vector<Terrain> found(8);
     std::vector<std::thread> crew;
