@@ -396,6 +396,42 @@ TEST_F(RasterDatasetTest, BlocksAreWrittenWholeOrNotAtAll) {
     EXPECT_EQ(blocks->WriteBlock(0, 0, 0, 1, one.get()), S_OK);
 }
 
+// Bands of files that begin elsewhere get their pixels where these show; a file that ends before the block keeps its own.
+TEST_F(RasterDatasetTest, WritesEachBandWhereItLies) {
+    const Ref<IRasterDataset> first = make("first.tif");
+    Ref<IRasterDataset> second;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
+        Bstr("second.tif"), Bstr("TIFF"), newPoint({left + 20 * cell, top - (rows + 10) * cell}).get(), columns, rows,
+        cell, cell, 1, PT_F64, newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, second.out()));
+    const Ref<IRaster> both = create<IRaster>(classes::Raster);
+    for (const auto& dataset : {first, second}) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        check(both.query<IRasterBandCollection>()->AppendBand(band.get()));
+    }
+    for (const auto& [x, y] : {std::pair(30, 20), {5, 2}}) {  // the second lies in the first file alone
+        const Ref<IPixelBlock> block = newPixelBlock({2, 4, 3, PT_F64});
+        for (const Plane& plane : planesOf(block.get())) std::fill_n(plane.as<double>().pixels, 12, -7.0);
+        check(both.query<IRasterEdit>()->Write(newPnt(x, y).get(), block.get()));
+    }
+    check(first.query<IRawBlocks>()->Flush());
+    check(second.query<IRawBlocks>()->Flush());
+    const auto written = [&](const char* name) {
+        std::vector<std::pair<int32_t, int32_t>> found;
+        const Ref<IPixelBlock> all = read(full(open(name)), 0, 0, columns, rows);
+        const auto view = planeOf(all.get(), 0).as<double>();
+        for (int32_t i = 0; i < columns * rows; ++i)
+            if (view.pixels[i] == -7) found.emplace_back(i % columns, i / columns);
+        return found;
+    };
+    const auto inFirst = written("first.tif"), inSecond = written("second.tif");
+    ASSERT_EQ(inFirst.size(), 24u);
+    ASSERT_EQ(inSecond.size(), 12u);
+    EXPECT_EQ(inFirst.front(), std::pair(5, 2));
+    EXPECT_EQ(inFirst.back(), std::pair(33, 22));
+    EXPECT_EQ(inSecond.front(), std::pair(10, 10));
+}
+
 TEST_F(RasterDatasetTest, TellsOfItsFiles) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     check(dataset.query<IWorldFileExport>()->Write());

@@ -213,19 +213,35 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
     if (bands_.empty() || !isArea(place_.extent)) fail(E_FAIL, "There is nothing to write into.");
     if (!hasCellsOfBands()) fail(E_FAIL, "Pixels can't be written where they aren't the cells of the bands.");
     const GridGeometry all = grid();
-    const Box2 first = placeOf(bands_[0].get()).extent;
-    const double x = std::floor(column + (place_.extent.xMin - first.xMin) / all.cellWidth + 0.5),
-                 y = std::floor(row + (first.yMax - place_.extent.yMax) / all.cellHeight + 0.5);
     const std::vector<Plane> planes = planesOf(block);
     const size_t from = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : from + 1;
     if (planes.size() < to - from) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
+    // Files of several origins have the block at other columns and rows, and some may not reach so far.
+    const auto cornerIn = [&](const Box2& own) {
+        return Coord{std::floor(column + (place_.extent.xMin - own.xMin) / all.cellWidth + 0.5),
+                     std::floor(row + (own.yMax - place_.extent.yMax) / all.cellHeight + 0.5)};
+    };
+    const auto isTouched = [&](const Box2& own) {
+        const auto [x, y] = cornerIn(own);
+        return x + planes[0].width > 0 && y + planes[0].height > 0 && x < std::round(own.width() / all.cellWidth) &&
+               y < std::round(own.height() / all.cellHeight);
+    };
+    std::vector<Box2> places;
+    for (const auto& one : bands_) places.push_back(placeOf(one.get()).extent);
+    const bool isAnyTouched = std::any_of(places.begin() + static_cast<ptrdiff_t>(from),
+                                          places.begin() + static_cast<ptrdiff_t>(to), isTouched);
     for (size_t i = from; i < to;) {
+        const auto [x, y] = cornerIn(places[i]);
+        if (isAnyTouched && !isTouched(places[i])) {
+            ++i;
+            continue;
+        }
         const std::span<const Plane> left = std::span(planes).subspan(i - from, to - i);
         if (const Ref<RasterBand> own = implementation<RasterBand>(bands_[i].get())) {
             // Bands that follow each other in a file are written together, as they may share a mask.
             const auto follows = [&, file = own->file()](size_t next) {
                 const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
-                return other && other->file() == file && !own->isStashing() && !other->isStashing() &&
+                return other && other->file() == file && places[next] == places[i] && !own->isStashing() && !other->isStashing() &&
                        other->number() == own->number() + static_cast<int32_t>(next - i);
             };
             size_t end = i + 1;
