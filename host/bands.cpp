@@ -40,12 +40,22 @@ std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
     check(stored->get_StandardDeviation(&found.deviation), "reading the statistics");
     check(stored->get_Median(&found.median), "reading the statistics");
     check(stored.query<IRasterStatistics3>()->get_Count(&found.count), "reading the statistics");
+    check(band.query<IRasterBandImpl>()->HasHistogram(&known), "looking for a histogram");
+    Ref<IRasterHistogram> histogram;
+    if (std::isnan(found.median) && known) check(band->get_Histogram(histogram.out()), "reading the histogram");
+    if (const auto bins = histogram.query<IRasterHistogramImpl>()) {
+        check(bins->put_LeadingSkipLimit(0), "reading the histogram");
+        check(bins->ComputePercentClip(50, 50, &found.medianFrom, &found.medianTo), "reading the histogram");
+    }
     return found;
 }
 
 std::string text(const Statistics& s) {
     return "from " + number(s.minimum) + " to " + number(s.maximum) + ", mean " + number(s.mean) + ", deviation " +
-           number(s.deviation) + (std::isnan(s.median) ? "" : ", median " + number(s.median)) +
+           number(s.deviation) +
+           (!std::isnan(s.median)       ? ", median " + number(s.median)
+            : s.medianFrom < s.medianTo ? ", median between " + number(s.medianFrom) + " and " + number(s.medianTo)
+                                        : "") +
            (s.count > 0 ? ", of " + number(s.count) + " pixels" : "");
 }
 

@@ -13,8 +13,9 @@ namespace host {
 
 struct Statistics {
     double minimum = 0, maximum = 0, mean = 0, deviation = 0;
-    double median = 0;  // no number while nobody told
-    double count = 0;   // of the pixels that they are made of; 0 while nobody told
+    double median = 0;                    // no number while nobody told
+    double medianFrom = 0, medianTo = 0;  // between which it lies, where it isn't told but a histogram is there
+    double count = 0;                     // of the pixels that they are made of; 0 while nobody told
 };
 std::optional<Statistics> statisticsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none unless they are known already
 

@@ -288,6 +288,20 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
 }
 
 // Also where there was another histogram before.
+TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
+    std::vector<double> values;
+    for (int32_t i = 0; i < columns * rows; ++i)
+        if (i != 5) values.push_back(valueAt(i % columns, i / columns));  // the hole
+    std::ranges::sort(values);
+    Ref<IRasterBand> band;
+    Ref<IRasterStatistics> statistics;
+    double median = 0;
+    check(make("a.tif").query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band->get_Statistics(statistics.out()));
+    check(statistics->get_Median(&median));
+    EXPECT_EQ(median, values[(values.size() - 1) / 2]) << "not the edge of the bin that it is in";
+}
+
 TEST_F(BandStatisticsTest, FollowThePixelsWhenTheyAreComputedAgain) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U16));
     EXPECT_EQ(band->ComputeStatsAndHist(), S_OK);

@@ -1,6 +1,7 @@
 #include <vexa/function_raster.h>
 #include <vexa/multidimensional.h>
 #include <vexa/persist.h>
+#include <vexa/statistics.h>
 #include <vexa/table.h>
 #include <vexa/text_forms.h>
 
@@ -48,6 +49,18 @@ protected:
 using Row = std::vector<double>;
 
 }  // namespace
+
+TEST_F(SlicedMosaic, StatisticsSeeAllSlices) {
+    Ref<IArray> found;
+    check(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
+              ->ComputeStatsHistograms(sliced.query<IUnknown>().get(), VARIANT_TRUE, found.out()));
+    const auto statistics = objectsOf<IStatsHistogram>(found.get()).at(0);
+    double minimum = 0, maximum = 0, mean = 0, deviation = 0, count = 0;
+    check(statistics->Finish());  // they stay open for further slices
+    check(statistics->GetStatistics(&minimum, &maximum, &mean, &deviation));
+    check(statistics->get_SampleCount(&count));
+    EXPECT_EQ((Row{minimum, maximum, mean, count}), (Row{10, 22, 15, 5 * 24}));
+}
 
 // As tools make several bands out of the slices along one dimension.
 TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {

@@ -3,6 +3,8 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
 #include "statistics/scan_statistics.h"
@@ -41,6 +43,41 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
     return histogram;
 }
 
+// A histogram tells the median as the lower edge of its bin. The pixels in that and its neighbours tell it as it is, where they
+// fit into memory and a second look takes no time worth speaking of; else it isn't told.
+std::optional<double> medianOf(const SourceBands& band, const BandStatistics& found) {
+    constexpr double mostPixels = 1 << 26;
+    constexpr size_t mostKept = 1 << 24;
+    const std::optional<double> about = found.median();
+    if (!about || found.hasExactMedian()) return about;
+    if (found.sampleCount > mostPixels) return std::nullopt;
+    const double low = *about - found.resolution, high = *about + 2 * found.resolution;
+    std::vector<double> near;
+    uint64_t below = 0;
+    const std::shared_ptr<const SourceShape> shape = band.source->shape();
+    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
+    if (!isReal(type)) return std::nullopt;
+    for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) {
+        const OwnedPlane plane(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), type);
+        band.read({static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
+                   static_cast<double>(tile.rows)},
+                  {&plane.plane(), 1});
+        visitPlane(plane.plane(), [&](auto view) {
+            view.forEachValid([&](auto pixel) {
+                const auto value = static_cast<double>(pixel);
+                if (value < low && std::isfinite(value)) ++below;
+                else if (value >= low && value <= high) near.push_back(value);
+            });
+        });
+        if (near.size() > mostKept) return std::nullopt;
+    }
+    const auto rank = static_cast<uint64_t>(std::ceil(found.sampleCount / 2)) - 1;
+    if (rank < below || rank - below >= near.size()) return std::nullopt;
+    const auto middle = near.begin() + static_cast<ptrdiff_t>(rank - below);
+    std::nth_element(near.begin(), middle, near.end());
+    return *middle;
+}
+
 // Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
 std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
     std::vector<BandScan> scans;
@@ -51,7 +88,7 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
             if (!found.isValid()) continue;
             band.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                                found.sampleCount};
-            band.statistics->median = found.median();
+            band.statistics->median = medianOf({file, first + static_cast<int32_t>(scans.size()) - 1, 1}, found);
             band.histogram = withBins(histogramOf(found), usualBins);
         }
     } catch (const Failure& failure) {

@@ -241,8 +241,8 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
             // Bands that follow each other in a file are written together, as they may share a mask.
             const auto follows = [&, file = own->file()](size_t next) {
                 const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
-                return other && other->file() == file && places[next] == places[i] && !own->isStashing() && !other->isStashing() &&
-                       other->number() == own->number() + static_cast<int32_t>(next - i);
+                return other && other->file() == file && places[next] == places[i] && !own->isStashing() &&
+                       !other->isStashing() && other->number() == own->number() + static_cast<int32_t>(next - i);
             };
             size_t end = i + 1;
             while (end < to && follows(end)) ++end;

@@ -187,13 +187,12 @@ void BandStatistics::merge(const BandStatistics& other) {
     running.merge(other.running);
 }
 
-std::optional<double> BandStatistics::percentile(double percent) const {
+std::optional<double> BandStatistics::valueAt(double wanted) const {
     if (!hasHistogram()) return {};
-    const double wanted = std::floor(sampleCount * percent / 100);
     double seen = sampleCount * 1e-9;  // shares are rounded: 49 times a 49th is less than 1
     for (size_t i = 0; i < bins.size(); ++i) {
         seen += sampleCount * bins[i];
-        if (seen >= wanted) return static_cast<double>(i) * resolution + limitMin;
+        if (bins[i] > 0 && seen >= wanted) return static_cast<double>(i) * resolution + limitMin;
     }
     return {};
 }

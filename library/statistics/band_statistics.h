@@ -98,13 +98,18 @@ public:
     void merge(const BandStatistics& other);
 
     // The lower edge of a bin, of a finished histogram; nothing where there is none or where bins are equal.
-    std::optional<double> percentile(double percent) const;
-    std::optional<double> median() const { return percentile(50); }
+    std::optional<double> percentile(double percent) const { return valueAt(std::floor(sampleCount * percent / 100)); }
+    std::optional<double> median() const { return valueAt(sampleCount / 2); }  // the middle one of an odd number
+    bool hasExactMedian() const {
+        return running.minimum == running.maximum ||
+               (resolution == 1 && !hasFractions && limitMin == std::floor(limitMin));
+    }
     std::optional<double> majority() const;
     std::optional<double> minority() const;
 
 private:
-    bool isAligned() const;  // with those of all others that were made for a range
+    std::optional<double> valueAt(double wanted) const;  // so many samples don't lie above it
+    bool isAligned() const;                              // with those of all others that were made for a range
     double coarsenessOf(const BandStatistics& part) const;
     void takeBins(const BandStatistics& from);
 };

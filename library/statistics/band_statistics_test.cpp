@@ -59,6 +59,14 @@ TEST(BandStatistics, FindWhatIsCommon) {
     EXPECT_EQ(whole.median(), 0);
     EXPECT_EQ(whole.percentile(75), 1);
     EXPECT_EQ(whole.percentile(200), std::nullopt);
+    for (const std::vector<double>& values : {std::vector<double>{7}, {3, 7, 9}, {7, 7}}) {
+        BandStatistics few;  // empty bins before them are no answer
+        few.defineHistogram(256, 1, 0, 255);
+        for (const double value : values) few.add(value);
+        few.finish();
+        EXPECT_EQ(few.median(), 7);
+        EXPECT_EQ(few.percentile(0), values[0]);
+    }
 
     BandStatistics each;
     each.defineHistogram(49, 1, 0, 48);

@@ -3,6 +3,8 @@
 //
 // The range of a band isn't known before all of it was read, and a histogram with a value outside is none. Who asks for
 // histograms of whatever range gets them widened on the way.
+#include <vexa/multidimensional.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -165,7 +167,8 @@ private:
     Job job() const { return {.finish = accumulateOnly_ == VARIANT_FALSE}; }
     Definition usualFor(rstPixelType type) const { return isWide(type) ? own_ : usualDefinition(type, own_.width); }
     void prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const;
-    void addRaster(IRaster* raster, const Bands& bands, const Job& job) const;
+    void addRaster(IRaster* raster, const Bands& bands, Job job) const;
+    void addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands, const Job& job) const;
     void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
 
     VARIANT_BOOL accumulateOnly_ = VARIANT_FALSE;
@@ -192,20 +195,40 @@ HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* 
 
 // ---- rasters
 
-void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, const Job& job) const {
+// Those of several slices stay sums, as further ones may follow.
+void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Job job) const {
     const auto properties = queryAs<IRasterImpl>(raster);
     if (!properties) fail(E_FAIL, "There is no raster to read.");
+    int32_t count = 0, slices = 1;
+    check(properties->get_BandCount(&count));
+    VARIANT_BOOL isSliced = VARIANT_FALSE;
+    const auto sliced = queryAs<IMultidimensionalRaster2>(raster);
+    if (sliced && bands.size() == static_cast<size_t>(count)) check(sliced->get_IsMultidimensional(&isSliced));
+    if (isSliced != VARIANT_FALSE) check(sliced->get_RasterCount(&slices));
+    if (slices < 2) return addSlices({Ref(raster)}, bands, job);
+    Ref<IEnumRaster> all;
+    std::vector<Ref<IRaster>> rasters;
+    check(sliced->get_Rasters(all.out()));
+    for (Ref<IRaster> one; check(all->Next(one.out())) == S_OK;) rasters.push_back(one);
+    job.finish = false;
+    addSlices(rasters, bands, job);
+}
+
+void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands,
+                                         const Job& job) const {
+    if (slices.empty()) fail(E_FAIL, "There is no raster to read.");
+    const auto properties = slices[0].query<IRasterImpl>();
     int32_t count = 0;
     rstPixelType type = PT_U8;
-    Variant noData;
     check(properties->get_BandCount(&count));
     if (count > mostBandsAtOnce && bands.size() == static_cast<size_t>(count)) {
         RasterStatusHelper status;
         status.FireStart(count);
         for (int32_t i = 0; i < count; ++i) {
-            Ref<IRaster> one;
-            check(properties->GetRaster(i, one.out()));
-            addRaster(one.get(), {bands[static_cast<size_t>(i)]}, job);
+            std::vector<Ref<IRaster>> one;
+            for (const Ref<IRaster>& slice : slices)
+                check(slice.query<IRasterImpl>()->GetRaster(i, one.emplace_back().out()));
+            addSlices(one, {bands[static_cast<size_t>(i)]}, job);
             status.FireSteps();
         }
         return;
@@ -213,7 +236,6 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, co
     const Trace trace(5, "RasterCalcStatsHistogram::ComputeAllFromRaster",
                       [&] { return "Statistics of " + std::to_string(count) + " bands."; });
     check(properties->get_PixelType(&type));
-    check(properties->get_NoDataValue(noData.out()));
     for (BandStatistics* band : bands) {
         const Moments known = band->running;  // of an earlier pass
         band->reset();
@@ -221,10 +243,14 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, co
         else if (const Definition usual = usualFor(type); usual.isRange()) define(*band, usual);
         if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
     }
-    readTiles(raster, [&](std::span<const Plane> planes) {
-        addBlock(planes, bands, noData, job);
-        return true;
-    });
+    for (const Ref<IRaster>& slice : slices) {
+        Variant noData;
+        check(slice.query<IRasterImpl>()->get_NoDataValue(noData.out()));
+        readTiles(slice.get(), [&](std::span<const Plane> planes) {
+            addBlock(planes, bands, noData, job);
+            return true;
+        });
+    }
     if (job.finish && bands.size() == static_cast<size_t>(count)) finish(bands, job);
 }
 

@@ -19,6 +19,7 @@ private:
     void inStream(auto& a) {
         BandStatistics all = a.reading ? BandStatistics() : *this;
         if (!a.reading) {
+            tellFractions(all);
             if (a.version < 2) all.finish();
             if (a.version < firstWithPairs) all.finishCovariances();
             if (!(all.sampleCount > 0) && all.running.weight > 0) {  // told by a negative count
@@ -50,11 +51,13 @@ private:
             all.running.squares = std::exchange(all.deviation, 0);
             all.running.weight = -std::exchange(all.sampleCount, 0);
         }
+        all.hasFractions = showsFractions(all);
         static_cast<BandStatistics&>(*this) = std::move(all);
     }
 
     void inText(auto& a) {
         BandStatistics all = finished();
+        tellFractions(all);
         if (a.reading || all.running.minimum != most) {
             a("min", all.running.minimum);
             a("max", all.running.maximum);
@@ -74,7 +77,23 @@ private:
         if (a.reading || bands > 1) a("covariances", values, {.since = 5});
         if (!a.reading) return;
         all.setCovarianceValues(values);
+        all.hasFractions = showsFractions(all);
         static_cast<BandStatistics&>(*this) = std::move(all);
+    }
+
+    // Bins one wide hold a whole number each, or what lies between two. No stored form has a place for which it is, but the
+    // histogram's end does: it is the last number, or the last edge.
+    static void tellFractions(BandStatistics& all) {
+        if (all.hasHistogram() && all.resolution == 1 && all.hasFractions) all.limitMax = lastEdge(all);
+    }
+    static bool showsFractions(const BandStatistics& all) {
+        const auto isWhole = [](double value) { return value == std::floor(value); };
+        return all.isValid() && all.hasHistogram() &&
+               ((all.bins.size() > 1 && all.limitMax >= lastEdge(all)) || !isWhole(all.running.minimum) ||
+                !isWhole(all.running.maximum));
+    }
+    static double lastEdge(const BandStatistics& all) {
+        return all.limitMin + static_cast<double>(all.bins.size()) * all.resolution;
     }
 
     // Whether an object of this name is a list of numbers, or none is there; others have put other histograms there.

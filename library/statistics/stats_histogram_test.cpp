@@ -145,6 +145,28 @@ TEST(StatsHistogram, GoesOnAfterItWasStored) {
     checkPersisted(object, false);  // texts finish what still runs
 }
 
+// Whole numbers stand in the middle of their bins; those of other values stay where they were, too.
+TEST(StatsHistogram, KeepsThePlaceOfItsBins) {
+    for (const std::vector<double>& values : {std::vector<double>{3, 5, 5, 11}, {3, 5.25, 5.5, 11}, {3.5, 5, 5, 11}}) {
+        const auto object = create<IStatsHistogram4>(classes::StatsHistogram);
+        object->SetHistogramDefinition(256, 1, 0, 255);
+        for (const double value : values) object->AddValue(value, 1);
+        const auto placeOf = [](const Ref<IUnknown>& from) {
+            Ref<IRasterHistogram> histogram;
+            int32_t bins = 0;
+            double low = 0, high = 0;
+            check(from.query<IStatsHistogram4>()->ToRasterHistogram(histogram.out()));
+            check(histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &low, &high));
+            return std::pair(low, high);
+        };
+        checkPersisted(object, false);
+        EXPECT_EQ(placeOf(fromRecord(recordOf(object.get()))), placeOf(object.query<IUnknown>()));
+        check(object->Finish());
+        checkPersisted(object);
+        EXPECT_EQ(placeOf(fromRecord(recordOf(object.get()))), placeOf(object.query<IUnknown>()));
+    }
+}
+
 // What documents of each version hold of an object that isn't finished.
 TEST(StatsHistogram, FitsIntoOlderDocuments) {
     constexpr size_t bins = 256 * sizeof(double);
