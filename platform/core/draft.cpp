@@ -4,14 +4,17 @@
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/magic.h>
 #include <map>
 #include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <utility>
 
@@ -36,6 +39,14 @@ bool lock(int handle, int way) {
     return locked == 0;
 }
 
+// On others, a lock that another machine has may not be seen here.
+bool isLocalDisk(int handle) {
+    struct statfs disk;
+    constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC,
+                                 TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, F2FS_SUPER_MAGIC};
+    return ::fstatfs(handle, &disk) == 0 && std::ranges::find(local, int64_t{disk.f_type}) != std::end(local);
+}
+
 // Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
 // open it.
 void clearDraft(const std::string& path) {
@@ -43,8 +54,8 @@ void clearDraft(const std::string& path) {
     if (handle < 0) return;
     struct stat facts;
     std::error_code ignored;
-    if (::fstat(handle, &facts) == 0 && facts.st_uid == ::geteuid() && lock(handle, LOCK_EX | LOCK_NB) &&
-        !fileExists(path + "/.publishing"))
+    if (isLocalDisk(handle) && ::fstat(handle, &facts) == 0 && facts.st_uid == ::geteuid() &&
+        lock(handle, LOCK_EX | LOCK_NB) && !fileExists(path + "/.publishing"))
         fs::remove_all(path, ignored);
     ::close(handle);
 }

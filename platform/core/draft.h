@@ -1,6 +1,6 @@
 // What isn't finished stands under a hidden name, which tells the process and is locked as long as that works on it. When it
 // is whole it is renamed; what still has its hidden name in the end goes, and what killed processes left goes with the next
-// draft in the same folder.
+// draft in the same folder, on disks of this machine.
 //
 //     const Draft draft = Draft::folderFor("City.qmd");
 //     ... write draft.path() + "/City.qmd", with whatever companions ...

@@ -1,7 +1,11 @@
 #include "platform/tables/connection.h"
 
 #include "platform/com/error.h"
+#include "platform/core/draft.h"
 #include "platform/tables/gpkg_shape.h"
+
+#include <cerrno>
+#include <cstring>
 
 namespace vexa {
 namespace {
@@ -68,11 +72,13 @@ Connection::~Connection() {
 
 void Connection::complain() const {
     const int code = sqlite3_extended_errcode(handle_);
-    const int kind = code & 0xFF;
-    const HRESULT result = kind == SQLITE_FULL                              ? STG_E_MEDIUMFULL
+    const int kind = code & 0xFF, reason = kind == SQLITE_IOERR ? sqlite3_system_errno(handle_) : 0;
+    const bool isFull = kind == SQLITE_FULL || reason == ENOSPC || reason == EFBIG || reason == EDQUOT;
+    const HRESULT result = isFull                                           ? STG_E_MEDIUMFULL
                            : kind == SQLITE_READONLY || kind == SQLITE_PERM ? STG_E_ACCESSDENIED
                                                                             : E_FAIL;
-    fail(result, "The database " + path + " answers: " + sqlite3_errmsg(handle_) + ".");
+    const std::string answer = reason ? std::strerror(reason) : sqlite3_errmsg(handle_);
+    fail(result, "The database " + withoutDrafts(path) + " answers: " + answer + ".");
 }
 
 void Connection::run(const std::string& sql, const std::vector<Value>& values) {
