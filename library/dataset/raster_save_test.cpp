@@ -132,6 +132,9 @@ private:
 };
 
 TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "A forked process can't make threads that are watched.";
+#endif
     const Ref<IRasterDataset> dataset = make("a.tif");
     const auto inChild = [&](const std::function<void(const Ref<IRaster>&)>& trouble) {
         const pid_t child = ::fork();
