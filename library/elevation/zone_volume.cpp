@@ -109,8 +109,10 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
             keepInside(given, grid, heights.as<float>(), [=](Coord) { return height; });
         };
     }
+    // The surface's own cells, so that each counts with its height when its centre lies in the zone.
+    const GridGeometry cells{own.left, own.top, cellWidth, cellHeight};
     const GridGeometry grid =
-        cellsOver(extentOf(zone).grown(cellWidth / 2, cellHeight / 2), cellWidth, cellHeight, options.blocks);
+        cellsOver(cells.extentOf(cells.window(extentOf(zone))), cellWidth, cellHeight, options.blocks);
     std::function<void(int32_t, const Plane&)> takeRows;
     if (take) takeRows = [&](int32_t row, const Plane& differences) { take(grid, row, differences); };
     volume.differences = cutAndFill(grid, heightsOf(surface), reference, rowsFor(options.blocks), takeRows);
