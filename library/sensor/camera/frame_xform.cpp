@@ -243,7 +243,8 @@ public:
             } else {
                 check(SensorXform::TransformExtent(direction, extent));
             }
-            // Who lays out the image's ground asks next how high it is.
+            // Who lays out the image's ground asks next how high it is. Many threads may want the extent.
+            const std::lock_guard lock(measuring_);
             if (direction == TransformForward && usesDem() && !(isHeight(state.minimumZ) && isHeight(state.maximumZ)))
                 check(ComputeMinimumMaximumZ(extent, 0, 0));
         });
@@ -782,6 +783,7 @@ private:
         }
     }
 
+    std::mutex measuring_;
     mutable std::atomic<std::shared_ptr<const PreparedCamera>> prepared_;
     mutable std::atomic<std::shared_ptr<const Depths>> depths_;
 };

@@ -8,6 +8,7 @@
 #include "platform/core/persisted_check.h"
 #include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
 
@@ -112,6 +113,20 @@ TEST(ADSXform, asksTheSuppliersLibrary) {
         EXPECT_NEAR((a.y - b.y) / cell, 0, 0.01);
         EXPECT_NEAR((a.x - b.x) / cell, 0.6 * higher, 0.5);
     }
+    // On a map whose heights count from the sea, the same place is some 46 m lower.
+    const SpatialReference zone = SpatialReference::fromCode(32632, SpatialReference::ellipsoidalHeights),
+                           aboveSea = zone.withVertical(5773);
+    WKSPointZ onSea = place;
+    Projection(zone, aboveSea).apply(&onSea.x, &onSea.y, &onSea.z, 1);
+    EXPECT_NEAR(place.z - onSea.z, 46, 4);
+    const auto low = create<IEpipolarXform3>(classes::EpipolarXform);
+    ASSERT_EQ(low->DefineFromStereoPairEx(ahead.get(), extent.get(), back.get(), extent.get(),
+                                          newReference(aboveSea).get(), VARIANT_TRUE),
+              S_OK);
+    Ref<IGeodataXform> seaMap;
+    ASSERT_EQ(low->get_GeodataXform(seaMap.out()), S_OK);
+    ASSERT_EQ(seaMap.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &onSea), S_OK);
+    EXPECT_NEAR(onSea.x, 500, 0.1);
     int32_t level = 0;
     ASSERT_EQ(second->GetADSSensorParameters(&focus, nullptr, &level, nullptr, nullptr, nullptr, nullptr, nullptr,
                                              nullptr, &yOffset),

@@ -40,13 +40,13 @@ SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
 
 // The image's transform, led on to another map where it ends elsewhere.
 StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
-    const Ref<ISpatialReference> own = referenceBehind(*image.xform, TransformForward);
-    if (systemOf(own.get()).sameAs(map)) return {copyOf(image.xform), image.extent};
+    SpatialReference own = referenceOfGround(image);
+    if (own.sameAs(map)) return {copyOf(image.xform), image.extent};
+    if (!own.verticalCode()) own = own.withVertical(SpatialReference::ellipsoidalHeights);  // as sensors count
     const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
-    check(toMap->putref_InputSpatialReference(own.get()));
+    check(toMap->putref_InputSpatialReference(newReference(own).get()));
     check(toMap->putref_SpatialReference(newReference(map).get()));
-    if (map.verticalCode() && !sameHeights(systemOf(own.get()), map))
-        check(toMap.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
+    if (map.verticalCode() && !sameHeights(own, map)) check(toMap.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
     const auto chain = create<ICompositeXform>(classes::CompositeXform);
     check(chain->Add(copyOf(image.xform).get()));
     check(chain->Add(toMap.get()));
