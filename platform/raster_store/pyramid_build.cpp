@@ -1,11 +1,13 @@
 #include "platform/raster_store/pyramid_build.h"
 
 #include "platform/core/file.h"
+#include "platform/core/progress.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/window_read.h"
 
 #include <bit>
+#include <cmath>
 #include <cstdint>
 #include <fstream>
 
@@ -39,14 +41,49 @@ bool showAsWhole(const std::string& path) {
     return false;
 }
 
+// Tells how far GDAL is, and lets whoever listens stop it.
+class Progress {
+public:
+    static int CPL_STDCALL tell(double done, const char*, void* self) {
+        auto& own = *static_cast<Progress*>(self);
+        try {
+            own.status_.FirePosition(std::lround(done * steps));
+        } catch (const Failure&) {  // nothing is raised through GDAL
+            own.isStopped_ = true;
+        }
+        return !own.isStopped_;
+    }
+    Progress() { status_.FireStart(steps, "Building pyramids..."); }
+    void check() const {
+        if (isStopped_) fail(E_CANCELLED, "The pyramids weren't built to the end.");
+    }
+
+private:
+    static constexpr int64_t steps = 1000;
+    RasterStatusHelper status_;
+    bool isStopped_ = false;
+};
+
 }  // namespace
+
+CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> factors) {
+    Progress progress;
+    const CPLErr answer = raster.BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
+                                                &Progress::tell, &progress);
+    progress.check();
+    return answer;
+}
 
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
+    Progress progress;
+    const auto checked = [&](CPLErr answer) {
+        progress.check();
+        if (answer != CE_None) errors.raise("can't get pyramids");
+    };
     const auto build = [&](DatasetHandle dataset) {
-        if (dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr, nullptr,
-                                    nullptr) != CE_None)
-            errors.raise("can't get pyramids");
+        checked(dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
+                                        &Progress::tell, &progress));
         closeChecked(std::move(dataset), errors);
     };
     DatasetHandle raster = openRasterFile(path, false);
@@ -75,9 +112,8 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     raster = openRasterFile(path, false);
     DatasetHandle first = openLevels();
     GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
-    if (GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", nullptr, nullptr) !=
-        CE_None)
-        errors.raise("can't get pyramids");
+    checked(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::tell,
+                                    &progress));
     for (size_t i = 1; i < all.size(); ++i) factors.push_back(all[i] / 2);
     factors.erase(factors.begin());
     if (factors.empty()) closeChecked(std::move(first), errors);

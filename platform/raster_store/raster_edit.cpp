@@ -5,6 +5,7 @@
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
@@ -261,6 +262,26 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
              }});
 }
 
+namespace {
+
+// Whether the format shows levels of its own making, which nobody can take away. Others take their place.
+bool showsOwnLevels(const RasterInfo& info) {
+    constexpr std::string_view drivers[] = {"JPEG", "JP2OpenJPEG", "JPEGXL"};
+    return std::ranges::find(drivers, info.driver) != std::end(drivers);
+}
+
+// How the pixels of pyramids are packed unless somebody wants it otherwise: as those of the raster, where TIFF can do that.
+std::string packingLike(const RasterInfo& info) {
+    if (info.driver == "JP2OpenJPEG" || info.driver == "PNG") return "DEFLATE";
+    const bool bytes = std::ranges::all_of(info.bands, [](const BandInfo& band) { return band.type == PT_U8; });
+    if (info.driver == "JPEG" || info.compression.find("JPEG") != std::string::npos) return bytes ? "JPEG" : "DEFLATE";
+    for (const char* known : {"LZW", "DEFLATE", "ZSTD", "LZMA", "PACKBITS"})
+        if (info.compression.find(known) != std::string::npos) return known;
+    return "";
+}
+
+}  // namespace
+
 // Half of the levels would be read as if they were whole, so they are made aside.
 void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression,
                                  int32_t quality) {
@@ -272,7 +293,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
                     : factor <= 1 << std::min(levels, 29) && factor / 2 < std::max(info->columns, info->rows);
          factor *= 2)
         factors.push_back(factor);
-    const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty();
+    const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();
     const char* how = resampling == Resampling::nearest    ? "NEAREST"
@@ -280,9 +301,18 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
                       : resampling == Resampling::cubic    ? "CUBIC"
                                                            : "AVERAGE";
     const std::string qualityText = std::to_string(quality);
-    const ThreadOption packing("COMPRESS_OVERVIEW", compression.empty() ? nullptr : compression.c_str()),
-        loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr);
-    if (showsOtherFiles(path())) {
+    const std::string packed = compression.empty() ? packingLike(*info) : compression;
+    const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;
+    const ThreadOption packing("COMPRESS_OVERVIEW", packed.empty() ? nullptr : packed.c_str()),
+        loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr),
+        colors("PHOTOMETRIC_OVERVIEW", isPhoto ? "YCBCR" : nullptr),
+        together("INTERLEAVE_OVERVIEW", isPhoto ? "PIXEL" : nullptr);
+    if (info->driver == "GPKG") {
+        return change({.make = [&](GDALDataset& dataset) { return buildLevelsInside(dataset, how, factors); },
+                       .isThere = [](GDALDataset& dataset) { return bandOf(dataset, 1).GetOverviewCount() > 0; }});
+    } else if (IsSubDataset(path())) {  // GDAL would write some, and never read them
+        fail(E_NOTIMPL, path() + " is one of several rasters in a file, which can't have pyramids.");
+    } else if (showsOtherFiles(path())) {
         buildLevels(path(), how, std::move(factors));
     } else {
         CompanionDraft pyramids(path(), ".ovr");
@@ -295,7 +325,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
 void RasterSource::dropPyramids() {
     for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path() + end);
     refresh();
-    if (info()->bands[0].pyramids.empty()) return;
+    if (info()->bands[0].pyramids.empty() || showsOwnLevels(*info())) return;
     change({.make =
                 [](GDALDataset& dataset) {
                     return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);

@@ -4,7 +4,9 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/core/file.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <array>
 #include <cmath>
@@ -394,6 +396,35 @@ TEST_F(RasterSourceTest, keepsHolesInPyramids) {
                 EXPECT_EQ(wrong, 0) << "step " << step << ", method " << static_cast<int>(how);
             }
     }
+}
+
+// Some formats show levels of their own, some keep them inside; and nobody would read those of a variable.
+TEST_F(RasterSourceTest, buildsPyramidsWhateverTheFormat) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"COMPRESS=LZW"}, [](GDALDataset& dataset) {
+        double place[] = {0, 1, 0, height, 0, -1};
+        dataset.SetGeoTransform(place);
+    });
+    const DatasetHandle image(GDALDataset::Open(path("a.tif").c_str()));
+    for (const auto& [driver, name] :
+         {std::pair("JPEG", "a.jpg"), {"JP2OpenJPEG", "a.jp2"}, {"GPKG", "a.gpkg"}, {"PNG", "a.png"}}) {
+        const char* smallTiles[] = {"BLOCKSIZE=16", nullptr};
+        DatasetHandle(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
+            path(name).c_str(), image.get(), 0,
+            std::string_view(driver) == "GPKG" ? const_cast<char**>(smallTiles) : nullptr, nullptr, nullptr));
+        const auto source = RasterSource::open(path(name));
+        source->buildPyramids(Resampling::nearest, 2);
+        EXPECT_EQ(source->info()->bands[0].pyramids.size(), 2u) << name;
+        source->dropPyramids();
+        EXPECT_FALSE(fileExists(path(name) + ".ovr"));
+    }
+    makeFile(path("two.tif"), "GTiff", GDT_Byte, 2);
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateCopy(
+        path("two.nc").c_str(), DatasetHandle(GDALDataset::Open(path("two.tif").c_str())).get(), 0, nullptr, nullptr,
+        nullptr));
+    const std::set<std::string> before = listing();
+    const auto variable = RasterSource::open(rasterNamed(path("two.nc/Band2")));
+    EXPECT_THROW(variable->buildPyramids(Resampling::nearest, 1), Failure);
+    EXPECT_EQ(listing(), before);
 }
 
 TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
