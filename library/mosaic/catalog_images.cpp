@@ -1,13 +1,19 @@
 #include "mosaic/catalog_images.h"
 
 #include "mosaic/member_filters.h"
+#include "pixel/map_way.h"
 #include "platform/com/text.h"
 #include "platform/com/variant.h"
+#include "platform/core/pack.h"
+#include "platform/function_rasters/clipped_source.h"
+#include "platform/geometry/objects.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/raster_field.h"
+#include "raster/raster_place.h"
+#include "raster/raster_view.h"
 
 namespace vexa {
 namespace {
@@ -21,6 +27,25 @@ Ref<IRaster> rasterOf(const Ref<IRasterDataset>& dataset) {
     return raster;
 }
 
+// What its transform shows of an image in the map, as a raster over it would, and without a look at its file.
+SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
+    const auto shape = image.source->shape();
+    PlacedParts parts{referenceBehind(xform.get(), shape->reference), {}, {}, {}};
+    parts.extentsIn = [&](const SpatialReference& reference) {
+        return std::vector{MapWay(shape->reference, xform, reference).toMap(shape->grid.extent())};
+    };
+    parts.cellIn = [&](const SpatialReference& reference) {
+        return MapWay(shape->reference, xform, reference)
+            .toMap(shape->grid.cellWidth, shape->grid.cellHeight, shape->grid.extent());
+    };
+    const RasterPlace place = placeOf(parts, {});
+    std::vector<BandOfRaster> bands;
+    for (int32_t i = 0; i < image.count; ++i) bands.push_back({SourceBands{image.source, image.first + i, 1}, {}, {}});
+    return {std::make_shared<RasterView>(View{place.grid(), place.reference, xform}, std::move(bands), shape->type(),
+                                         nullptr),
+            1, image.count};
+}
+
 // Without pixels when the row has no image.
 CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     CatalogImage image;
@@ -29,9 +54,11 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     check(row->get_Value(field, value.out()));
     const auto kept = value.object<IKeptInRow>();
     ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
-    if (kept && item.xform.empty()) {  // one that was moved opens at once, as its dataset knows the way
+    if (kept && item.function.empty()) {  // whose function may do anything: its dataset knows
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
+        const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
         image.pixels = {newItemSource(std::move(item)), 1, static_cast<int32_t>(image.colorRoles.size())};
+        if (xform) image.pixels = movedBy(xform, image.pixels);
         return image;
     }
     Ref<IRasterDataset> dataset;
@@ -39,6 +66,18 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     if (const Ref<IRaster> raster = rasterOf(dataset))
         image.pixels = pixelsOf(raster.get()), image.colorRoles = colorRolesOf(raster.get());
     return image;
+}
+
+// False when nothing of the image is left.
+bool clipToFootprint(CatalogImage& image) {
+    if (!image.footprint) return false;
+    const SourceShape shape = *image.pixels.source->shape();
+    Shape area = shapeIn(image.footprint.get(), shape.reference);
+    if (area.isEmpty()) return false;
+    const CellWindow part = shape.grid.window(extentOf(area)).common({0, 0, shape.grid.columns, shape.grid.rows});
+    if (part.isEmpty()) return false;
+    image.pixels.source = clippedSource(image.pixels.source, partOf(shape.grid, part), std::move(area));
+    return true;
 }
 
 }  // namespace
@@ -64,21 +103,31 @@ std::vector<CatalogImage> ImageCatalog::rowsOfTable() const {
         check(features->get_ShapeFieldName(shape.out()));
         fields += ", " + shape.str();
     }
-    std::string order;
-    if (!orderField.empty()) {  // rows that are alike there keep their order, whatever the database does
-        check(table->get_OIDFieldName(id.out()));
-        order = "ORDER BY " + quotedName(orderField) + (isAscending ? ", " : " DESC, ") + id.str();
+    check(table->get_OIDFieldName(id.out()));
+    const bool isById = equalNoCase(order.field, id.str());
+    int32_t ordering = -1;
+    if (!order.field.empty() && !isById) {
+        check(table->FindField(Bstr(order.field), &ordering));
+        if (ordering < 0) fail(E_INVALIDARG, "The catalog has no field " + order.field + ".");
+        fields += ", " + order.field;
     }
     Ref<ICursor> rows;
-    check(table->Search(newQueryFilter(where, order, fields).get(), rows.out()));
+    const std::string byId = order.field.empty() ? "" : "ORDER BY " + id.str();
+    check(table->Search(newQueryFilter(where, byId, fields).get(), rows.out()));
     std::vector<CatalogImage> all;
+    std::vector<Variant> places;
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
         CatalogImage image = imageIn(row, field);
         if (!image.pixels.source) continue;
         if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(image.footprint.out()));
+        if (clips && !clipToFootprint(image)) continue;
+        places.emplace_back(static_cast<double>(image.id));
+        if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
-    return all;
+    std::vector<CatalogImage> inOrder;
+    for (const size_t place : order.sorted(places)) inOrder.push_back(std::move(all[place]));
+    return inOrder;
 }
 
 std::vector<CatalogImage> ImageCatalog::itemsOfSource() const {

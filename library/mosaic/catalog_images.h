@@ -5,6 +5,7 @@
 #include <vexa/mosaic.h>
 #include <vexa/mosaic_raster.h>
 
+#include "platform/mosaic/image_order.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <string>
@@ -24,8 +25,8 @@ public:
     Ref<ITable> table;
     Ref<IMosaicItems> items;  // in place of a table
     std::string where;        // which rows of the table count
-    std::string orderField;   // without one they come as the table gives them
-    bool isAscending = true;
+    ImageOrder order;
+    bool clips = false;  // each image to its footprint; those without any aren't shown
 
     bool isGiven() const { return table || items; }
     // Those with as many bands as the first one. Raises E_FAIL when there is none.

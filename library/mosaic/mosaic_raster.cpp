@@ -46,8 +46,8 @@ struct MosaicRasterState {
 
 class MosaicRaster final
     : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection, IMosaicRasterImpl,
-                    SlicedMosaic, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>, XmlForm<MosaicRaster>,
-                    ClonedByAsking<MosaicRaster>> {
+                    ICatalogRules, SlicedMosaic, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>,
+                    XmlForm<MosaicRaster>, ClonedByAsking<MosaicRaster>> {
 public:
     static constexpr Guid clsid = classes::MosaicRaster;
     static constexpr auto className = "MosaicRaster";
@@ -154,11 +154,11 @@ public:
     }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, catalog_.where); }
     HRESULT put_WhereClause(BSTR clause) override { return choose(catalog_.where, bstrToUtf8(clause)); }
-    HRESULT get_OrderByField(BSTR* field) override { return give(field, catalog_.orderField); }
-    HRESULT put_OrderByField(BSTR field) override { return choose(catalog_.orderField, bstrToUtf8(field)); }
-    HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return give(ascending, catalog_.isAscending); }
+    HRESULT get_OrderByField(BSTR* field) override { return give(field, catalog_.order.field); }
+    HRESULT put_OrderByField(BSTR field) override { return choose(catalog_.order.field, bstrToUtf8(field)); }
+    HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return give(ascending, catalog_.order.isAscending); }
     HRESULT put_Ascending(VARIANT_BOOL ascending) override {
-        return choose(catalog_.isAscending, ascending != VARIANT_FALSE);
+        return choose(catalog_.order.isAscending, ascending != VARIANT_FALSE);
     }
     HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) override {
         return give(type, static_cast<rstMosaicOperatorType>(overlap_));
@@ -215,6 +215,12 @@ public:
             if (*table || memberCount() == 0) return;
             if (const auto first = member(0).query<IRaster2>()) check(first->get_AttributeTable(table));
         });
+    }
+
+    // ICatalogRules
+    HRESULT PutCatalogRules(const ImageOrder& order, bool clipsToFootprints) override {
+        catalog_.clips = clipsToFootprints;
+        return choose(catalog_.order, order);
     }
 
     // IMosaicRaster2

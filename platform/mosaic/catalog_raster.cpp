@@ -10,6 +10,7 @@
 #include "platform/core/pack.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/common_colors.h"
+#include "platform/mosaic/image_order.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
@@ -26,13 +27,6 @@ namespace {
 Ref<IRaster> fullRasterOf(const Ref<IRasterDataset2>& dataset) {
     Ref<IRaster> raster;
     check(dataset->CreateFullRaster(raster.out()));
-    return raster;
-}
-
-Ref<IRaster> rasterOf(const ItemRecord& image) {
-    Ref<IRaster> raster = fullRasterOf(newItemPixels(image));
-    if (const auto xform = UnpackObject(image.xform).query<IGeodataXform>())
-        check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
     return raster;
 }
 
@@ -59,78 +53,52 @@ Colors colorsOf(const Ref<IRaster>& raster) {
     return colors;
 }
 
-struct Order {
-    explicit Order(const MosaicStore& store)
-        : field(store.value(definition::orderField).value_or("")),
-          isDescending(definition::number(store, definition::ascending, 1) == 0) {
-        const auto text = store.value(definition::orderBaseValue);
-        if (text && !text->empty()) base = parseNumber(*text);
-    }
-    bool isByDistance() const { return base.has_value(); }
-
-    // With a base value by the distance from it; rows without any come last.
-    Cursor search(const Table& catalog, const std::string& fields) const {
-        const TableSchema& schema = catalog.schema();
-        const int place = schema.find(field);
-        if (!base || place < 0)
-            return catalog.search({.fields = fields, .where = shownImages, .orderBy = clause(schema)});
-        std::vector<std::pair<double, int64_t>> found;
-        Cursor rows = catalog.search({.fields = field, .where = shownImages});
-        for (Row row; rows.next(row);)
-            found.emplace_back(distance(variantOf(row.values[static_cast<size_t>(place)],
-                                                  schema.fields[static_cast<size_t>(place)].type)),
-                               row.id);
-        std::ranges::stable_sort(
-            found, {}, [&](const auto& one) { return isDescending && one.first < HUGE_VAL ? -one.first : one.first; });
-        std::vector<int64_t> ids;
-        for (const auto& one : found) ids.push_back(one.second);
-        return catalog.rows(std::move(ids), fields);
-    }
-
-    std::string clause(const TableSchema& schema) const {
-        const std::string direction = isDescending ? " DESC" : "";
-        return schema.find(field) >= 0             ? quotedName(field) + direction + ", " + schema.idName
-               : equalNoCase(field, schema.idName) ? schema.idName + direction
-                                                   : "";
-    }
-    double distance(const Variant& value) const {
-        double number = 0;
-        if (value.empty() || (value.type() == VT_BSTR && !readNumber(value.text(), number))) return HUGE_VAL;
-        return std::abs((value.type() == VT_BSTR ? number : value.as<double>()) - *base);
-    }
-
-    std::string field;
-    bool isDescending;
-    std::optional<double> base;
-};
+ImageOrder orderOf(const MosaicStore& store, const TableSchema& schema) {
+    ImageOrder order{store.value(definition::orderField).value_or(""),
+                     definition::number(store, definition::ascending, 1) != 0, std::nullopt};
+    const auto base = store.value(definition::orderBaseValue);
+    if (base && !base->empty()) order.base = parseNumber(*base);
+    // Another program may have dropped the field.
+    if (schema.find(order.field) < 0 && !equalNoCase(order.field, schema.idName)) order.field.clear();
+    return order;
+}
 
 // What the images have in common, from their rows alone.
 struct Survey {
-    Survey(const Table& catalog, const Order& order) {
-        const auto raster = static_cast<size_t>(catalog.schema().findRaster());
-        const int lowest = catalog.schema().find("LowPS");  // others may have dropped it
-        Cursor rows = order.search(catalog, "Raster, LowPS");
+    Survey(const Table& catalog, const ImageOrder& order) {
+        const TableSchema& schema = catalog.schema();
+        const auto raster = static_cast<size_t>(schema.findRaster());
+        const int lowest = schema.find("LowPS"), ordering = schema.find(order.field);
+        std::string fields = "Raster, LowPS";
+        if (ordering >= 0) fields += ", " + order.field;
+        std::vector<Variant> places;
+        std::vector<int64_t> ids;
+        std::vector<double> sizes;
+        Cursor rows = catalog.search({.fields = fields, .where = shownImages, .orderBy = schema.idName});
         for (Row row; rows.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
-            areMoved = areMoved || !item.xform.empty();
             if (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) {
                 colorsAreTold = colorsAreTold && !item.colors.empty();
                 colors.add(item.colors);
             }
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
-            if (count == 0) {
-                first = finest = size;
-                for (const BandInfo& band : item.raster.bands) colorRoles.push_back(band.colorRole);
-            }
-            if (size > 0) finest = std::min(finest, size);
-            ++count;
+            if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
+            sizes.push_back(size), ids.push_back(row.id);
+            places.push_back(ordering >= 0 ? variantOf(row.values[static_cast<size_t>(ordering)],
+                                                       schema.fields[static_cast<size_t>(ordering)].type)
+                                           : Variant(static_cast<double>(row.id)));
         }
+        count = ids.size();
+        if (count == 0) return;
+        const size_t top = order.sorted(places).front();
+        first = sizes[top];
+        const auto record = std::get<Blob>(catalog.get(ids[top]).value().values.at(raster));
+        for (const BandInfo& band : ItemRecord::unpack(record).raster.bands) colorRoles.push_back(band.colorRole);
     }
     size_t count = 0;
     double first = 0, finest = 0;     // cell sizes
-    bool areMoved = false;            // a transform brings some into the map
     bool colorsAreTold = true;        // older rows don't have them
     CommonColors colors;              // of those whose values stand for some
     std::vector<int32_t> colorRoles;  // of the first one's bands
@@ -157,46 +125,21 @@ private:
     const std::vector<int32_t> roles_;
 };
 
-void appendImages(const Ref<IRaster>& mosaic, const Table& catalog, const Order& order, bool clips) {
-    const auto members = mosaic.query<IRasterCollection>();
-    const Ref<ISpatialReference> reference = newReference(catalog.schema().reference);
-    const auto raster = static_cast<size_t>(catalog.schema().findRaster());
-    size_t bands = 0;
-    Cursor rows = order.search(catalog, "Raster, " + catalog.schema().shapeName);
-    for (Row row; rows.next(row);) {
-        const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
-        if (!bytes || (clips && row.shape.isEmpty())) continue;
-        const ItemRecord item = ItemRecord::unpack(*bytes);
-        if (bands == 0) bands = item.raster.bands.size();
-        if (item.raster.bands.size() != bands) continue;
-        const Ref<IGeometry> footprint = newGeometry(row.shape, reference.get());
-        const Ref<IRaster> image = rasterOf(item);
-        check(members->Append((clips ? clipped(image, footprint) : image).get()));
-        check(mosaic.query<IMosaicRasterImpl>()->AddFootprint(footprint.get()));
-    }
-}
-
 }  // namespace
 
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const Table catalog = store.catalog();
     const Ref<ISpatialReference> reference = newReference(catalog.schema().reference);
     const bool clips = definition::number(store, definition::clipToFootprint) != 0;
-    const Order order(store);
+    const ImageOrder order = orderOf(store, catalog.schema());
 
     const auto whole = create<IRaster>(classes::MosaicRaster);
     const auto mosaic = whole.query<IMosaicRaster>();
     Survey images(catalog, order);
     if (images.count == 0) fail(E_FAIL, "The mosaic dataset " + store.name() + " has no image to show.");
-    if (clips || order.isByDistance() || images.areMoved) {
-        appendImages(whole, catalog, order, clips);
-    } else {  // which the mosaic reads by itself, without an object for each
-        check(mosaic->putref_Catalog(newTable(catalog).get()));
-        check(mosaic->put_WhereClause(Bstr(shownImages)));
-        const bool isOrdered = !order.clause(catalog.schema()).empty();  // the catalog may have lost the field
-        check(mosaic->put_OrderByField(Bstr(isOrdered ? order.field : "")));
-        check(mosaic->put_Ascending(order.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
-    }
+    check(mosaic->putref_Catalog(newTable(catalog).get()));
+    check(mosaic->put_WhereClause(Bstr(shownImages)));
+    check(whole.query<ICatalogRules>()->PutCatalogRules(order, clips));
     const bool keepsCodes = images.colorsAreTold && images.colors.agree();
     if (!keepsCodes) check(mosaic->put_ColormapMode(3));  // new codes, so that each image keeps its own colours
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));

@@ -1,0 +1,63 @@
+#include "platform/function_rasters/clipped_source.h"
+
+#include "platform/raster_core/polygon_rasterizer.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class ClippedSource final : public DerivedSource {
+public:
+    ClippedSource(SourceShape shape, const Pixels& source, Shape area, bool keepsInside)
+        : DerivedSource(std::move(shape), {source}),
+          source_(source, *shape_),
+          area_(std::move(area)),
+          keepsInside_(keepsInside) {}
+
+    Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        source_.read(first, area, planes, resampling);
+        const size_t count = planes[0].size();
+        std::vector<uint8_t> bits(BitMask::bytesFor(count), keepsInside_ ? 0x00 : 0xFF);
+        const BitMask kept(bits.data(), count);
+        const auto [grid, window] = cellsOf(area, planes[0].width, planes[0].height);
+        PolygonRasterizer inside(grid, window);
+        inside.add(area_);
+        for (PolygonRasterizer::Run run; inside.next(run);)
+            kept.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
+                      static_cast<size_t>(run.last - run.first + 1), keepsInside_);
+        for (const Plane& plane : planes) plane.valid.keepCommon(kept);
+    }
+    // The raster's own cells are counted from its corner, so that each is decided alike in whatever window it is read.
+    std::pair<GridGeometry, CellWindow> cellsOf(const CellArea& area, int32_t columns, int32_t rows) const {
+        const GridGeometry& grid = shape_->grid;
+        const double column = std::round(area.column), row = std::round(area.row);
+        if (area.columns == columns && area.rows == rows && column == area.column && row == area.row)
+            return {grid, {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows}};
+        const GridGeometry seen{grid.left + area.column * grid.cellWidth,
+                                grid.top - area.row * grid.cellHeight,
+                                grid.cellWidth * area.columns / columns,
+                                grid.cellHeight * area.rows / rows,
+                                columns,
+                                rows};
+        return {seen, {0, 0, columns, rows}};
+    }
+
+    const SourceBelow source_;
+    const Shape area_;
+    const bool keepsInside_;
+};
+
+}  // namespace
+
+Pixels clippedSource(const Pixels& source, const GridGeometry& grid, Shape area, bool keepsInside) {
+    SourceShape shape = *source->shape();
+    shape.grid = grid;
+    return std::make_shared<ClippedSource>(std::move(shape), source, std::move(area), keepsInside);
+}
+
+}  // namespace vexa

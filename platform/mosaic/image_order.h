@@ -1,0 +1,60 @@
+// Which image of a catalog lies on top: the first. Whoever puts the images of a catalog together asks here.
+#pragma once
+
+#include <vexa/ref.h>
+
+#include "platform/com/numbers.h"
+#include "platform/com/variant.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+struct ImageOrder {
+    std::string field;  // none: as the rows come
+    bool isAscending = true;
+    std::optional<double> base;  // then by the distance of the field's value from it; rows without any come last
+
+    // The places of rows that come by their ids, with the field's value in each. Those that are alike stay as they come.
+    std::vector<size_t> sorted(std::span<const Variant> values) const {
+        std::vector<size_t> places(values.size());
+        std::iota(places.begin(), places.end(), 0);
+        if (field.empty()) return places;
+        std::vector<Key> keys;
+        for (const Variant& value : values) keys.push_back(keyOf(value));
+        std::ranges::stable_sort(places, [&](size_t a, size_t b) {
+            if (base && (keys[a].kind != keys[b].kind)) return keys[a].kind < keys[b].kind;
+            return isAscending ? keys[a] < keys[b] : keys[b] < keys[a];
+        });
+        return places;
+    }
+
+private:
+    struct Key {
+        int kind = 0;  // what is empty comes before numbers, and these before texts
+        double number = 0;
+        std::string text;
+        auto operator<=>(const Key&) const = default;
+    };
+    Key keyOf(const Variant& value) const {
+        const bool isText = value.type() == VT_BSTR;
+        if (!base) return value.empty() ? Key{} : isText ? Key{2, 0, value.text()} : Key{1, value.as<double>(), ""};
+        double number = 0;
+        if (value.empty() || (isText && !readNumber(value.text(), number))) return {1, 0, ""};
+        return {0, std::abs((isText ? number : value.as<double>()) - *base), ""};
+    }
+};
+
+// Between our own libraries alone: what hosts can't say of the catalog of a mosaic.
+struct ICatalogRules : IUnknown {
+    static constexpr Guid iid{"9B1D3C07-52F4-4E0B-8C55-6A0E2F4B7D11"};
+    virtual HRESULT PutCatalogRules(const ImageOrder& order, bool clipsToFootprints) = 0;
+};
+
+}  // namespace vexa
