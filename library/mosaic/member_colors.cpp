@@ -1,0 +1,76 @@
+#include "mosaic/member_colors.h"
+
+#include "mosaic/member_filters.h"
+#include "platform/com/activation.h"
+#include "platform/core/record.h"
+#include "platform/raster_store/computed_raster.h"
+#include "raster/raster_band.h"
+
+namespace vexa {
+
+Ref<IRasterColormap> MemberColors::of(const MosaicMember& member) const {
+    Ref<IRasterColormap> colormap;
+    if (member.pixels.count != 1) return colormap;
+    // A catalog's own images tell it without being opened.
+    const auto* own = dynamic_cast<const ColoredSource*>(member.pixels.source.get());
+    if (own && !member.raster) return newColormap(own->colors(member.pixels.first));
+    if (const auto more = members_.raster(member).query<IRaster2>()) check(more->get_Colormap(colormap.out()));
+    return colormap;
+}
+
+// Until `take` has enough. The colours of a member that can't be opened are left to the others; where nobody has any, the
+// failure is told.
+void MemberColors::forEach(const Take& take) const {
+    std::optional<Failure> missing;
+    bool isAny = false;
+    const size_t count = members_.all.size();
+    for (size_t i = 0; i < count; ++i) {
+        const size_t member = mode_ == ColorMode::last ? count - 1 - i : i;
+        try {
+            const Ref<IRasterColormap> own = of(members_.all[member]);
+            isAny = isAny || own;
+            if (own && take(member, own)) return;
+        } catch (const Failure& problem) {
+            missing = problem;
+        }
+    }
+    if (missing && !isAny) throw Failure(*missing);
+}
+
+Ref<IRasterColormap> MemberColors::any() const {
+    Ref<IRasterColormap> found;
+    forEach([&](size_t, const Ref<IRasterColormap>& own) { return found = own, true; });
+    return found;
+}
+
+Ref<IRasterColormap> MemberColors::joinedInto(const Ref<IRasterColormap>& given, std::vector<SourceBands>& images,
+                                              rstPixelType type) const {
+    struct Palette {
+        Ref<IRasterColormap> colors;
+        std::vector<size_t> members;
+    };
+    std::vector<Palette> palettes;
+    forEach([&](size_t member, const Ref<IRasterColormap>& own) {
+        auto same = std::ranges::find_if(palettes, [&](const Palette& one) {
+            VARIANT_BOOL equal = VARIANT_FALSE;
+            if (const auto more = one.colors.query<IRasterColormapImpl>()) check(more->IsEqual(own.get(), &equal));
+            return equal != VARIANT_FALSE;
+        });
+        if (same == palettes.end()) same = palettes.insert(same, {own, {}});
+        same->members.push_back(member);
+        return false;
+    });
+    if (palettes.empty()) return nullptr;
+    if (palettes.size() == 1 && !given) return palettes[0].colors;
+    const Ref<IRasterColormap> joined = given ? copyOf(given) : create<IRasterColormap>(classes::RasterColormap);
+    const double values = isInteger(type) ? rangeOf(type).greatest + 1 : 0;
+    for (const Palette& palette : palettes) {
+        const auto recode = create<IColormapFilter>(classes::ColormapFilter);
+        check(recode->Init(joined.get(), palette.colors.get(), values <= 65536 ? static_cast<int32_t>(values) : 0));
+        for (const size_t member : palette.members)
+            images[member] = throughFilter(images[member], type, recode.query<IPixelFilter>());
+    }
+    return joined;
+}
+
+}  // namespace vexa

@@ -1,0 +1,91 @@
+#include "mosaic/mosaic_members.h"
+
+#include <vexa/text_forms.h>
+
+#include "mosaic/member_filters.h"
+#include "platform/com/activation.h"
+
+namespace vexa {
+namespace {
+
+// Rasters without a text form are stored as the list of their bands.
+Ref<IRaster> withText(const Ref<IRaster>& raster) {
+    const auto original = raster.query<IClone>();
+    if (raster.query<IXMLSerialize>() || !original) return raster;
+    const auto bands = create<IRaster>(classes::GenericRaster);
+    check(bands.query<IClone>()->Assign(original.get()));
+    return bands;
+}
+
+}  // namespace
+
+MosaicMember MosaicMembers::taken(IRaster* raster) const {
+    if (!raster) fail(E_INVALIDARG, "There is no raster to take in.");
+    MosaicMember member{Ref(raster), {}, queryAs<IPixelSource>(raster) != nullptr};
+    if (const auto original = queryAs<IClone>(raster)) {
+        Ref<IClone> copy;
+        check(original->Clone(copy.out()));
+        member = {copy.query<IRaster>(), {}, false};
+        if (!member.raster) fail(E_FAIL, "The raster's copy is no raster.");
+    }
+    member.pixels = pixelsOf(member.raster.get());
+    member.colorRoles = colorRolesOf(member.raster.get());
+    if (member.pixels.count < 1 || (!all.empty() && member.pixels.count != bandCount()))
+        fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
+    return member;
+}
+
+void MosaicMembers::checkFree() const {
+    if (catalog.isGiven()) fail(E_FAIL, "The members of this mosaic are those of its catalog.");
+}
+
+void MosaicMembers::readCatalog() {
+    if (!catalog.isGiven() || !all.empty()) return;
+    for (CatalogImage& image : catalog.images())
+        all.push_back(
+            {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, std::move(image.colorRoles)});
+}
+
+bool MosaicMembers::follow() {
+    bool isAny = false;
+    for (MosaicMember& member : all) {
+        if (!member.isHeld) continue;
+        SourceBands now = pixelsOf(member.raster.get());
+        if (now.source == member.pixels.source && now.first == member.pixels.first) continue;
+        member.pixels = std::move(now);
+        isAny = true;
+    }
+    return isAny;
+}
+
+Ref<IRaster> MosaicMembers::raster(const MosaicMember& member) const {
+    return member.raster ? member.raster : catalog.raster(member.id);
+}
+
+std::vector<SourceBands> MosaicMembers::images() const {
+    std::vector<SourceBands> images;
+    for (const MosaicMember& member : all) images.push_back(member.pixels);
+    return images;
+}
+
+std::vector<Ref<IUnknown>> MosaicMembers::names() const {
+    std::vector<Ref<IUnknown>> names;
+    for (const MosaicMember& member : all) {
+        Ref<IRasterDataset> dataset;
+        Ref<IName> name;
+        if (const auto more = member.raster.query<IRaster2>()) check(more->get_RasterDataset(dataset.out()));
+        const auto named = dataset.query<IDataset>();
+        if (!named) fail(E_FAIL, "A member without a dataset has no name to store.");
+        check(named->get_FullName(name.out()));
+        names.push_back(name);
+    }
+    return names;
+}
+
+Ref<IArray> MosaicMembers::storable() const {
+    const auto rasters = create<IArray>(classes::ArgumentArray);
+    for (const MosaicMember& member : all) check(rasters->Add(withText(member.raster).get()));
+    return rasters;
+}
+
+}  // namespace vexa
