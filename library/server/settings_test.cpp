@@ -124,8 +124,6 @@ TEST_F(Lasting, FilesAreWholeOrUntouched) {
     EXPECT_EQ(readFile(folder + "/other.txt"), "other");
     EXPECT_TRUE(renameIfFree(path, folder + "/third.txt"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2) << "nothing is left lying about";
-    EXPECT_EQ(reserveNameBeside(folder + "/third.txt"), folder + "/third_1.txt");
-    EXPECT_EQ(reserveNameBeside(folder + "/third.txt"), folder + "/third_2.txt");
 }
 
 // What `work` writes in a process of its own to the log NAME.txt in the folder.

@@ -158,17 +158,6 @@ void makeFolders(const std::string& path, uint32_t mode) {
     if (::mkdir(path.c_str(), mode) != 0 && errno != EEXIST) failWithErrno(path, "can't be made");
 }
 
-std::string reserveNameBeside(const std::string& path) {
-    const std::filesystem::path whole(path);
-    const std::string start = (whole.parent_path() / whole.stem()).string(), extension = whole.extension().string();
-    for (int i = 1; i < 10000; ++i) {
-        const std::string name = start + "_" + std::to_string(i) + extension;
-        if (const Handle file(name, O_WRONLY | O_CREAT | O_EXCL, 0644); file) return name;
-        if (errno != EEXIST) failWithErrno(path, "can't be made");
-    }
-    fail(E_FAIL, "There is no free name beside " + path + ".");
-}
-
 std::string reserveTemporaryName(const std::string& name, const std::string& extension) {
     const std::string ending = withExtension("", extension);
     std::string path =

@@ -50,7 +50,8 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
 
 // Nobody has seen whether all of it went into the file: what wasn't can't be read.
 void readWhole(const RasterSource& source, const RasterInfo& info) {
-    forEachTile(info.columns, info.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+    const int32_t rows = std::max(1, (1 << 20) / info.columns);  // whole ones, as these formats have them
+    forEachTile(info.columns, info.rows, info.columns, rows, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         const CellArea area{static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                             static_cast<double>(height)};
         for (size_t band = 0; band < info.bands.size(); ++band)

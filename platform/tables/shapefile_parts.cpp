@@ -1,5 +1,6 @@
 #include "platform/tables/shapefile_parts.h"
 
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/tables/dbf_layout.h"
@@ -77,10 +78,8 @@ void reserveRoom(const std::string& path, size_t more) {
         reserve(::open(path.c_str(), O_WRONLY | O_CLOEXEC), stampOf(path).size, more, path);
 }
 void checkRoomBeside(const std::string& path, size_t size) {
-    const std::string tried = reserveNameBeside(path);
-    const int file = ::open(tried.c_str(), O_WRONLY | O_CLOEXEC);
-    removeFile(tried);  // at once, so that a killed process leaves nothing
-    reserve(file, 0, size, path);
+    const Draft tried = Draft::fileFor(path);
+    reserve(::open(tried.path().c_str(), O_WRONLY | O_CLOEXEC), 0, size, path);
 }
 
 }  // namespace vexa
