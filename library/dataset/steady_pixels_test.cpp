@@ -1,5 +1,9 @@
 // What a raster shows at a place doesn't depend on the block that it is read with: not its size, not its corner, whatever the
 // cells of the raster are, however they are mixed, and with a pyramid below as without.
+#include <vexa/focal_filters.h>
+#include <vexa/function_raster.h>
+#include <vexa/mosaic_raster.h>
+
 #include "dataset/ramp_folder.h"
 #include "platform/com/variant.h"
 #include "platform/raster_store/gdal.h"
@@ -14,7 +18,8 @@ protected:
     static constexpr int width = 701, height = 503;
 
     // Neighbours that have nothing in common, so that one cell beside the right one shows; holes of all sizes.
-    template<class T> void noise(const std::string& name, GDALDataType type, const std::vector<int>& levels) {
+    template<class T>
+    void noise(const std::string& name, GDALDataType type, const std::vector<int>& levels, double cellSize = 10) {
         setUpGdal();
         const GdalErrors errors(name);
         const char* const options[]{"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", nullptr};
@@ -27,7 +32,7 @@ protected:
             if ((i % width / 30 + i / width / 20) % 7 == 0 || i % 331 == 0) pixels[static_cast<size_t>(i)] = 0;
         OGRSpatialReference reference;
         reference.importFromEPSG(32633);
-        std::array<double, 6> transform{500000, 10, 0, 5500000, 0, -10};
+        std::array<double, 6> transform{500000, cellSize, 0, 5500000, 0, -cellSize};
         ASSERT_EQ(made->SetSpatialRef(&reference), CE_None);
         ASSERT_EQ(made->SetGeoTransform(transform.data()), CE_None);
         ASSERT_EQ(made->GetRasterBand(1)->SetNoDataValue(0), CE_None);
@@ -53,12 +58,36 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
     const Case cases[]{{width, height}, {width, height, 0.5}, {350, 251},          {351, 252, 0.25},
                        {234, 168},      {233, 501},           {100, 70, 0.3},      {41, 29},
                        {1402, 1006},    {1000, 700, 0.1},     {400, 300, 0, 4326}, {150, 110, 0, 3857}};
-    for (const char* file : {"plain.tif", "levels.tif", "float.tif"})
+    noise<uint8_t>("coarse.tif", GDT_Byte, {2}, 17);
+    // Two files of other cells: side by side and one on top of the other, taken from each other, smoothed.
+    const auto made = [&](const std::string& name) {
+        if (name.ends_with(".tif")) return full(open(name.c_str()));
+        const Ref<IRaster> fine = full(open("levels.tif")), coarse = full(open("coarse.tif"));
+        if (name == "mosaic") {
+            const auto mosaic = create<IRaster>(classes::MosaicRaster);
+            for (const auto& one : {fine, coarse}) check(mosaic.query<IRasterCollection>()->Append(one.get()));
+            return mosaic;
+        }
+        if (name == "filter") {
+            const auto smooth = create<IPixelFilter>(classes::FocalMeanFilter);
+            check(fine.query<IPixelOperation>()->putref_PixelFilter(smooth.get()));
+            return fine;
+        }
+        const auto arguments = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+        check(arguments->putref_Raster(fine.get())), check(arguments->putref_Raster2(coarse.get()));
+        check(arguments->put_Operation(ArithmeticMinus));
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(dataset->Init(create<IUnknown>(classes::ArithmeticFunction).get(), arguments.get()));
+        Ref<IRaster> raster;
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        return raster;
+    };
+    for (const std::string file : {"plain.tif", "levels.tif", "float.tif", "mosaic", "filter", "difference"})
         for (const Case& c : cases)
             for (const rstResamplingTypes method :
                  {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority}) {
-                if (method == ResampleMajority && file == std::string("float.tif")) continue;  // has none
-                Ref<IRaster> raster = full(open(file));
+                if (method == ResampleMajority && (file == "float.tif" || file == "difference")) continue;  // has none
+                const Ref<IRaster> raster = made(file);
                 const auto props = raster.query<IRasterProps>();
                 if (c.reference != 32633)
                     check(props->put_SpatialReference(newReference(SpatialReference::fromCode(c.reference)).get()));

@@ -26,16 +26,16 @@ SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std
         return std::abs(cells - whole) < 1e-6 ? whole : cells;
     };
     const Coord corner = own->grid.cellsAt({target.grid.left, target.grid.top});
-    column_ = exact(corner.x), row_ = exact(corner.y);
     const auto size = [](double ratio) { return std::abs(ratio - 1) < 1e-9 ? 1 : ratio; };
-    across_ = size(target.grid.cellWidth / own->grid.cellWidth);
-    down_ = size(target.grid.cellHeight / own->grid.cellHeight);
+    x_ = SampleAxis::exact(exact(corner.x), size(target.grid.cellWidth / own->grid.cellWidth), target.grid.columns);
+    y_ = SampleAxis::exact(exact(corner.y), size(target.grid.cellHeight / own->grid.cellHeight), target.grid.rows);
 }
 void SourceBelow::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
                        Resampling resampling) const {
-    source_->read(first,
-                  {column_ + area.column * across_, row_ + area.row * down_, area.columns * across_, area.rows * down_},
-                  planes, resampling);
+    source_->read(
+        first,
+        {x_.start + area.column * x_.step, y_.start + area.row * y_.step, area.columns * x_.step, area.rows * y_.step},
+        planes, resampling);
 }
 
 rstPixelType workType(const SourceShape& shape) {

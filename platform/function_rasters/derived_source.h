@@ -31,7 +31,7 @@ public:
 
 private:
     Pixels source_;
-    double column_, row_, across_, down_;  // where the grid begins in the source, and the size of its cells there
+    SampleAxis x_, y_;  // where the grid lies in the source
 };
 
 // The type of floats in which pixels of these types can be worked on: 32 bits hold short integers, too. Raises E_NOTIMPL
