@@ -201,6 +201,20 @@ TEST_F(RasterCommands, StatisticsOfASampleAreKeptAsSuch) {
     EXPECT_TRUE(found.hasHistogram);
     compute({});
     EXPECT_EQ(source->info()->bands[0].statistics->minimum, 1);
+
+    // Workers that want different samples of one file don't disturb each other: one of them comes last.
+    const auto arguments = newArray();
+    for (int i = 0; i < 40; ++i) {
+        const auto own = newPropertySet();
+        setProperty(own.get(), "Raster", file);
+        setProperty(own.get(), "SkipX", 1 + i % 2);
+        check(arguments->Add(own.get()));
+    }
+    const auto commands = create<IGenericPropertySetCommands>(classes::GenericPropertySetCommands);
+    check(commands->Init(Bstr("CalculateStatistics"), nullptr, arguments.get()));
+    runCommands(commands.get(), {.workers = 8}, [](CommandResult&) {});
+    const StoredStatistics last = *source->info()->bands[0].statistics;
+    EXPECT_EQ(last.count, last.skipX == 1 ? 250 : 125);
 }
 
 TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {

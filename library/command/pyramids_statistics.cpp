@@ -9,11 +9,10 @@
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
-#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/raster_band.h"
 
-#include <map>
+#include <algorithm>
 #include <numeric>
 
 namespace vexa {
@@ -130,12 +129,10 @@ struct Sample {
     std::vector<double> ignored;
 
     bool isAll() const { return skipX == 1 && skipY == 1 && ignored.empty(); }
-    std::map<std::string, std::string> told() const {
+    std::string excluded() const {
         std::string values;
         for (const double value : ignored) values += (values.empty() ? "" : " ") + numberText(value);
-        return {{"STATISTICS_SKIPFACTORX", numberText(skipX)},
-                {"STATISTICS_SKIPFACTORY", numberText(skipY)},
-                {"STATISTICS_EXCLUDEDVALUES", values}};
+        return values;
     }
 };
 
@@ -146,34 +143,12 @@ std::shared_ptr<RasterSource> fileOf(const Ref<IRasterDataset>& dataset) {
     return band->file();
 }
 
-std::string toldOf(const RasterSource& file, int32_t band, const std::string& name) {
-    const auto kept = file.metadata("", band);
-    const auto found = kept.find(name);
-    if (found != kept.end()) return found->second;
-    return name == "STATISTICS_EXCLUDEDVALUES" ? "" : "1";
-}
-
 bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
-    const std::shared_ptr<RasterSource> file = fileOf(dataset);
-    int32_t number = 0;
-    for (const auto& band : bandsOf(dataset)) {
-        VARIANT_BOOL has = VARIANT_FALSE;
-        check(band->HasStatistics(&has));
-        if (!has) return false;
-        Ref<IRasterStatistics> statistics;
-        double least = 0, most = 0, mean = 0, deviation = 0;
-        check(band->get_Statistics(statistics.out()));
-        if (!statistics) return false;
-        check(statistics->get_Minimum(&least));
-        check(statistics->get_Maximum(&most));
-        check(statistics->get_Mean(&mean));
-        check(statistics->get_StandardDeviation(&deviation));
-        if (!(least <= mean && mean <= most && deviation > 0)) return false;
-        ++number;
-        for (const auto& [name, value] : sample.told())
-            if (toldOf(*file, number, name) != value) return false;
-    }
-    return true;
+    return std::ranges::all_of(fileOf(dataset)->info()->bands, [&](const BandInfo& band) {
+        const auto& s = band.statistics;
+        return s && s->minimum <= s->mean && s->mean <= s->maximum && s->standardDeviation > 0 &&
+               s->skipX == sample.skipX && s->skipY == sample.skipY && s->excluded == sample.excluded();
+    });
 }
 
 void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
@@ -189,29 +164,30 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
     leaveOut(raster.get(), sample.ignored);
     check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
-    const auto bands = bandsOf(dataset);
-    const auto all = objectsOf<IStatsHistogram3>(found.get());
-    const std::shared_ptr<RasterSource> file = fileOf(dataset);
-    for (size_t i = 0; i < bands.size(); ++i) {
+    std::vector<StatisticsOfBand> bands;
+    for (const auto& one : objectsOf<IStatsHistogram3>(found.get())) {
         Ref<IRasterStatistics> statistics;
-        check(all.at(i)->ToRasterStatistics(statistics.out()));
+        check(one->ToRasterStatistics(statistics.out()));
         if (!statistics) fail(E_FAIL, "A band has no valid pixels.");
         check(statistics->put_SkipFactorX(sample.skipX));
         check(statistics->put_SkipFactorY(sample.skipY));
-        check(statistics->put_IsValid(VARIANT_TRUE));
-        check(bands[i].query<IRasterBandEdit>()->AlterStatistics(statistics.get()), "A band has no valid pixels.");
+        StatisticsOfBand& band = bands.emplace_back();
+        band.band = static_cast<int32_t>(bands.size());
+        band.statistics = storedStatistics(statistics.get());
+        band.statistics.excluded = sample.excluded();
 
         Ref<IRasterHistogram> histogram;
         Variant counts;
         BandHistogram stored;
         int32_t bins = 0;
-        check(all[i]->ToRasterHistogram(histogram.out()));
+        check(one->ToRasterHistogram(histogram.out()));
         if (!histogram) continue;
         check(histogram->get_Counts(counts.out()));
         check(histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &stored.minimum, &stored.maximum));
         for (const double count : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(count));
-        if (!stored.counts.empty()) file->setHistogram(static_cast<int32_t>(i + 1), stored);
+        if (!stored.counts.empty()) band.histogram = std::move(stored);
     }
+    fileOf(dataset)->setStatistics(bands);
 }
 
 }  // namespace
@@ -219,8 +195,6 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
 void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
     const Sample sample(args);
     const std::shared_ptr<RasterSource> file = fileOf(dataset);
-    // GDAL keeps the first histogram that a band got, whatever comes after it.
-    if (dropAuxStatistics(file->path())) file->refresh();
     if (sample.isAll()) {
         std::vector<int32_t> bands(file->info()->bands.size());
         std::iota(bands.begin(), bands.end(), 1);
@@ -228,9 +202,6 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
     } else {
         computeOfSample(dataset, sample);
     }
-    for (int32_t band = 1; band <= static_cast<int32_t>(file->info()->bands.size()); ++band)
-        for (const auto& [name, value] : sample.told())
-            if (toldOf(*file, band, name) != value) file->setMetadata(name, value, band);
 }
 
 namespace {

@@ -75,6 +75,7 @@ struct BandScan {
 
 // Of these bands, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands);
+StoredStatistics storedStatistics(IRasterStatistics* statistics);  // as files keep them
 
 struct BandValues {
     uint64_t revision = 0;

@@ -174,24 +174,25 @@ HRESULT RasterBand::ComputeStatsAndHist() {
         computeStatistics(file(), {&band, 1});
     });
 }
+StoredStatistics storedStatistics(IRasterStatistics* statistics) {
+    StoredStatistics stored;
+    check(statistics->get_Minimum(&stored.minimum));
+    check(statistics->get_Maximum(&stored.maximum));
+    check(statistics->get_Mean(&stored.mean));
+    check(statistics->get_StandardDeviation(&stored.standardDeviation));
+    check(statistics->get_SkipFactorX(&stored.skipX));
+    check(statistics->get_SkipFactorY(&stored.skipY));
+    stored.isApproximate = stored.skipX > 1 || stored.skipY > 1;
+    double median = 0;
+    check(statistics->get_Median(&median));
+    if (median == median) stored.median = median;
+    if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&stored.count));
+    return stored;
+}
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
     VARIANT_BOOL valid = VARIANT_FALSE;
     if (!statistics || statistics->get_IsValid(&valid) != S_OK || !valid) return E_INVALIDARG;
-    return guarded([&] {
-        StoredStatistics stored;
-        check(statistics->get_Minimum(&stored.minimum));
-        check(statistics->get_Maximum(&stored.maximum));
-        check(statistics->get_Mean(&stored.mean));
-        check(statistics->get_StandardDeviation(&stored.standardDeviation));
-        check(statistics->get_SkipFactorX(&stored.skipX));
-        check(statistics->get_SkipFactorY(&stored.skipY));
-        stored.isApproximate = stored.skipX > 1 || stored.skipY > 1;
-        double median = 0;
-        check(statistics->get_Median(&median));
-        if (median == median) stored.median = median;
-        if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&stored.count));
-        file()->setStatistics(number(), stored);
-    });
+    return guarded([&] { file()->setStatistics(number(), storedStatistics(statistics)); });
 }
 HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
     const auto bins = queryAs<IRasterHistogramImpl>(histogram);

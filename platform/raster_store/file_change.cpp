@@ -27,6 +27,7 @@ bool isThere(const std::string& path, const FileChange& change) {
 // False when the format doesn't listen to its companion.
 bool changeCompanion(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     CompanionDraft aux(path, ".aux.xml", true);
+    if (change.prepare) change.prepare(aux.linked());
     try {
         bool made = false;
         aux.write([&](GDALDataset& dataset) { made = change.make(dataset) == CE_None; });
@@ -47,6 +48,7 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
 // them in their companion. Where that doesn't help, the reason why they couldn't be opened is the one to tell.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
+    if (change.prepare) change.prepare(path);
     if (change.dropsDerivedData) dropDerivedUnopened(path);
     std::exception_ptr reason;
     DatasetHandle dataset = [&] {
@@ -72,6 +74,7 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
 void changeCopy(const std::string& path, const FileChange& change) {
     editRasterFiles(path, [&](const std::string& copy) {
         const std::vector<std::string> foreign = foreignAuxElements(copy);
+        if (change.prepare) change.prepare(copy);
         if (change.dropsDerivedData) dropDerivedUnopened(copy);
         const GdalErrors errors(path);
         DatasetHandle dataset = [&] {

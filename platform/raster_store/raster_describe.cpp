@@ -37,6 +37,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
         };
         statistics.count = told("STATISTICS_COUNT", 0);
         statistics.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
+        if (const char* excluded = band.GetMetadataItem("STATISTICS_EXCLUDEDVALUES")) statistics.excluded = excluded;
         statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
         if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) statistics.median = CPLAtof(median);
         statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;

@@ -126,6 +126,8 @@ FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
                     };
                     tell("STATISTICS_COUNT", s.count, 0);
                     target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
+                    target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES",
+                                           s.excluded.empty() ? nullptr : s.excluded.c_str());
                     tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
                     tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
                     CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
@@ -164,11 +166,10 @@ FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
 }
 
 // GDAL goes on to show the first one that a band got.
-void makeRoomForHistograms(RasterSource& file, const std::vector<int32_t>& bands) {
-    bool any = false;
-    for (const int32_t band : bands)
-        if (file.histogram(band)) any |= dropAuxHistograms(file.path(), band);
-    if (any) file.refresh();
+std::function<void(const std::string&)> roomForHistograms(std::vector<int32_t> bands) {
+    return [bands = std::move(bands)](const std::string& path) {
+        for (const int32_t band : bands) dropAuxHistograms(path, band);
+    };
 }
 
 }  // namespace
@@ -182,7 +183,6 @@ void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
         changes.push_back(histogramChange(one.band, *one.histogram));
         counted.push_back(one.band);
     }
-    makeRoomForHistograms(*this, counted);
     change({.make =
                 [&](GDALDataset& dataset) {
                     for (const FileChange& one : changes)
@@ -192,12 +192,14 @@ void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
             .isThere =
                 [&](GDALDataset& dataset) {
                     return std::ranges::all_of(changes, [&](const FileChange& one) { return one.isThere(dataset); });
-                }});
+                },
+            .prepare = roomForHistograms(counted)});
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
-    makeRoomForHistograms(*this, {band});
-    change(histogramChange(band, histogram));
+    FileChange changed = histogramChange(band, histogram);
+    changed.prepare = roomForHistograms({band});
+    change(changed);
 }
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
