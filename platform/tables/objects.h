@@ -18,6 +18,9 @@ Ref<IFields> newFields(const TableSchema& schema);
 TableSchema schemaOf(IFields* fields);
 
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
+// The table behind such an object, for whoever reads and writes many rows. What is changed in it is in the files of a folder
+// after Database::keep. Raises E_INVALIDARG for anything else.
+Table tableBehind(IUnknown* object);
 Ref<IName> newTableName(IDataset* table);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);
 Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are shapefiles and dBASE files

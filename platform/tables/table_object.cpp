@@ -183,6 +183,8 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
+    const Table& table() const { return home_->table; }
+
 protected:
     void* answer(const Guid& id) override {
         if ((id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes()) return nullptr;
@@ -191,7 +193,6 @@ protected:
     }
 
 private:
-    const Table& table() const { return home_->table; }
     bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
     // Always the same one, as it knows which transactions were started.
     const Ref<IFeatureWorkspace>& home() {
@@ -205,6 +206,11 @@ private:
 
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& workspace) {
     return make<TableObject>(table, workspace);
+}
+Table tableBehind(IUnknown* object) {
+    const auto known = implementation<TableObject>(object);
+    if (!known) fail(E_INVALIDARG, "This is no table of a workspace.");
+    return known->table();
 }
 
 }  // namespace vexa

@@ -1,0 +1,81 @@
+#include "registration/base/catalog_images.h"
+
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace vexa {
+
+struct CatalogTable {
+    Ref<IFeatureClass> object;
+    Table table;
+};
+
+Ref<IRasterDataset> CatalogImage::dataset() const {
+    Ref<IRasterDataset> dataset;
+    check(table_->object.query<IRasterCatalog>()->GetRasterDataset(id, dataset.out()));
+    return dataset;
+}
+
+SensorView CatalogImage::view() const {
+    const auto image = dataset();
+    return image ? SensorView(image.get(), table_->table.schema().reference) : SensorView();
+}
+
+Value CatalogImage::value(std::string_view field) const {
+    const int place = table_->table.schema().find(field);
+    return place < 0 ? Value() : values_[static_cast<size_t>(place)];
+}
+
+Ref<IFeatureClass> catalogBehind(IUnknown* source) {
+    Ref<IUnknown> behind(source);
+    if (const auto name = behind.query<IName>(); name && !behind.query<IFeatureClass>())
+        check(name->Open(behind.out()));
+    if (const auto mosaic = behind.query<IMosaicDataset>()) {
+        Ref<IFeatureClass> catalog;
+        check(mosaic->get_Catalog(catalog.out()));
+        return catalog;
+    }
+    return behind.query<IFeatureClass>();
+}
+
+CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order) {
+    const Ref<IFeatureClass> catalog = catalogBehind(source);
+    if (!catalog.query<IRasterCatalog>()) fail(E_INVALIDARG, "This is no catalog of images.");
+    const auto shared = std::make_shared<const CatalogTable>(CatalogTable{catalog, tableBehind(catalog.get())});
+    table_ = shared;
+    const TableSchema& schema = shared->table.schema();
+    const int name = schema.find("Name");
+    Query query = queryOf(filter, schema);
+    query.fields = schema.idName + ", " + schema.shapeName;  // all but what the image itself is told by, which is long
+    for (const Field& field : schema.fields)
+        if (field.type != FieldType::raster) query.fields += ", " + field.name;
+    if (query.orderBy.empty()) query.orderBy = schema.idName;
+    Row row;
+    for (Cursor rows = shared->table.search(query); rows.next(row);) {
+        CatalogImage& image = images_.emplace_back();
+        image.id = in32Bits(row.id);
+        if (name >= 0) image.name = textOf(row.values[static_cast<size_t>(name)]);
+        image.footprint = std::move(row.shape);
+        image.values_ = std::move(row.values);
+        image.table_ = shared;
+    }
+    if (order == byName) std::ranges::stable_sort(images_, NaturalLess(), &CatalogImage::name);
+    order_.resize(images_.size());
+    std::iota(order_.begin(), order_.end(), size_t{0});
+    std::ranges::sort(order_, {}, [&](size_t i) { return images_[i].id; });
+}
+
+const CatalogImage* CatalogImages::find(int64_t id) const {
+    const auto found = std::ranges::lower_bound(order_, id, {}, [&](size_t i) { return int64_t{images_[i].id}; });
+    return found != order_.end() && images_[*found].id == id ? &images_[*found] : nullptr;
+}
+
+const Ref<IFeatureClass>& CatalogImages::catalog() const { return table_->object; }
+Table CatalogImages::table() const { return table_->table; }
+const SpatialReference& CatalogImages::reference() const { return table_->table.schema().reference; }
+
+}  // namespace vexa

@@ -1,0 +1,172 @@
+#include "registration/base/sensor_view.h"
+
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/error.h"
+#include "platform/geometry/projection.h"
+#include "xform/through.h"
+#include "xform/transform_chain.h"
+
+#include <Eigen/SVD>
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+void project(std::span<WKSPointZ> points, const SpatialReference& from, const SpatialReference& to,
+             vexaTransformDirection direction = TransformForward) {
+    if (points.empty() || !from.isKnown() || !to.isKnown()) return;
+    const Projection way(from, to);
+    if (way.isIdentity()) return;
+    std::vector<Coord> places;
+    std::vector<double> heights;
+    for (const WKSPointZ& p : points) places.push_back({p.x, p.y}), heights.push_back(isHeight(p.z) ? p.z : 0);
+    way.apply(places, heights.data(), direction);
+    for (size_t i = 0; i < points.size(); ++i)
+        points[i] = {places[i].x, places[i].y, isHeight(points[i].z) ? heights[i] : points[i].z};
+}
+
+}  // namespace
+
+SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
+    whole_ = queryAs<IGeodataXform>(image);
+    if (!whole_) {
+        const auto blocks = queryAs<IRawBlocks>(image);
+        if (!blocks) fail(E_INVALIDARG, "Only datasets of rasters and transforms tell how an image was taken.");
+        Ref<IRasterInfo> info;
+        Ref<IEnvelope> native;
+        Ref<ISpatialReference> reference;
+        int32_t columns = 0, rows = 0;
+        check(blocks->get_RasterInfo(info.out()));
+        check(info->get_Width(&columns));
+        check(info->get_Height(&rows));
+        check(info->get_NativeExtent(native.out()));
+        grid_ = GridGeometry::divided(boxOf(native.get()), columns, rows);
+        const auto dataset = queryAs<IGeoDataset2>(image);
+        if (!dataset) fail(E_INVALIDARG, "The dataset doesn't tell where it lies.");
+        check(dataset->get_GeodataXform(whole_.out()));
+        check(dataset->get_SpatialReference(reference.out()));
+        own_ = systemOf(reference.get());
+    }
+    const TransformChain chain = TransformChain::of(whole_.get());
+    if (chain.steps.empty()) whole_ = nullptr;
+    else if (const auto reference = referenceBehind(*whole_, TransformForward)) own_ = systemOf(reference.get());
+    map_ = map.isKnown() ? map : own_;
+    for (size_t i = chain.steps.size(); i-- > 0 && !model_;) {
+        model_ = innerXform(chain.steps[i].get(), ISensorXform::iid);
+        if (model_) behindModel_.assign(chain.steps.begin() + static_cast<ptrdiff_t>(i) + 1, chain.steps.end());
+    }
+    if (const auto camera = frame(); camera && grid_.columns == 0) {
+        check(camera->get_ImageWidth(&grid_.columns));
+        check(camera->get_ImageHeight(&grid_.rows));
+        Ref<IGeodataXform> interior;
+        check(camera->get_InteriorOrientation(interior.out()));
+        if (grid_.columns <= 1 && interior) {  // the middle of the film is that of the image
+            Coord middle{0, 0};
+            moveThrough(*interior, TransformReverse, {&middle, 1});
+            const auto count = [](double half) {
+                return half > 0 && half < 1e9 ? static_cast<int32_t>(2 * half + 1.5) : 0;
+            };
+            grid_.columns = count(middle.x), grid_.rows = count(-middle.y);
+        }
+    }
+}
+
+Coord SensorView::pixelOf(Coord place) const {
+    const Coord cells = grid_.cellsAt(place);
+    return {cells.x - 0.5, cells.y - 0.5};
+}
+
+void SensorView::toMap(std::span<WKSPointZ> points) const {
+    std::vector<WKSPointZ> image;
+    for (const WKSPointZ& p : points) {
+        const Coord at = imageCoords({p.x, p.y});
+        image.push_back({at.x, at.y, p.z});
+    }
+    // Heights may count from another level in the image's own map: a few rounds find those that come out right.
+    std::vector<WKSPointZ> moved;
+    for (int round = 0; round < 5; ++round) {
+        moved = image;
+        if (whole_) moveThrough(*whole_, TransformForward, moved);
+        project(moved, own_, map_);
+        double most = 0;
+        for (size_t i = 0; i < points.size(); ++i) {
+            const double off = isHeight(points[i].z) ? points[i].z - moved[i].z : 0;
+            if (std::isfinite(off)) image[i].z += off, most = std::max(most, std::fabs(off));
+        }
+        if (most <= 1e-3) break;
+    }
+    std::ranges::copy(moved, points.begin());
+}
+
+void SensorView::toPixels(std::span<WKSPointZ> points) const {
+    std::vector<WKSPointZ> moved(points.begin(), points.end());
+    project(moved, map_, own_);
+    if (whole_) moveThrough(*whole_, TransformReverse, moved);
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Coord at = pixelOf({moved[i].x, moved[i].y});
+        points[i] = {at.x, at.y, points[i].z};
+    }
+}
+
+double SensorView::Pose::tilt() const { return std::acos(std::clamp(rotation[8], -1.0, 1.0)) * 180 / std::numbers::pi; }
+
+std::optional<SensorView::Pose> SensorView::pose() const {
+    const auto camera = frame();
+    Ref<IPoint> position;
+    if (camera) check(camera->get_SensorPosition(position.out()));
+    if (!position) return std::nullopt;
+    Pose pose;
+    WKSPointZ centre{};
+    int32_t polarity = -1;
+    Ref<IGeodataXform> local;
+    check(position->QueryCoords(&centre.x, &centre.y));
+    check(position->get_Z(&centre.z));
+    check(camera->QueryExteriorOrientation(pose.rotation.data()));
+    check(camera->get_Polarity(&polarity));
+    check(camera->get_LSR(local.out()));
+    if (polarity > 0) pose.rotation = lookingForward(pose.rotation);
+
+    // The centre and what lies around it, on its way to the map: how the axes turn can be seen there.
+    constexpr double arm = 50;
+    std::vector<WKSPointZ> places(7, centre);
+    for (size_t axis = 0; axis < 3; ++axis)
+        for (const size_t side : {0, 1}) {
+            WKSPointZ& p = places[1 + 2 * axis + side];
+            (axis == 0 ? p.x : axis == 1 ? p.y : p.z) += side ? arm : -arm;
+        }
+    const bool turns = local || !behindModel_.empty() || !(own_ == map_);
+    if (const auto frame = local.query<IGeodataXform3D>())
+        check(frame->Transform3D(TransformForward, static_cast<int32_t>(places.size()), places.data()));
+    for (const auto& step : behindModel_) moveThrough(*step, TransformForward, places);
+    project(places, own_, map_);
+    pose.centre = {places[0].x, places[0].y, places[0].z};
+    if (!turns) return pose;
+
+    Eigen::Matrix3d moved, rotation;
+    for (int axis = 0; axis < 3; ++axis) {
+        const WKSPointZ &from = places[static_cast<size_t>(1 + 2 * axis)],
+                        &to = places[static_cast<size_t>(2 + 2 * axis)];
+        moved.col(axis) << to.x - from.x, to.y - from.y, to.z - from.z;
+    }
+    if (!moved.allFinite()) return std::nullopt;
+    // Whatever the units along the map's axes, this is the turn alone.
+    const Eigen::JacobiSVD<Eigen::Matrix3d> parts(moved, Eigen::ComputeFullU | Eigen::ComputeFullV);
+    const Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> result(pose.rotation.data());
+    rotation = result * (parts.matrixU() * parts.matrixV().transpose()).transpose();
+    for (int i = 0; i < 9; ++i) pose.rotation[static_cast<size_t>(i)] = rotation(i / 3, i % 3);
+    return pose;
+}
+
+Coord SensorView::pixelSize() const {
+    Ref<IGeodataXform> interior;
+    if (const auto camera = frame()) check(camera->get_InteriorOrientation(interior.out()));
+    if (!interior) return {NAN, NAN};
+    std::array<Coord, 3> film{{{0, 0}, {1, 0}, {0, 1}}};
+    moveThrough(*interior, TransformForward, film);
+    return {std::hypot(film[1].x - film[0].x, film[1].y - film[0].y),
+            std::hypot(film[2].x - film[0].x, film[2].y - film[0].y)};
+}
+
+}  // namespace vexa

@@ -1,0 +1,140 @@
+// The images of TestBlock as files: photos whose cameras stand in their companions, a catalog of them, and what is true of them as
+// rows of tables.
+#pragma once
+
+#include <vexa/camera.h>
+#include <vexa/mosaic.h>
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/in_order.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+#include "registration/base/point_table.h"
+#include "registration/base/test_block.h"
+
+namespace vexa {
+
+inline const SpatialReference& testMap() {
+    static const SpatialReference map = SpatialReference::fromCode(32633);
+    return map;
+}
+
+inline Ref<IFrameXform5> testCamera(int image) {
+    TestBlock::Camera camera = TestBlock::cameraOf(image);
+    SpatialReference map = testMap();
+    if (image == TestBlock::elsewhere) {  // in the next zone, whose north is another one
+        map = SpatialReference::fromCode(32632);
+        const Projection way(testMap(), map);
+        const Coord at = way.apply(Coord{camera.centre[0], camera.centre[1]}),
+                    north = way.apply(Coord{camera.centre[0], camera.centre[1] + 100});
+        const double turn = std::atan2(north.x - at.x, north.y - at.y), c = std::cos(turn), s = std::sin(turn);
+        camera.centre[0] = at.x, camera.centre[1] = at.y;
+        for (size_t row = 0; row < 9; row += 3) {
+            const double x = camera.rotation[row], y = camera.rotation[row + 1];
+            camera.rotation[row] = c * x + s * y, camera.rotation[row + 1] = c * y - s * x;
+        }
+    }
+    constexpr double pixel = 5;  // micrometres
+    const auto xform = create<IFrameXform5>(classes::FrameXform);
+    const std::vector<double> interior{(1 - TestBlock::columns) / 2.0 * pixel, pixel, 0,
+                                       (TestBlock::rows - 1) / 2.0 * pixel,    0,     pixel};
+    check(xform->DefineInteriorOrientation(TransformForward, Variant(interior).get()));
+    check(xform->put_FocalLength(TestBlock::focalLength * pixel));
+    check(xform->putref_SensorPosition(newPoint({camera.centre[0], camera.centre[1]}, camera.centre[2]).get()));
+    check(xform->put_ExteriorOrientation(Variant(std::vector<double>(camera.rotation.begin(), camera.rotation.end()))));
+    check(xform->put_AverageZ(TestBlock::level));
+    check(xform->put_ImageWidth(TestBlock::columns));
+    check(xform->put_ImageHeight(TestBlock::rows));
+    check(xform->put_CameraID(Bstr("Test 3.5mm")));
+    check(xform->putref_SpatialReference(newReference(map).get()));
+    return xform;
+}
+
+// Files "frame1.tif" and so on; gives their paths.
+inline std::vector<std::string> writeTestPhotos(const std::string& folder, int count = TestBlock::images) {
+    const auto render = [](size_t i) {
+        const int image = static_cast<int>(i);
+        const bool isGrey = image == TestBlock::greyWithAlpha;
+        const rstPixelType type = image == TestBlock::of16Bits ? PT_U16 : PT_U8;
+        const double most = type == PT_U16 ? 4000 : 255;
+        std::vector<OwnedPlane> planes;
+        for (int band = 0; band < (isGrey ? 2 : 3); ++band) {
+            planes.emplace_back(TestBlock::columns, TestBlock::rows, type);
+            planes.back().plane().valid.fill(0, planes.back().plane().size(), true);
+        }
+        const TestBlock::Camera camera = TestBlock::cameraOf(image);
+        for (int row = 0; row < TestBlock::rows; ++row)
+            for (int column = 0; column < TestBlock::columns; ++column) {
+                const TestBlock::Place ground = TestBlock::groundAt(camera, column, row);
+                for (int band = 0; band < static_cast<int>(planes.size()); ++band) {
+                    double value = TestBlock::colourAt(ground, band);
+                    if (isGrey && band == 1) value = column < 20 ? 0 : 1;  // a strip that isn't there
+                    visitPlane(planes[static_cast<size_t>(band)].plane(), [&](auto view) {
+                        view.at(column, row) =
+                            static_cast<std::remove_reference_t<decltype(view.at(0, 0))>>(value * most + 0.5);
+                    });
+                }
+            }
+        return planes;
+    };
+    std::vector<std::string> paths;
+    inOrder(static_cast<size_t>(count), 6, render, [&](size_t i, const std::vector<OwnedPlane>& made) {
+        const int image = static_cast<int>(i);
+        std::vector<Plane> planes;
+        for (const OwnedPlane& one : made) planes.push_back(one.plane());
+        const std::string path = folder + "/" + TestBlock::nameOf(image) + ".tif";
+        RasterWriter writer(path, formatNamed("TIFF"),
+                            {.columns = TestBlock::columns,
+                             .rows = TestBlock::rows,
+                             .bands = static_cast<int32_t>(planes.size()),
+                             .type = planes[0].type,
+                             .hasHoles = false,
+                             .hasAlpha = planes.size() == 2});
+        writer.write(0, 0, planes);
+        writer.finish();
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(path)));
+        check(dataset.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(testCamera(image).get()));
+        paths.push_back(path);
+    });
+    return paths;
+}
+
+// A new catalog "City.qmd" in the folder; image i has the id i + 1 in it.
+inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images) {
+    const auto city = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IStringArray> refused, reasons;
+    check(city.query<IMosaicDatasetEdit>()->CreateOf(Bstr(folder + "/City.qmd"), newReference(testMap()).get(),
+                                                     newStringArray(writeTestPhotos(folder, count)).get(), nullptr,
+                                                     refused.out(), reasons.out()));
+    for (const std::string& reason : valuesOf(reasons.get())) fail(E_FAIL, reason);
+    return city;
+}
+
+// What each image sees of the points, exactly, as tie points; every `step`th also as a control point on the ground.
+inline void writeTestPoints(ITable* table, int controlStep = 0) {
+    PointTable rows(table);
+    TableChange all(rows);
+    for (const TestBlock::Point& point : TestBlock::points()) {
+        const bool isControl = controlStep > 0 && point.id % controlStep == 0;
+        const auto [x, y, z] = point.ground;
+        const auto put = [&](int32_t image, double v1, double v2) {
+            rows.insert({.image = image,
+                         .point = point.id,
+                         .type = isControl ? controlPoint : tiePoint,
+                         .place = {x, y, z},
+                         .v1 = v1,
+                         .v2 = v2,
+                         .rays = static_cast<int32_t>(point.seenBy.size())});
+        };
+        if (isControl) put(0, 0.01, 0.01);
+        for (const auto& [image, pixel] : point.seenBy) put(image + 1, pixel.column, -pixel.row);
+    }
+    all.commit();
+}
+
+}  // namespace vexa
