@@ -44,51 +44,86 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
 }
 
 // A histogram tells the median as the lower edge of its bin. The pixels in that and its neighbours tell it as it is, where they
-// fit into memory and a second look takes no time worth speaking of; else it isn't told.
-std::optional<double> medianOf(const SourceBands& band, const BandStatistics& found) {
-    constexpr double mostPixels = 1 << 26;
-    constexpr size_t mostKept = 1 << 24;
-    const std::optional<double> about = found.median();
-    if (!about || found.hasExactMedian()) return about;
-    if (found.sampleCount > mostPixels) return std::nullopt;
-    const double low = *about - found.resolution, high = *about + 2 * found.resolution;
-    std::vector<double> near;
-    uint64_t below = 0;
-    const std::shared_ptr<const SourceShape> shape = band.source->shape();
-    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
-    if (!isReal(type)) return std::nullopt;
-    for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) {
-        const OwnedPlane plane(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), type);
-        band.read({static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
-                   static_cast<double>(tile.rows)},
-                  {&plane.plane(), 1});
-        visitPlane(plane.plane(), [&](auto view) {
-            view.forEachValid([&](auto pixel) {
-                const auto value = static_cast<double>(pixel);
-                if (value < low && std::isfinite(value)) ++below;
-                else if (value >= low && value <= high) near.push_back(value);
-            });
-        });
-        if (near.size() > mostKept) return std::nullopt;
+// fit into memory and a second look takes no time worth speaking of; else it isn't told. All bands are looked at together, as
+// files often hold them side by side.
+class Medians {
+public:
+    Medians(const SourceBands& bands, const std::vector<BandStatistics>& found) {
+        const std::shared_ptr<const SourceShape> shape = bands.source->shape();
+        const bool isQuick = static_cast<double>(shape->grid.cellCount()) * bands.count <= 1 << 26;
+        bool isAnyLeft = false;
+        for (const BandStatistics& band : found) {
+            Median& median = all_.emplace_back(Median{.value = band.median()});
+            if (!median.value || band.hasExactMedian()) continue;
+            const double about = *std::exchange(median.value, std::nullopt);
+            median.low = about - band.resolution, median.high = about + 2 * band.resolution;
+            median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
+            median.isOpen =
+                isQuick && isReal(shape->bands.at(static_cast<size_t>(bands.first - 1) + all_.size() - 1).type);
+            isAnyLeft |= median.isOpen;
+        }
+        if (!isAnyLeft) return;
+        for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) look(bands, *shape, tile);
+        for (Median& median : all_) median.finish();
     }
-    const auto rank = static_cast<uint64_t>(std::ceil(found.sampleCount / 2)) - 1;
-    if (rank < below || rank - below >= near.size()) return std::nullopt;
-    const auto middle = near.begin() + static_cast<ptrdiff_t>(rank - below);
-    std::nth_element(near.begin(), middle, near.end());
-    return *middle;
-}
+    std::optional<double> of(size_t band) const { return all_.at(band).value; }
+
+private:
+    struct Median {
+        std::optional<double> value;
+        double low = 0, high = 0;  // it lies between them
+        uint64_t rank = 0, below = 0;
+        std::vector<double> near;
+        bool isOpen = false;
+
+        void finish() {
+            if (!isOpen || rank < below || rank - below >= near.size()) return;
+            const auto middle = near.begin() + static_cast<ptrdiff_t>(rank - below);
+            std::nth_element(near.begin(), middle, near.end());
+            value = *middle;
+        }
+    };
+
+    void look(const SourceBands& bands, const SourceShape& shape, const CellWindow& tile) {
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t i = 0; i < bands.count; ++i)
+            planes.push_back(owned
+                                 .emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows),
+                                               shape.bands.at(static_cast<size_t>(bands.first - 1 + i)).type)
+                                 .plane());
+        bands.read({static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
+                    static_cast<double>(tile.rows)},
+                   planes);
+        for (size_t i = 0; i < planes.size(); ++i) {
+            Median& median = all_[i];
+            if (!median.isOpen) continue;
+            visitPlane(planes[i], [&](auto view) {
+                view.forEachValid([&](auto pixel) {
+                    const auto value = static_cast<double>(pixel);
+                    if (value < median.low && std::isfinite(value)) ++median.below;
+                    else if (value >= median.low && value <= median.high) median.near.push_back(value);
+                });
+            });
+        }
+    }
+
+    std::vector<Median> all_;
+};
 
 // Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
 std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
     std::vector<BandScan> scans;
     const uint64_t revision = file->revision();
     try {
-        for (const BandStatistics& found : scanStatistics({file, first, count})) {
+        const std::vector<BandStatistics> all = scanStatistics({file, first, count});
+        const Medians medians({file, first, count}, all);
+        for (const BandStatistics& found : all) {
             BandScan& band = scans.emplace_back(BandScan{.revision = revision});
             if (!found.isValid()) continue;
             band.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                                found.sampleCount};
-            band.statistics->median = medianOf({file, first + static_cast<int32_t>(scans.size()) - 1, 1}, found);
+            band.statistics->median = medians.of(scans.size() - 1);
             band.histogram = withBins(histogramOf(found), usualBins);
         }
     } catch (const Failure& failure) {
