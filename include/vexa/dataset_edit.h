@@ -13,7 +13,8 @@ struct IRasterDatasetEdit : IUnknown {
     virtual HRESULT Mosaic(IRaster* source, double tolerance) = 0;  // the tolerance is for stores that have one
     virtual HRESULT Reserved1() = 0;
     virtual HRESULT Reserved2() = 0;
-    virtual HRESULT ComputeStatistics(int32_t pyramidLevel) = 0;  // of all bands, and stores them
+    // Of all bands, and stores them. Level 1 looks at every second column and row, 2 at every fourth, ...
+    virtual HRESULT ComputeStatistics(int32_t pyramidLevel) = 0;
     virtual HRESULT Reserved3() = 0;
 };
 // Colours and tables belong to the one band of a dataset: S_FALSE for colours where there are several.

@@ -52,5 +52,19 @@ TEST_F(BandColormap, IsThatOfTheFile) {
     EXPECT_EQ(band->get_Colormap(found.out()), S_FALSE);
 }
 
+TEST_F(BandColormap, TakesOneColorMore) {
+    Ref<IRasterBand> band;
+    check(make("a.img", 1, PT_U8, "IMAGINE Image").query<IRasterBandCollection>()->Item(0, band.out()));
+    for (const size_t count : {1, 2, 3, 4, 255, 256}) {
+        const auto given = create<IRasterColormap>(classes::RasterColormap);
+        for (const int32_t step : {1, 0}) {
+            std::vector<int32_t> colors;
+            for (size_t i = 0; i < count; ++i) colors.push_back(step * static_cast<int32_t>(i));
+            check(given->put_Colors(Variant(colors)));
+            EXPECT_EQ(band.query<IRasterBandColormap>()->AlterColormap(given.get()), S_OK) << count;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace vexa

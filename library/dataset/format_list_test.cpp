@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -30,6 +31,19 @@ struct FormatLists : TestFolder {
         EXPECT_EQ(found, format ? S_OK : E_FAIL);
         return format ? text(format, &IFormatData::get_Name) : "";
     }
+    // An ordinary raster of one of the usual kinds.
+    bool canBeMade(const std::string& format, const std::string& extension) const {
+        for (const auto& [bands, type] : {std::pair(1, PT_U8), {3, PT_U8}, {1, PT_F32}}) try {
+                NewRaster shape;
+                shape.columns = 100, shape.rows = 80, shape.bands = bands, shape.type = type;
+                shape.transform = transformOf({500000, 5500000, 10, 10, 100, 80});
+                shape.reference = SpatialReference::fromCode(32633);
+                RasterWriter(path("made" + extension), formatNamed(format), shape).finish();
+                removeRasterFiles(path("made" + extension));
+                return true;
+            } catch (const Failure&) {}
+        return false;
+    }
     const Ref<IFormatList> list = create<IFormatList>(classes::FormatList);
 };
 
@@ -47,7 +61,7 @@ TEST_F(FormatLists, TellsWhatTheDriversCanDo) {
         VARIANT_BOOL writable = VARIANT_FALSE, folder = VARIANT_FALSE;
         format->get_IsWritable(&writable);
         format->get_IsFolderBased(&folder);
-        EXPECT_EQ(writable != 0, known->isWritable());
+        EXPECT_TRUE(!writable || canBeMade(name, "." + text(format, &IFormatData::get_Extension)));
         EXPECT_EQ(folder != 0, known->isFolder);
     }
     EXPECT_EQ(list->put_CurrentFormat(count), E_INVALIDARG);

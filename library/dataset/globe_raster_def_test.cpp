@@ -71,6 +71,14 @@ TEST_F(GlobeRasterDef, PutsRastersOnTheGrid) {
     EXPECT_NEAR(box.width(), width * cellSize, 1e-6);
     EXPECT_NEAR(box.height(), height * cellSize, 1e-6);
     check(saved.query<IGeoDataset>()->get_Extent(extent.out()));
+    Ref<IRasterDataset> made;
+    check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("new.tif"), Bstr("TIFF"),
+                                                                    newPoint({left, top - 3500}).get(), 10, 5, 700, 700,
+                                                                    1, PT_U8, system.get(), VARIANT_TRUE, made.out()));
+    Ref<IEnvelope> area;
+    check(made.query<IGeoDataset>()->get_Extent(area.out()));
+    EXPECT_NEAR(boxOf(area.get()).xMin, box.xMin, 1e-3);
+    EXPECT_NEAR(boxOf(area.get()).yMin, box.yMin, 1e-3);
     const Box2 there = boxOf(extent.get());
     EXPECT_NEAR(there.xMin, box.xMin, 1e-3);
     EXPECT_NEAR(there.yMin, box.yMin, 1e-3);

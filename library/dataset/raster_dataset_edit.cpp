@@ -25,7 +25,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
         for (const Member& member : bands_)
             if (member.own) own.push_back(member.own->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
-        computeStatistics(file, own);
+        computeStatistics(file, own, 1 << std::clamp(pyramidLevel, 0, 30));
     });
 }
 

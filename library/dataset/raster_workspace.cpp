@@ -1,6 +1,7 @@
 // A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset
 // is open once: who asks for it again gets the same object, as long as that lives.
 #include <vexa/function_raster.h>
+#include <vexa/globe_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
@@ -308,8 +309,13 @@ public:
             double x = empty_raster::left, y = empty_raster::top - cellHeight;
             if (origin) check(origin->QueryCoords(&x, &y));
             NewRaster shape;
-            shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
             shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};
+            const Ref<IEnvelope> extent =
+                newEnvelope({x, y, x + columns * cellWidth, y + rows * cellHeight}, reference);
+            const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);  // whose rasters lie in its own grid
+            if (check(globe->AdjustExtent(reference, extent.get(), &columns, &rows)) == S_OK)
+                shape.transform = transformOf(GridGeometry::divided(boxOf(extent.get()), columns, rows));
+            shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
             shape.reference = systemOf(reference);
             shape.options = splitList(bstrToUtf8(options), ";");
             const std::string path = fullName(bstrToUtf8(name));

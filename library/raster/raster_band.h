@@ -74,7 +74,8 @@ struct BandScan {
 };
 
 // Of these bands, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
-void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands);
+void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands,
+                       int32_t step = 1);                          // one of so many columns and rows is looked at
 StoredStatistics storedStatistics(IRasterStatistics* statistics);  // as files keep them
 
 struct BandValues {

@@ -112,18 +112,21 @@ private:
 };
 
 // Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
-std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count) {
+std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count, int32_t step = 1) {
     std::vector<BandScan> scans;
     const uint64_t revision = file->revision();
     try {
-        const std::vector<BandStatistics> all = scanStatistics({file, first, count});
-        const Medians medians({file, first, count}, all);
+        const std::vector<BandStatistics> all = scanStatistics({file, first, count}, {.stepX = step, .stepY = step});
+        std::optional<Medians> medians;
+        if (step == 1) medians.emplace(SourceBands{file, first, count}, all);
         for (const BandStatistics& found : all) {
             BandScan& band = scans.emplace_back(BandScan{.revision = revision});
             if (!found.isValid()) continue;
             band.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
                                found.sampleCount};
-            band.statistics->median = medians.of(scans.size() - 1);
+            band.statistics->median = medians ? medians->of(scans.size() - 1) : found.median();
+            band.statistics->isApproximate = step > 1;
+            band.statistics->skipX = band.statistics->skipY = step;
             band.histogram = withBins(histogramOf(found), usualBins);
         }
     } catch (const Failure& failure) {
@@ -135,7 +138,7 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
 
 }  // namespace
 
-void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands) {
+void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands, int32_t step) {
     // Files often hold the bands of a pixel side by side: as many at once as memory bears.
     const auto info = file->info();
     const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
@@ -146,7 +149,7 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
         int32_t count = 0;
         while (i < bands.size() && count < together && bands[i] == first + count) ++i, ++count;
         int32_t band = first;
-        for (BandScan& one : scan(file, first, count)) {
+        for (BandScan& one : scan(file, first, count, step)) {
             if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
             ++band;
         }

@@ -1,7 +1,10 @@
 #include "platform/raster_store/aux_file.h"
 
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
@@ -77,6 +80,23 @@ void setAuxElement(const std::string& path, const std::string& name, const std::
     if (home != root && !home.first_child()) root.remove_child(home);
     if (root.first_child()) replaceFile(file, textOf(document));
     else removeFile(file);
+}
+
+std::optional<std::array<double, 6>> auxTransform(const std::string& path) {
+    pugi::xml_document document;
+    const std::optional<std::string> element = auxElement(path, "GeoTransform");
+    if (!element || !document.load_string(element->c_str())) return std::nullopt;
+    const std::vector<std::string> words = splitList(document.document_element().text().get(), ", \n");
+    std::array<double, 6> transform;
+    if (words.size() != transform.size()) return std::nullopt;
+    for (size_t i = 0; i < words.size(); ++i)
+        if (!readNumber(words[i], transform[i])) return std::nullopt;
+    return transform;
+}
+void setAuxTransform(const std::string& path, const std::array<double, 6>& transform) {
+    std::string text;
+    for (const double number : transform) text += (text.empty() ? "" : ", ") + numberText(number);
+    setAuxElement(path, "GeoTransform", "<GeoTransform>" + text + "</GeoTransform>");
 }
 
 bool dropAuxHistograms(const std::string& path, int32_t band) {

@@ -4,6 +4,7 @@
 // their elements there within a "Part" of their own.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,6 +15,10 @@ namespace vexa {
 std::optional<std::string> auxElement(const std::string& path, const std::string& name);
 void setAuxElement(const std::string& path, const std::string& name,
                    const std::optional<std::string>& element);  // none: removes
+
+// The place of the cells, for files that tell it in too few digits, as GDAL writes it for those that have none.
+std::optional<std::array<double, 6>> auxTransform(const std::string& path);
+void setAuxTransform(const std::string& path, const std::array<double, 6>& transform);
 
 bool dropAuxHistograms(const std::string& path, int32_t band);
 // Histograms, too, and the counts of attribute tables, of all bands; false when there are none.

@@ -8,6 +8,8 @@
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <chrono>
+
 using namespace vexa;
 
 namespace {
@@ -52,7 +54,8 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
     const std::array<double, 6> places[] = {{500000, 20, 0, 4600000, 0, -20},
                                             {500000, 20, 5, 4600000, 4, -20},  // rotated
                                             {500000, 20, 0, 4600000, 0, 20},   // rows run north
-                                            {500000, 20, 0, 4600000, 0, -30}};
+                                            {500000, 20, 0, 4600000, 0, -30},
+                                            {500000.013, 0.05, 0, 4600000.017, 0, -0.05}};
     for (const char* format : {"TIFF", "COG", "IMG", "CRF", "ENVI", "BIL", "BSQ", "MRF", "JP2", "PNG", "BMP", "ASC",
                                "RST", "HDF", "NITF", "GIF", "JPEG"}) {
         int kept = 0;
@@ -70,7 +73,8 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
                 const auto copy = saveRaster(*source, name, chosen);
                 const auto told = RasterSource::open(name)->info();
                 ASSERT_TRUE(told->transform);
-                for (size_t i = 0; i < 6; ++i) EXPECT_NEAR((*told->transform)[i], place[i], 0.01);
+                for (size_t i = 0; i < 6; ++i)
+                    EXPECT_NEAR((*told->transform)[i], place[i], std::min(0.01, 0.02 * place[1]));
                 EXPECT_TRUE(told->reference.sameAs(source->info()->reference));
                 if (std::string(format) != "JPEG") {
                     EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));
@@ -83,7 +87,8 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
             EXPECT_FALSE(fileExists(name));
             removeRasterFiles(path("a.tif"));
         }
-        EXPECT_GE(kept, 1) << format;
+        const bool isRough = std::string(format) == "NITF" || std::string(format) == "HDF";  // but for the companion
+        EXPECT_GE(kept, isRough ? 5 : 1) << format;
     }
 }
 
@@ -220,6 +225,18 @@ TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
             saveRaster(*source, path(format + ("." + formatNamed(format).extension)), formatNamed(format));
         EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));
     }
+}
+
+// GDAL's own copying would take minutes and gigabytes for it.
+TEST_F(FaithfulCopyTest, needsNoTransferFunctionOfRealNumbers) {
+    const auto source =
+        RasterSource::open(make("a.tif", GDT_Float32, 1,
+                                {"SOURCE_PRIMARIES_RED=0.64,0.33,1.0", "SOURCE_PRIMARIES_GREEN=0.3,0.6,1.0",
+                                 "SOURCE_PRIMARIES_BLUE=0.15,0.06,1.0", "SOURCE_WHITEPOINT=0.3127,0.329,1.0"}));
+    source->setTable(1, {{"Value", std::vector<int64_t>{1}}, {"Count", std::vector<int64_t>{1}}});
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(valuesOf(*saveRaster(*source, path("b.tif"), formatNamed("TIFF")), 1), valuesOf(*source, 1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
 TEST_F(FaithfulCopyTest, refusesHalfAFile) {

@@ -1,6 +1,7 @@
 #include "platform/raster_store/raster_describe.h"
 
 #include "platform/com/text.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
 
 #include <gdal_rat.h>
@@ -76,6 +77,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
 
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
+    if (info.isPlacedRoughly())
+        if (const auto exact = auxTransform(path)) info.transform = exact;
     const GDAL_GCP* points = dataset.GetGCPs();
     for (int i = 0; i < dataset.GetGCPCount(); ++i)
         info.groundPoints.push_back(

@@ -216,6 +216,9 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
 }
 
 void RasterSource::setColors(int32_t band, const Colors& colors) {
+    // Where this driver has one colour less it writes nothing at all.
+    if (info()->driver == "HFA" && colors.size() > 1 && this->colors(band).size() + 1 == colors.size())
+        setColors(band, colors.size() > 2 ? Colors(1) : Colors{{0}, {1}, {2}, {3}});
     GDALColorTable table = gdalColorsOf(colors);
     change({.make =
                 [&](GDALDataset& dataset) {
@@ -224,8 +227,12 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
             .isThere =
                 [&](GDALDataset& dataset) {
                     const Colors found = colorsOf(bandOf(dataset, band).GetColorTable());
-                    return found.size() >= colors.size() && std::equal(colors.begin(), colors.end(), found.begin()) &&
-                           found.empty() == colors.empty();
+                    if (found.empty() || colors.empty()) return found.empty() == colors.empty();
+                    const auto rest = std::mismatch(colors.begin(), colors.end(), found.begin(), found.end()).first;
+                    // Some drivers leave out colours at the end that repeat the last one.
+                    return std::all_of(rest, colors.end(), [&](const ColorEntry& one) {
+                        return colors.size() > found.size() && one == found.back();
+                    });
                 }});
 }
 
@@ -254,6 +261,10 @@ void RasterSource::setReference(const SpatialReference& reference) {
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
+    if (info()->isPlacedRoughly()) {
+        setAuxTransform(path(), transform);
+        return refresh();
+    }
     change(
         {.make = [&](GDALDataset& dataset) { return dataset.SetGeoTransform(const_cast<double*>(transform.data())); },
          .isThere =

@@ -75,6 +75,9 @@ struct RasterInfo {
     std::optional<std::array<double, 6>> transform;
     std::vector<GroundPoint> groundPoints;
 
+    // Whether the format has few digits for the place: the exact one then stands beside the file.
+    bool isPlacedRoughly() const { return driver == "NITF" || driver == "HDF4Image"; }
+
     rstPixelType type() const { return typeOfAll(bands); }
     bool isUpright() const {
         return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0;

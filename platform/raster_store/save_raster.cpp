@@ -130,8 +130,10 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     add({"-of", format.driver});
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});           // or an empty one comes along
-    if (type != info.bands[0].type) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});  // which GDAL takes for all
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // or an empty one comes along
+    // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
+    // 4 billion values, unless it has the pixels' type to look after.
+    if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
     if (options.part) {
         add({"-srcwin"});
         for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
