@@ -305,7 +305,8 @@ struct IRasterDatasetNameImpl : IUnknown {
     virtual HRESULT get_Qualifier(BSTR* text) = 0;
     virtual HRESULT put_Qualifier(BSTR text) = 0;
     virtual HRESULT get_LegacyName(IName** name) = 0;  // the same name as an object of class RasterDatasetName83
-    virtual HRESULT put_SubsetIndex(int32_t index) = 0;
+    virtual HRESULT put_SubsetIndex(
+        int32_t index) = 0;                      // which of several rasters in the file opens; -1: the usual one
     virtual HRESULT put_Kind(int32_t kind) = 0;  // see RasterNameKind
     virtual HRESULT get_Kind(int32_t* kind) = 0;
 };

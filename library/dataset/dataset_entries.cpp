@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/sensor_product.h"
 #include "platform/raster_store/variable_path.h"
 
 #include <algorithm>
@@ -17,22 +18,6 @@
 
 namespace vexa {
 namespace {
-
-// No deliveries of sensors are known yet: their files are rasters like others.
-bool isProduct(const std::string&) { return false; }
-
-std::vector<DatasetEntry> variablesOf(IDatasetName* dataset) {
-    Ref<IWorkspaceName> workspace;
-    Bstr folder, name;
-    check(dataset->get_WorkspaceName(workspace.out()));
-    if (workspace) check(workspace->get_PathName(folder.out()));
-    check(dataset->get_Name(name.out()));
-    const auto [file, variable] = splitVariablePath(joinPath(folder.str(), name.str()));
-    std::vector<DatasetEntry> entries;
-    if (variable.empty())
-        for (const std::string& one : variableNames(file)) entries.push_back({EntryKind::variable, file + "\\" + one});
-    return entries;
-}
 
 std::vector<std::string> namesInFolder(const std::string& folder, std::string_view pattern) {
     const std::string wanted(pattern == "*.*" ? "" : pattern);  // which hosts say for all, with or without a dot
@@ -48,7 +33,7 @@ std::vector<std::string> namesInFolder(const std::string& folder, std::string_vi
 }
 
 std::optional<EntryKind> rasterKind(const std::string& path) {
-    if (isProduct(path)) return EntryKind::product;
+    if (isSensorProduct(path)) return EntryKind::product;
     const bool isFunction = datasetClass(path) == classes::FunctionRasterDataset && fileExists(path);
     return isFunction || IsRasterFile(path) ? std::optional(EntryKind::raster) : std::nullopt;
 }
@@ -109,10 +94,29 @@ std::vector<DatasetEntry> datasetsOfList(const std::string& path) {
     return entries;
 }
 
+std::vector<DatasetEntry> rastersIn(IDatasetName* dataset) {
+    Ref<IWorkspaceName> workspace;
+    Bstr folder, name;
+    check(dataset->get_WorkspaceName(workspace.out()));
+    if (workspace) check(workspace->get_PathName(folder.out()));
+    check(dataset->get_Name(name.out()));
+    const std::string path = joinPath(folder.str(), name.str());
+    std::vector<DatasetEntry> entries;
+    if (isSensorProduct(path)) {
+        for (const std::string& part : namesInProduct(path))
+            entries.push_back({EntryKind::productPart, path + "/" + part});
+        return entries;
+    }
+    const auto [file, variable] = splitVariablePath(path);
+    if (variable.empty())
+        for (const std::string& one : variableNames(file)) entries.push_back({EntryKind::variable, file + "\\" + one});
+    return entries;
+}
+
 std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
     if (!dataset) fail(E_POINTER);
     const bool isContainer = !!queryAs<IRasterDatasetContainerName>(dataset);
-    if (auto variables = variablesOf(dataset); isContainer || variables.size() > 1) return variables;
+    if (auto rasters = rastersIn(dataset); isContainer || rasters.size() > 1) return rasters;
     const auto name = queryAs<IName>(dataset);
     Ref<IUnknown> opened;
     Bstr text;

@@ -34,7 +34,9 @@ std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<con
                                         vexaDatasetType type);
 // The dataset of this path, or those whose paths stand in this text file, one a line.
 std::vector<DatasetEntry> datasetsOfList(const std::string& path);
-// The bands of a dataset, or what a container holds.
+// A sensor's rasters or variables in a file or folder; none for one that is a single raster.
+std::vector<DatasetEntry> rastersIn(IDatasetName* dataset);
+// Those, or the bands of a dataset.
 std::vector<DatasetEntry> partsOf(IDatasetName* dataset);
 
 bool isFolder(const std::string& path);  // one that can't be looked at is none

@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/world_file.h"
 #include "xform/through.h"
 
@@ -43,11 +44,13 @@ std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
 HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_FALSE;
-    return guarded(
-        [&] { return equalNoCase(file()->info()->format, "ASRP or USRP Image") ? S_FALSE : give(can, true); });
+    return guarded([&] {
+        if (equalNoCase(file()->info()->format, "ASRP or USRP Image")) return S_FALSE;
+        return give(can, !IsSubDataset(path_) && !isWholeName(path_));  // it has files of its own
+    });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
-    return guarded([&] { return give(can, (file(), true)); });
+    return guarded([&] { return give(can, (file(), !IsSubDataset(path_) && !isWholeName(path_))); });
 }
 HRESULT RasterDataset::CanRename(VARIANT_BOOL* can) { return CanCopy(can); }
 

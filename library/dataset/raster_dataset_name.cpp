@@ -92,8 +92,12 @@ public:
             const auto rasters = openWorkspace().template query<IRasterWorkspace2>();
             if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
             const bool isWhole = isContainer() && state.name.find_first_of("/\\") == std::string::npos;
+            std::string wanted = isWhole ? state.name + "/Container" : state.name;
+            if (state.subsetIndex >= 0)
+                if (const auto parts = rastersIn(this); static_cast<size_t>(state.subsetIndex) < parts.size())
+                    wanted = parts[static_cast<size_t>(state.subsetIndex)].text;
             Ref<IRasterDataset> dataset;
-            check(rasters->OpenRasterDataset(Bstr(isWhole ? state.name + "/Container" : state.name), dataset.out()));
+            check(rasters->OpenRasterDataset(Bstr(wanted), dataset.out()));
             return give(object, dataset.template query<IUnknown>());
         });
     }

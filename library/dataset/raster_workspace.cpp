@@ -24,6 +24,7 @@
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/variable_path.h"
@@ -265,7 +266,8 @@ public:
             const std::string holder = fullName(folder);
             const bool bandNamed =
                 !folder.empty() &&
-                (fileExists(holder) ? !isFolder(holder) : !splitVariablePath(holder).variable.empty());
+                (fileExists(holder) ? !isFolder(holder)
+                                    : !splitVariablePath(holder).variable.empty() || IsSubDataset(rasterNamed(holder)));
             Ref<IRasterDataset> dataset;
             check(OpenRasterDataset(Bstr(bandNamed ? folder : given), dataset.out()));
             const auto bands = dataset.query<IRasterBandCollection>();
@@ -339,13 +341,18 @@ public:
         *metadata = nullptr;
         return guarded([&] {
             std::string text;
-            readFileIfThere(descriptionPath(type, name), text);
+            if (const auto part = partNamed(name)) text = descriptionOf(*part);
+            else readFileIfThere(descriptionPath(type, name), text);
             return give(metadata, metadataFrom(text));
         });
     }
     HRESULT PutMetadata(vexaDatasetType type, BSTR name, IPropertySet* metadata) override {
         if (!name || !metadata) return E_POINTER;
-        return guarded([&] { replaceFile(descriptionPath(type, name), documentOf(metadata)); });
+        return guarded([&] {
+            const std::string text = documentOf(metadata);
+            if (const auto part = partNamed(name)) describe(*part, text);
+            else replaceFile(descriptionPath(type, name), text);
+        });
     }
     HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) override {
         return guarded([&] {
@@ -363,6 +370,7 @@ public:
         *can = VARIANT_TRUE;
         return guarded([&] {
             struct stat facts;
+            if (partNamed(name)) return S_OK;
             if (stat(descriptionPath(type, name).c_str(), &facts) != 0) return S_FALSE;
             return give(can, (facts.st_mode & 0222) != 0);
         });
@@ -379,7 +387,32 @@ private:
     const std::string& folder() const override { return path_; }
 
     std::string fullName(const std::string& name) const {
-        return IsSubDataset(name) || IsDatasetURL(name) ? name : joinPath(path_, name);
+        const std::string file = ExtractFileName(name);
+        if (IsDatasetURL(name) || IsDatasetURL(file)) return name;
+        if (file == name) return joinPath(path_, name);
+        // A part of a file is named with its full path; the workspace may have moved since then.
+        if (!file.starts_with(joinPath(path_, "")))
+            for (size_t at = file.find('/'); at != std::string::npos; at = file.find('/', at + 1))
+                if (const std::string here = joinPath(path_, file.substr(at + 1)); at > 0 && fileExists(here))
+                    return std::string(name).replace(name.find(file), file.size(), here);
+        return name;
+    }
+
+    // Descriptions of rasters that are parts of a file stand in its companion.
+    std::optional<std::string> partNamed(BSTR name) const {
+        const std::string full = fullName(bstrToUtf8(name)), part = fileExists(full) ? full : rasterNamed(full);
+        return IsSubDataset(part) ? std::optional(part) : std::nullopt;
+    }
+    static constexpr std::string_view begin = "<Description>", end = "</Description>";
+    static std::string descriptionOf(const std::string& part) {
+        const std::string text = auxElement(part, "Description").value_or("");
+        const size_t from = text.find(begin), to = text.rfind(end);
+        if (from == std::string::npos || to == std::string::npos) return "";
+        return text.substr(from + begin.size(), to - from - begin.size());
+    }
+    static void describe(const std::string& part, std::string text) {
+        if (const size_t declared = text.find("?>"); declared != std::string::npos) text.erase(0, declared + 2);
+        setAuxElement(part, "Description", std::string(begin) + text + std::string(end));
     }
 
     static bool isDescribed(vexaDatasetType type) {

@@ -4,6 +4,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
+#include "platform/core/containers.h"
 #include "platform/com/give.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/owned_plane.h"
@@ -137,6 +138,61 @@ TEST_F(Variables, haveAPlaceAndPropertiesOfTheirOwn) {
     EXPECT_EQ(levels.list<double>().size(), 2);
     check(opened("sea.nc/salt").query<IRasterKeyProperties>()->GetProperty(Bstr("Levels"), levels.out()));
     EXPECT_EQ(levels, Variant(3));
+}
+
+TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
+    makeSea({"temp", "salt"});
+    const auto workspaceOf = [](const std::string& folder) {
+        Ref<IWorkspace> workspace;
+        check(
+            create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
+        return workspace.query<IRasterWorkspace>();
+    };
+    Bstr name;
+    {
+        Ref<IRasterDataset> salt;
+        check(workspaceOf(path(""))->OpenRasterDataset(Bstr("sea.nc/salt"), salt.out()));
+        check(salt->get_CompleteName(name.out()));
+        VARIANT_BOOL can = VARIANT_TRUE;
+        for (const auto ask : {&IDataset::CanCopy, &IDataset::CanDelete, &IDataset::CanRename}) {
+            check((salt.query<IDataset>().get()->*ask)(&can));
+            EXPECT_FALSE(can);
+        }
+        const auto about = newPropertySet();
+        setProperty(about.get(), "idinfo/descript/abstract", "how salty it is");
+        check(salt.query<IMetadata>()->put_Metadata(about.get()));
+    }
+    std::filesystem::create_directory(path("moved"));
+    std::filesystem::copy(path("sea.nc"), path("moved/sea.nc"));
+    std::filesystem::copy(path("sea.nc.aux.xml"), path("moved/sea.nc.aux.xml"));
+    const auto abstractOf = [&](const Ref<IRasterDataset>& dataset) {
+        Ref<IPropertySet> about;
+        Variant text;
+        check(dataset.query<IMetadata>()->get_Metadata(about.out()));
+        return about->GetProperty(Bstr("idinfo/descript/abstract"), text.out()) == S_OK ? text.text() : "";
+    };
+    for (const bool isGone : {false, true}) {  // the file under the old name
+        if (isGone) std::filesystem::remove(path("sea.nc"));
+        Ref<IRasterDataset> there, other;
+        Bstr found;
+        check(workspaceOf(path("moved"))->OpenRasterDataset(name, there.out()));
+        check(there->get_CompleteName(found.out()));
+        EXPECT_NE(found.str().find("/moved/sea.nc"), std::string::npos);
+        EXPECT_EQ(abstractOf(there), "how salty it is");
+        check(workspaceOf(path("moved"))->OpenRasterDataset(Bstr("sea.nc/temp"), other.out()));
+        EXPECT_EQ(abstractOf(other), "");
+    }
+
+    const auto second = create<IDatasetName>(classes::RasterDatasetName);
+    const auto place = create<IWorkspaceName>(classes::WorkspaceName);
+    check(place->put_PathName(Bstr(path("moved"))));
+    check(second->putref_WorkspaceName(place.get()));
+    check(second->put_Name(Bstr("sea.nc")));
+    check(second.query<IRasterDatasetNameImpl>()->put_SubsetIndex(1));
+    Ref<IUnknown> opened;
+    check(second.query<IName>()->Open(opened.out()));
+    check(opened.query<IRasterDataset>()->get_CompleteName(name.out()));
+    EXPECT_TRUE(name.str().ends_with(":salt"));
 }
 
 TEST_F(Variables, ofForecastsAreRastersOfTheirOwn) {

@@ -36,8 +36,10 @@ GDALDriver* driverOf(std::string_view name) {
     // Kinds of parts have names of their own: GTIFF_DIR, HDF4_SDS, NITF_IM.
     for (; !start.empty(); start.erase(start.rfind('_'))) {
         GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(start.c_str());
-        if (!driver && equalNoCase(start, "HDF5")) driver = GetGDALDriverManager()->GetDriverByName("HDF5Image");
+        for (const auto& [name, own] : {std::pair("HDF5", "HDF5Image"), {"SENTINEL1", "SAFE"}, {"RADARSAT_2", "RS2"}})
+            if (!driver && equalNoCase(start, name)) driver = GetGDALDriverManager()->GetDriverByName(own);
         if (driver) {
+            if (equalNoCase(driver->GetDescription(), "SAFE")) return driver;  // it doesn't say so
             const char* parts = driver->GetMetadataItem(GDAL_DMD_SUBDATASETS);
             return parts && CPLTestBool(parts) ? driver : nullptr;
         }
@@ -73,7 +75,9 @@ std::string ExtractFileName(std::string_view name) {
          from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
         for (size_t to = rest.size(); to != std::string_view::npos && to > from; to = rest.rfind(':', to - 1))
             if (const std::string file(rest.substr(from, to - from)); fileExists(file)) return file;
-    return std::string(name);
+    const size_t slash = rest.find('/');  // it may be gone
+    return slash == std::string_view::npos ? std::string(name)
+                                           : std::string(rest.substr(slash, rest.find(':', slash) - slash));
 }
 
 bool IsSubDataset(std::string_view name) {

@@ -6,6 +6,7 @@
 #include "platform/raster_store/dimensions.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/sensor_product.h"
 
 #include <gdal_utils.h>
 
@@ -121,6 +122,7 @@ std::vector<std::string> variableNames(const std::string& file) {
 
 std::string rasterNamed(const std::string& path) {
     if (!fileExists(path) && fileExists(path + ".mrf")) return path + ".mrf";
+    if (std::string part = productRasterNamed(path); part != path) return part;
     const auto [file, variable] = splitVariablePath(path);
     if (!mayHoldVariables(file, variable.empty())) return path;
     const DatasetHandle whole = openQuietly(file);

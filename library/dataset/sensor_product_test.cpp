@@ -1,0 +1,221 @@
+// Deliveries of sensors, laid out as their suppliers describe it and with the least that has to stand there.
+#include <vexa/raster_dataset.h>
+
+#include "dataset/dataset_entries.h"
+#include "dataset/enum_raster_dataset.h"
+#include "platform/com/activation.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+namespace vexa {
+namespace {
+
+struct SensorProducts : TestFolder {
+    void image(const std::string& name, int32_t columns, int32_t rows, int value, const char* format = "TIFF") const {
+        std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
+        NewRaster shape;
+        shape.columns = columns, shape.rows = rows, shape.type = PT_U16;
+        RasterWriter writer(path(name), formatNamed(format), shape);
+        const OwnedPlane pixels(columns, rows, PT_U16);
+        const Plane plane = pixels.plane();
+        std::fill_n(plane.as<uint16_t>().pixels, plane.size(), static_cast<uint16_t>(value));
+        plane.valid.fill(0, plane.size(), true);
+        writer.write(0, 0, {&plane, 1});
+        writer.finish();
+    }
+    void text(const std::string& name, const std::string& text) const {
+        std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
+        replaceFile(path(name), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>" + text);
+    }
+    static std::string element(const std::string& name, const std::string& inside) {
+        return "<" + name + ">" + inside + "</" + name.substr(0, name.find(' ')) + ">";
+    }
+
+    // Radar: an image, a description and a table of calibration for each polarisation.
+    void sentinel1(const std::string& folder) const {
+        std::string units, metadata, objects;
+        for (const std::string way : {"vv", "vh"}) {
+            units += "<xfdu:contentUnit unitType=\"Measurement Data Unit\" dmdID=\"about-" + way + " gain-" + way +
+                     "\"><dataObjectPointer dataObjectID=\"pixels-" + way + "\"/></xfdu:contentUnit>";
+            for (const std::string kind : {"about", "gain"})
+                metadata += "<metadataObject ID=\"" + kind + "-" + way + "\"><dataObjectPointer dataObjectID=\"file-" +
+                            kind + "-" + way + "\"/></metadataObject>";
+            for (const auto& [id, schema, file] :
+                 {std::tuple("file-about-", "s1Level1ProductSchema", "./annotation/" + way + ".xml"),
+                  {"file-gain-", "s1Level1CalibrationSchema", "./annotation/gain-" + way + ".xml"},
+                  {"pixels-", "s1Level1MeasurementSchema", "./measurement/" + way + ".tiff"}})
+                objects += "<dataObject ID=\"" + (id + way) + "\" repID=\"" + schema +
+                           "\"><byteStream><fileLocation href=\"" + file + "\"/></byteStream></dataObject>";
+            text(folder + "/annotation/" + way + ".xml",
+                 "<product><adsHeader><missionId>S1A</missionId><productType>GRD</productType><polarisation>" +
+                     std::string(way == "vv" ? "VV" : "VH") +
+                     "</polarisation><mode>IW</mode><swath>IW</swath></adsHeader><imageAnnotation><imageInformation>"
+                     "<numberOfSamples>30</numberOfSamples><numberOfLines>20</numberOfLines>"
+                     "<outputPixels>16 bit Unsigned Integer</outputPixels><rangePixelSpacing>10</rangePixelSpacing>"
+                     "<azimuthPixelSpacing>10</azimuthPixelSpacing></imageInformation></imageAnnotation></product>");
+            std::string lines;
+            for (const char* line : {"0", "19"})
+                lines += "<calibrationVector><azimuthTime>2020-01-01T00:00:00.000000</azimuthTime><line>" +
+                         std::string(line) +
+                         "</line><pixel count=\"2\">0 29</pixel><sigmaNought count=\"2\">1 1</sigmaNought>"
+                         "<betaNought count=\"2\">1 1</betaNought><gamma count=\"2\">1 1</gamma></calibrationVector>";
+            text(folder + "/annotation/gain-" + way + ".xml",
+                 "<calibration><adsHeader><startTime>2020-01-01T00:00:00.000000</startTime>"
+                 "<stopTime>2020-01-01T00:00:02.000000</stopTime></adsHeader><calibrationVectorList count=\"2\">" +
+                     lines + "</calibrationVectorList></calibration>");
+            image(folder + "/measurement/" + way + ".tiff", 30, 20, way == "vv" ? 5 : 6);
+        }
+        text(folder + "/manifest.safe",
+             "<xfdu:XFDU xmlns:xfdu=\"urn:ccsds:schema:xfdu:1\"><informationPackageMap><xfdu:contentUnit>" + units +
+                 "</xfdu:contentUnit></informationPackageMap><metadataSection>" + metadata +
+                 "</metadataSection><dataObjectSection>" + objects + "</dataObjectSection></xfdu:XFDU>");
+    }
+
+    // Bands of three resolutions in tiles.
+    void sentinel2(const std::string& folder) const {
+        const std::string tile = "GRANULE/L1C_T32TQM_A000001_20200101T000000";
+        std::string bands, images, places;
+        for (const auto& [size, names] : {std::pair(10, std::vector<std::string>{"B02", "B03", "B04", "B08"}),
+                                          {20, {"B05", "B06", "B07", "B8A", "B11", "B12"}},
+                                          {60, {"B01", "B09", "B10"}}}) {
+            for (const std::string& band : names) {
+                const std::string file = tile + "/IMG_DATA/T32TQM_20200101T000000_" + band;
+                image(folder + "/" + file + ".jp2", 600 / size, 600 / size, size, "JP2");
+                bands += element("BAND_NAME", band[1] == '0' ? "B" + band.substr(2) : band);
+                images += element("IMAGE_FILE", file);
+            }
+            const std::string resolution = std::to_string(size), count = std::to_string(600 / size);
+            places +=
+                element("Size resolution=\"" + resolution + "\"", element("NROWS", count) + element("NCOLS", count)) +
+                element("Geoposition resolution=\"" + resolution + "\"", "<ULX>600000</ULX><ULY>5000000</ULY>" +
+                                                                             element("XDIM", resolution) +
+                                                                             element("YDIM", "-" + resolution));
+        }
+        text(folder + "/manifest.safe",
+             "<xfdu:XFDU xmlns:xfdu=\"urn:ccsds:schema:xfdu:1\"><!-- sentinel-2 --></xfdu:XFDU>");
+        text(folder + "/MTD_MSIL1C.xml",
+             "<n1:Level-1C_User_Product xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/User_Product_Level-1C.xsd\">"
+             "<n1:General_Info><Product_Info><PROCESSING_LEVEL>Level-1C</PROCESSING_LEVEL><Query_Options>"
+             "<PRODUCT_FORMAT>SAFE_COMPACT</PRODUCT_FORMAT>" +
+                 element("Band_List", bands) +
+                 "</Query_Options><Product_Organisation><Granule_List><Granule "
+                 "granuleIdentifier=\"L1C_T32TQM_A000001_20200101T000000\" imageFormat=\"JPEG2000\">" +
+                 images +
+                 "</Granule></Granule_List></Product_Organisation></Product_Info></n1:General_Info>"
+                 "</n1:Level-1C_User_Product>");
+        text(folder + "/" + tile + "/MTD_TL.xml",
+             "<n1:Level-1C_Tile_ID "
+             "xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/S2_PDI_Level-1C_Tile_Metadata.xsd\">"
+             "<n1:Geometric_Info><Tile_Geocoding metadataLevel=\"Brief\"><HORIZONTAL_CS_NAME>WGS84 / UTM zone 32N"
+             "</HORIZONTAL_CS_NAME><HORIZONTAL_CS_CODE>EPSG:32632</HORIZONTAL_CS_CODE>" +
+                 places + "</Tile_Geocoding></n1:Geometric_Info></n1:Level-1C_Tile_ID>");
+    }
+
+    void dimap(const std::string& folder) const {
+        image(folder + "/IMAGERY.TIF", 30, 20, 3);
+        text(folder + "/METADATA.DIM",
+             "<Dimap_Document><Metadata_Id><METADATA_FORMAT version=\"1.1\">DIMAP</METADATA_FORMAT></Metadata_Id>"
+             "<Raster_Dimensions><NCOLS>30</NCOLS><NROWS>20</NROWS><NBANDS>1</NBANDS></Raster_Dimensions><Data_Access>"
+             "<DATA_FILE_FORMAT>GEOTIFF</DATA_FILE_FORMAT><Data_File><DATA_FILE_PATH href=\"IMAGERY.TIF\"/></Data_File>"
+             "</Data_Access></Dimap_Document>");
+    }
+
+    void radarsat(const std::string& folder) const {
+        image(folder + "/imagery_HH.tif", 30, 20, 4);
+        std::string gains;
+        for (int i = 0; i < 30; ++i) gains += "1 ";
+        text(folder + "/lutSigma.xml", "<lut><offset>0</offset>" + element("gains", gains) + "</lut>");
+        text(folder + "/product.xml",
+             "<product xmlns=\"http://www.rsi.ca/rs2/prod/xml/schemas\"><imageGenerationParameters>"
+             "<generalProcessingInformation><productType>SGF</productType></generalProcessingInformation>"
+             "</imageGenerationParameters><imageAttributes><productFormat>GeoTIFF</productFormat><rasterAttributes>"
+             "<dataType>Magnitude Detected</dataType><bitsPerSample dataStream=\"Magnitude\">16</bitsPerSample>"
+             "<numberOfSamplesPerLine>30</numberOfSamplesPerLine><numberOfLines>20</numberOfLines></rasterAttributes>"
+             "<lookupTable incidenceAngleCorrection=\"Sigma Nought\">lutSigma.xml</lookupTable>"
+             "<fullResolutionImageData "
+             "pole=\"HH\">imagery_HH.tif</fullResolutionImageData></imageAttributes></product>");
+    }
+
+    void nitf(const std::string& file) const {
+        setUpGdal();
+        GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("NITF");
+        for (const char* option : {"NUMI=2", "APPEND_SUBDATASET=YES"}) {
+            const bool first = option[0] == 'N';
+            image("one.tif", 30, 20, first ? 7 : 8);
+            const DatasetHandle one(GDALDataset::Open(path("one.tif").c_str()));
+            const char* const options[] = {option, nullptr};
+            ASSERT_TRUE(DatasetHandle(driver.CreateCopy(path(file).c_str(), one.get(), FALSE,
+                                                        const_cast<char**>(options), nullptr, nullptr)));
+            std::filesystem::remove(path("one.tif"));
+        }
+    }
+
+    static int valueOf(const Ref<IUnknown>& dataset, int32_t band = 0) {
+        Ref<IRasterBand> found;
+        check(dataset.query<IRasterBandCollection>()->Item(band, found.out()));
+        const OwnedPlane cell(1, 1, PT_U16);
+        pixelsOf(found.get()).read({0, 0, 1, 1}, {&cell.plane(), 1});
+        return cell.plane().as<uint16_t>().at(0, 0);
+    }
+    static std::string textOf(const Ref<IDatasetName>& name) {
+        Bstr text;
+        check(name->get_Name(text.out()));
+        return text.str();
+    }
+};
+
+TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
+    sentinel1("a.SAFE"), sentinel2("b.SAFE"), dimap("c"), radarsat("d"), nitf("e.ntf");
+    const struct {
+        const char* name;
+        int value;  // of the first cell of the whole
+        size_t parts;
+        const char* part;  // one of them
+        int partValue;
+    } products[] = {{"a.SAFE", 5, 3, "UNCALIB:IW_VH:AMPLITUDE", 6},
+                    {"b.SAFE", 10, 4, "60m:EPSG_32632", 60},
+                    {"c", 3, 0, "", 0},
+                    {"d", 4, 2, "UNCALIB", 4},
+                    {"e.ntf", 7, 2, "1", 8}};
+    Ref<IWorkspace> workspace;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
+    Ref<IEnumDatasetName> names;
+    check(workspace->get_DatasetNames(DatasetRaster, names.out()));
+    for (const auto& product : products) {
+        SCOPED_TRACE(product.name);
+        Ref<IDatasetName> name;
+        ASSERT_EQ(names->Next(name.out()), S_OK);
+        EXPECT_EQ(textOf(name), product.name);
+        int32_t kind = 0;
+        check(name.query<IRasterDatasetNameImpl>()->get_Kind(&kind));
+        EXPECT_EQ(kind, RasterProduct);
+        Ref<IUnknown> opened;
+        ASSERT_EQ(name.query<IName>()->Open(opened.out()), S_OK);
+        EXPECT_EQ(valueOf(opened), product.value);
+
+        Ref<IEnumDatasetName> parts;
+        check(name->get_SubsetNames(parts.out()));
+        size_t count = 0;
+        bool found = false;
+        for (Ref<IDatasetName> part; parts->Next(part.out()) == S_OK; ++count) {
+            check(part.query<IRasterDatasetNameImpl>()->get_Kind(&kind));
+            EXPECT_EQ(kind, RasterProductPart);
+            if (textOf(part) != std::string(product.name) + "/" + product.part) continue;
+            found = true;
+            ASSERT_EQ(part.query<IName>()->Open(opened.out()), S_OK);
+            EXPECT_EQ(valueOf(opened), product.partValue);
+        }
+        EXPECT_EQ(count, product.parts);
+        EXPECT_EQ(found, product.parts > 0);
+    }
+    Ref<IDatasetName> none;
+    EXPECT_EQ(names->Next(none.out()), S_FALSE);
+}
+
+}  // namespace
+}  // namespace vexa
