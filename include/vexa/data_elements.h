@@ -66,7 +66,7 @@ struct IDataElementImpl : IUnknown {
 // ---- datasets
 
 struct IDEDataset : IUnknown {
-    static constexpr Guid iid{"29FBED10-A332-11D5-931D-0080C71A3226"};
+    static constexpr Guid iid{"29FBED10-A332-11D5-931B-0080C71A3226"};
     virtual HRESULT get_DatasetType(vexaDatasetType* type) = 0;
     virtual HRESULT put_DatasetType(vexaDatasetType type) = 0;
 };

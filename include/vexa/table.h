@@ -95,6 +95,18 @@ struct IFeature : IRow {
     virtual HRESULT get_Shape(IGeometry** shape) = 0;
     virtual HRESULT putref_Shape(IGeometry* shape) = 0;  // projected into the table's reference
 };
+// The values of a row alone. All rows answer both.
+struct IRowBuffer : IUnknown {
+    static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
+    virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
+    virtual HRESULT put_Value(int32_t field, VARIANT value) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+};
+struct IRow64 : IRowBuffer {
+    using Base = IRowBuffer;
+    static constexpr Guid iid{"48007814-923C-4BD3-ABAD-4C2D38A6D562"};
+    virtual HRESULT get_OID(int64_t* id) = 0;
+};
 
 // A row that the caller lets go of before it asks for the next may come again with new values.
 struct ICursor : IUnknown {
@@ -106,6 +118,18 @@ struct ICursor : IUnknown {
     virtual HRESULT DeleteRow() = 0;  // the one that NextRow gave last
     virtual HRESULT InsertRow(IRow* row, int64_t* id) = 0;
     virtual HRESULT Flush() = 0;  // what was inserted or changed is sure afterwards
+};
+
+// The same for rows with shapes. All cursors answer both.
+struct IFeatureCursor : IUnknown {
+    static constexpr Guid iid{"D4803EF8-79F4-11D0-97FC-0080C7F79481"};
+    virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT NextFeature(IFeature** feature) = 0;
+    virtual HRESULT UpdateFeature(IFeature* feature) = 0;
+    virtual HRESULT DeleteFeature() = 0;
+    virtual HRESULT InsertFeature(IFeature* feature, int64_t* id) = 0;
+    virtual HRESULT Flush() = 0;
 };
 
 // Changing a filter doesn't disturb the cursors that were made by it.
@@ -182,9 +206,27 @@ struct ISelectionSet : IUnknown {
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
+struct ISelectionSet2 : ISelectionSet {  // the same
+    using Base = ISelectionSet;
+    static constexpr Guid iid{"098AF83F-8390-11D4-9FD1-00C04F6BDF0C"};
+};
 struct ISelectionSetInit : IUnknown {
     static constexpr Guid iid{"F87875E1-D8B4-11D1-89EA-006097AFF44E"};
     virtual HRESULT Init(ITable* table, IQueryFilter* filter) = 0;
+};
+
+// What a table's rows are made of. All tables answer both.
+struct IClass : IUnknown {
+    static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
+    virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT get_OIDFieldName(BSTR* name) = 0;
+    virtual HRESULT AddField(IField* field) = 0;
+    virtual HRESULT AddIndex(BSTR field) = 0;
+};
+struct IObjectClass : IClass {
+    using Base = IClass;
+    static constexpr Guid iid{"1AFCDB31-AC09-11D2-8A1E-006097AFF44E"};
 };
 
 // A null filter chooses all rows.

@@ -273,6 +273,22 @@ TEST_F(BandTable, IsThatOfAGrid) {
     EXPECT_EQ(column(tableOf(band), "Count"), (std::map<int64_t, std::string>{{1, "22"}, {2, "21"}, {3, "21"}}));
 }
 
+TEST_F(BandTable, ListsWhatTheSettingsAskFor) {
+    const auto with = [](const char* setting, const char* value, const Ref<IRasterBand>& band) {
+        ::setenv(setting, value, 1);
+        Ref<ITable> table;
+        int64_t rows = -1;
+        check(band->get_AttributeTable(table.out()));
+        ::unsetenv(setting);
+        if (table) check(table->RowCount(nullptr, &rows));
+        return rows;
+    };
+    const Ref<IRasterBand> bit = bandOf(make("a.tif", 1, PT_U1)), byte = bandOf(make("b.tif", 1, PT_U8));
+    EXPECT_EQ(with("VEXA_Raster_PseudoTableCreationMode", "1", bit), 2);
+    EXPECT_GT(with("VEXA_Raster_PseudoTableCreationMode", "2", byte), 100) << "counted";
+    EXPECT_EQ(with("VEXA_Raster_FileSystemTableMode", "2", byte), -1);
+}
+
 TEST_F(BandTable, IsntThereWhenItIsEmpty) {
     const Ref<IRasterDataset> dataset = make("a.img", 1, PT_U8, "IMAGINE Image");
     EXPECT_FALSE(hasTable(bandOf(dataset)));

@@ -71,7 +71,7 @@ Ref<IRaster> filtered(IRaster* raster, const Ref<IPixelFilter>& first) {
 }
 
 class RasterSelectionSet final
-    : public Object<RasterSelectionSet, ISelectionSet, ISaveAs2, ISaveAsImpl, IRasterSelectionSet> {
+    : public Object<RasterSelectionSet, ISelectionSet2, ISaveAs2, ISaveAsImpl, IRasterSelectionSet> {
 public:
     static constexpr Guid clsid = classes::RasterSelectionSet;
     static constexpr auto className = "RasterSelectionSet";

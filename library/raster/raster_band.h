@@ -263,6 +263,7 @@ private:
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
     AttributeTable countedValues();  // as a table: those that occur, in rising order
+    std::optional<AttributeTable> likelyValues() const;
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
     std::string descriptionName();  // by which the workspace knows the band's description

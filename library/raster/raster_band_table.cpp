@@ -4,12 +4,15 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/settings.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
 #include "raster/value_table.h"
 #include "statistics/unique_values.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -44,6 +47,24 @@ AttributeTable RasterBand::countedValues() {
     return (state_->values = std::move(fresh))->table;
 }
 
+// Settings may ask for the values that there could be, which needs no look at the pixels: in bands of one bit (1), of less
+// than five (2), or where the statistics tell of few (3).
+std::optional<AttributeTable> RasterBand::likelyValues() const {
+    const BandInfo band = info();
+    const auto setting = [](const char* name, int32_t usual) { return GetRegInt(RasterRegistry::path, name, usual); };
+    const int32_t mode = setting("PseudoTableCreationMode", 0);
+    double least = 0, greatest = std::exp2(bitsPerPixel(band.type)) - 1;
+    if (mode == 3 && band.statistics) least = band.statistics->minimum, greatest = band.statistics->maximum;
+    const bool few = mode == 1   ? band.type == PT_U1
+                     : mode == 2 ? band.type < PT_U8
+                     : mode == 3 ? greatest - least < setting("UniqueValueDefaultRenderer_ValuesLimit", 25)
+                                 : false;
+    if (!few) return std::nullopt;
+    std::vector<int64_t> values(static_cast<size_t>(greatest - least) + 1);
+    std::iota(values.begin(), values.end(), static_cast<int64_t>(least));
+    return AttributeTable{{"Value", std::move(values)}};
+}
+
 HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
     return guarded([&] { return give(has, hasValueTable(*file(), number())); });
 }
@@ -55,7 +76,11 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
         if (!isInteger(info().type)) return S_FALSE;
         const auto ownership = std::make_shared<Ownership>();
         std::optional<Table> found = openValueTable(file(), number(), ownership);
-        if (!found) found = newValueTable(file(), number(), countedValues(), ownership);
+        if (!found && GetRegInt(RasterRegistry::path, "FileSystemTableMode", 0) == 2) return S_FALSE;
+        if (!found) {
+            const auto likely = likelyValues();
+            found = newValueTable(file(), number(), likely ? *likely : countedValues(), ownership);
+        }
         const Ref<ITable> made = newTable(*found);
         ownership->begin(made.get(), static_cast<IRasterBand*>(this));
         return give(table, made);

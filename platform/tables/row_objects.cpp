@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/tables/feature_cursor.h"
 
 namespace vexa {
 
@@ -158,7 +159,7 @@ std::vector<int> RowObject::putPlaces() const {
 
 namespace {
 
-class CursorObject final : public Object<CursorObject, ICursor> {
+class CursorObject final : public Object<CursorObject, FeatureCursor> {
 public:
     CursorObject(std::shared_ptr<const RowHome> home, Cursor rows, bool changes)
         : home_(std::move(home)), table_(home_->table), rows_(std::move(rows)), changes_(changes) {}

@@ -19,7 +19,7 @@ struct RowHome {
     Ref<ISpatialReference> reference, output;  // of the table; in which shapes are given, if another
 };
 
-class RowObject final : public Object<RowObject, IFeature, IRasterCatalogItem> {
+class RowObject final : public Object<RowObject, IFeature, IRow64, IRasterCatalogItem> {
 public:
     static constexpr Guid clsid{"7A566981-C114-11D2-8A28-006097AFF44E"};
     static constexpr auto className = "Row";

@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-class SelectionSet final : public Object<SelectionSet, ISelectionSet, ISelectionSetInit> {
+class SelectionSet final : public Object<SelectionSet, ISelectionSet2, ISelectionSetInit> {
 public:
     static constexpr Guid clsid = classes::SelectionSet;
     static constexpr auto className = "SelectionSet";

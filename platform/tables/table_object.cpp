@@ -9,7 +9,8 @@
 namespace vexa {
 namespace {
 
-class TableObject final : public Object<TableObject, IFeatureClass, IDataset, IGeoDataset, IRasterCatalog> {
+class TableObject final
+    : public Object<TableObject, IFeatureClass, IObjectClass, IDataset, IGeoDataset, IRasterCatalog> {
 public:
     static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
     static constexpr auto className = "Table";

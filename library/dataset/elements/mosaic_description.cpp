@@ -137,9 +137,11 @@ MosaicDescription::MosaicDescription(const std::string& path) {
     }
 
     const auto put = [&](const char* name, const Variant& value) { setProperty(properties_.get(), name, value); };
-    // Mosaic datasets keep no templates of functions, and know no dimensions beside their images.
+    // Mosaic datasets keep no templates of functions, datum shifts or overviews, and know no dimensions beside their images.
     put("ProcessingTemplates", "");
     put("DefaultProcessingTemplate", "None");
+    put("GCSTransforms", Variant(newStringArray(std::vector<std::string>())));
+    put("ClipOverviewsToFootprint", false);
     put("IsMultiDimensional", false);
     const Variant kind = property(keyProperties_.get(), "DataType");
     put("DataSourceType", kind.empty() ? Variant("Generic") : kind);

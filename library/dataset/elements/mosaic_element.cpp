@@ -200,7 +200,7 @@ protected:
         if (!description_) description_.emplace(state.catalogPath);
         if (const auto found = description_->find(name)) return *value = Variant(*found).detach(), S_OK;
         const auto catalog = state.catalog.query<IGPDescribe>();
-        return catalog ? catalog->Describe(Bstr(name), value) : S_FALSE;
+        return catalog ? catalog->Describe(Bstr(name), value) : S_OK;  // nobody knows it, and the value stays
     }
 
 private:

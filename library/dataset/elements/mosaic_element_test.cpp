@@ -140,7 +140,8 @@ TEST_F(MosaicElement, AnswersFromTheDataset) {
     Variant value;
     for (const char* name : {"AllowedCompressionMethods", "DefaultResamplingMethod", "MaxRequestSizeX"})
         EXPECT_EQ(city.query<IGPDescribe>()->Describe(Bstr(name), value.out()), E_FAIL) << name;
-    EXPECT_EQ(city.query<IGPDescribe>()->Describe(Bstr("NobodyKnowsThis"), value.out()), S_FALSE);
+    EXPECT_EQ(city.query<IGPDescribe>()->Describe(Bstr("NobodyKnowsThis"), value.out()), S_OK);
+    EXPECT_TRUE(value.empty());
 
     set("AllowedMosaicMethods", "Center,NorthWest");
     set("AllowedCompressions", "JPEG,LERC");

@@ -4,6 +4,7 @@
 #include "platform/com/object.h"
 #include "platform/core/in_order.h"
 #include "platform/geometry/objects.h"
+#include "platform/tables/feature_cursor.h"
 
 #include <cmath>
 
@@ -12,7 +13,7 @@ namespace {
 
 constexpr int32_t idField = 0, shapeField = 1, firstBandField = 2;
 
-class PixelRow final : public Object<PixelRow, IFeature> {
+class PixelRow final : public Object<PixelRow, IFeature, IRow64> {
 public:
     static constexpr auto className = "PixelTableRow";
     explicit PixelRow(std::shared_ptr<const PixelHome> home) : home_(std::move(home)) {}
@@ -87,7 +88,7 @@ private:
     Ref<IGeometry> shape_;
 };
 
-class PixelCursor final : public Object<PixelCursor, ICursor> {
+class PixelCursor final : public Object<PixelCursor, FeatureCursor> {
 public:
     static constexpr auto className = "PixelTableCursor";
     PixelCursor(std::shared_ptr<const PixelHome> home, const PixelSearch& search)

@@ -16,7 +16,7 @@ namespace vexa {
 namespace {
 
 class PixelTable final
-    : public Object<PixelTable, IPixelTable, IFeatureClass, ITableCapabilities, IDataset, IGeoDataset> {
+    : public Object<PixelTable, IPixelTable, IFeatureClass, IObjectClass, ITableCapabilities, IDataset, IGeoDataset> {
 public:
     static constexpr Guid clsid = classes::PixelTable;
     static constexpr auto className = "PixelTable";
