@@ -26,11 +26,13 @@
 // RasterCommander tells the same with kinds, and checks arguments (IRasterCommandList).
 //   - BuildPyramids: Raster [Levels Resampling Compression Quality SkipExisting]. Resampling is a rstResamplingTypes.
 //   - DeletePyramids: Raster
-//   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting]
+//   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting SkipMemberDatasets]. Those of a mosaic dataset are
+//     its own; its images' come first when SkipMemberDatasets is false. Pyramids are built and deleted for the images.
 //   - ValidatePyramidsStatistics: Raster [Pyramids Statistics Histograms], each true or false. Answers texts about what is
 //     missing.
-//   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues]: a tile,
-//     written into a dataset that is there, or answered as a pixel block.
+//   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues LOD xf]: a
+//     tile, written into a dataset that is there, or answered as a pixel block; of the pyramid level LOD, or with xf "COPY"
+//     or "DROP" in the image's own pixels.
 //   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType). With AsPixelBlock
 //     the merged tile is answered, in the cells that were asked for, and nothing is written.
 //   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName ClippingGeometry

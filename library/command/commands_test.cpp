@@ -283,6 +283,32 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     EXPECT_EQ(tile("MdDef", {}).size(), 6u);
 }
 
+// Level 1 halves the cells; without its transform an image lies in its own pixels.
+TEST_F(RasterCommands, TilesAreOfALevelOrOfTheImageItself) {
+    const std::string file = ramp("turned.tif", 8, 6);
+    {
+        const auto source = RasterSource::open(file);
+        source->setTransform({500000, 8, 6, 5500000, 6, -8});
+    }
+    const auto tile = [&](std::vector<std::pair<const char*, Variant>> more, const Box2& area, int32_t width) {
+        const Ref<IPropertySet> all = arguments({{"Raster", more.empty() ? ramp("flat.tif", 8, 6) : file},
+                                                 {"Extent", Variant(newEnvelope(area))},
+                                                 {"Width", width},
+                                                 {"Height", width * 3 / 4}});
+        for (const auto& [name, value] : more) setProperty(all.get(), name, value);
+        Variant result;
+        check(create<IRasterCommander>(classes::RasterCommander)
+                  ->Execute(Bstr("GenerateRaster"), Variant(all), result.out()));
+        const auto bytes = planeOf(result.object<IPixelBlock>().get(), 0).as<uint8_t>();
+        return std::vector<int>(bytes.pixels, bytes.pixels + bytes.size());
+    };
+    const std::vector<int> whole = tile({}, {500000, 5499940, 500080, 5500000}, 8);
+    EXPECT_EQ(tile({{"xf", "DROP"}}, {-0.5, -5.5, 7.5, 0.5}, 8), whole);
+    const std::vector<int> level =
+        tile({{"Raster", path("flat.tif")}, {"LOD", 1}}, {500000, 5499940, 500080, 5500000}, 8);
+    for (size_t i = 0; i < level.size(); ++i) EXPECT_EQ(level[i], level[i / 16 * 16 + i % 8 / 2 * 2]) << i;
+}
+
 // Adds to the commands of a generator what they need beside the raster.
 class WholeTile final : public Object<WholeTile, IArgumentBuilder> {
 public:

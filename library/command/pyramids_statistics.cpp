@@ -223,8 +223,8 @@ HRESULT calculateStatistics(const Args& args, Variant& result) {
     computeWantedStatistics(dataset, args);
     return S_OK;
 }
-CommandHandler calculating{"CalculateStatistics", &calculateStatistics, "Raster [SkipExisting:flag Lock:text]",
-                           statisticsArguments};
+CommandHandler calculating{"CalculateStatistics", &calculateStatistics,
+                           "Raster [SkipExisting:flag SkipMemberDatasets:flag Lock:text]", statisticsArguments};
 
 // ---- a look at both
 

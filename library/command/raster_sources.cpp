@@ -5,11 +5,33 @@
 
 #include "command/open_input.h"
 #include "platform/com/activation.h"
+#include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/slices.h"
 
 namespace vexa {
 namespace {
+
+// Shows a raster only in its own cells, however fine what lies behind it is.
+class WholeCells final : public CellSource {
+public:
+    explicit WholeCells(SourceBands pixels) : pixels_(std::move(pixels)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return pixels_.source->shape(); }
+    bool isSerial() const override { return pixels_.source->isSerial(); }
+    bool isCostly() const override { return pixels_.source->isCostly(); }
+
+private:
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        pixels_.source->read(first,
+                             {static_cast<double>(window.column), static_cast<double>(window.row),
+                              static_cast<double>(window.columns), static_cast<double>(window.rows)},
+                             planes);
+    }
+    const SourceBands pixels_;
+};
 
 Ref<IUnknown> computed(const Guid& function, const Ref<IUnknown>& arguments) {
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
@@ -35,6 +57,20 @@ Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
     check(source->CreateFullRaster(raster.out()));
     if (space) check(space->ApplyToRaster(raster.get()));
     return raster;
+}
+
+Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {
+    if (level < 1) return Ref(dataset);
+    const Ref<IRaster> raster = rasterOf(dataset, false);
+    const GridGeometry whole = gridOf(raster.get());
+    const auto cells = [&](int32_t all) { return std::max<int64_t>(1, (all + (int64_t{1} << level) - 1) >> level); };
+    if (level > 30) fail(E_INVALIDARG, "No raster has so many levels.");
+    setGrid(raster.get(), GridGeometry::divided(whole.extent(), static_cast<int32_t>(cells(whole.columns)),
+                                                static_cast<int32_t>(cells(whole.rows))));
+    const auto opened = create<IRasterDataset2>(classes::RasterDataset);
+    const auto cellsOfLevel = std::make_shared<const WholeCells>(pixelsOf(raster.get()));  // held until it is open
+    check(opened->OpenFromFile(Bstr(nameOf(cellsOfLevel))));
+    return opened;
 }
 
 Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace) {

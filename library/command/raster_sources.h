@@ -11,6 +11,10 @@ namespace vexa {
 
 Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map, too, where there is no image space
 
+// One of its pyramid levels as a dataset of its own, whose cells are those of the level; from 1 on, each has half as many a
+// side as the one before.
+Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);
+
 // The dataset that an argument names; the thread keeps it open.
 Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace);
 // At a path: a dataset, or an image of a catalog ("City.qmd/Raster.OBJECTID=7").

@@ -1,11 +1,17 @@
 // Rasters that commands make for themselves: bands, and slices as bands.
 #include "command/raster_sources.h"
 
+#include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
 
+#include "command/dataset_lock.h"
+#include "command/images_below.h"
 #include "platform/com/activation.h"
+#include "platform/core/path.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -66,6 +72,31 @@ TEST_F(RasterSources, SlicesBecomeBandsInTheOrderOfTheirValues) {
     EXPECT_EQ(valuesOf(slicesAsBands(sliced.get())), (std::vector<float>{10, 20, 30}));
     EXPECT_EQ(valuesOf(slicesAsBands(sliced.get(), "temp", "Depth")), (std::vector<float>{10, 20, 30}));
     EXPECT_THROW(slicesAsBands(sliced.get(), "salt"), Failure);
+}
+
+TEST_F(RasterSources, LevelsHaveCellsOfTheirOwn) {
+    const Ref<IUnknown> dataset = openDataset(image("a.tif", {3}));
+    const auto level = levelOf(dataset.query<IRasterDataset2>().get(), 1);
+    EXPECT_EQ(gridOf(rasterOf(level.get(), false).get()), (GridGeometry{500000, 5300000, 20, 20, 3, 2}));
+    EXPECT_TRUE(sameObject(levelOf(dataset.query<IRasterDataset2>().get(), 0).get(), dataset.get()));
+}
+
+TEST_F(RasterSources, StoredImagesAreFoundBelowAChain) {
+    const auto computed = [](const Guid& function, const Guid& arguments,
+                             std::initializer_list<std::pair<const char*, Variant>> values) {
+        const auto given = create<IRasterFunctionArguments>(arguments);
+        for (const auto& [name, value] : values) check(given->PutValue(Bstr(name), value));
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(dataset->Init(create<IUnknown>(function).get(), given.get()));
+        return Ref<IUnknown>(dataset);
+    };
+    const Ref<IUnknown> heights = openDataset(image("dem.tif", {3})), photo = openDataset(image("photo.tif", {5}));
+    const Ref<IUnknown> placed = computed(classes::GeometricFunction, classes::GeometricFunctionArguments,
+                                          {{"DEM", Variant(heights)}, {"Raster", Variant(photo)}});
+    const auto nameOf = [](const Ref<IRasterDataset>& dataset) { return splitPath(completeName(dataset.get())).name; };
+    EXPECT_EQ(nameOf(imageBelow(placed.get())), "photo.tif");
+    EXPECT_EQ(nameOf(imageBelow(photo.get())), "photo.tif");
+    EXPECT_EQ(imagesBelow(placed.get()).size(), 2u);
 }
 
 }  // namespace

@@ -1,8 +1,11 @@
 #include "command/tile_job.h"
 
+#include <vexa/xforms.h>
+
 #include "command/dataset_lock.h"
 #include "command/open_input.h"
 #include "command/raster_sources.h"
+#include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/raster_input.h"
@@ -33,11 +36,14 @@ Tile tileOf(const Args& args) {
 }  // namespace
 
 Ref<IRaster> rasterOfTile(const Args& args) {
-    const auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
+    const auto dataset =
+        levelOf(openInput<IRasterDataset2>(args, "Raster", true).get(), args.number<int32_t>("LOD", 0));
     const Tile tile = tileOf(args);
     const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
     const Ref<IRaster> raster = slices ? chosenSlices(dataset.get(), slices.get()) : rasterOf(dataset.get(), false);
-    if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
+    if (const std::string xform = args.text("xf"); xform == "COPY" || xform == "DROP")  // the tile lies in the image
+        check(raster.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
+    else if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
     setGrid(raster.get(), GridGeometry::divided(tile.extent, tile.width, tile.height));
     if (const int32_t method = args.number("ResamplingType", 0); method >= 0)
         check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(method)));

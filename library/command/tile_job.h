@@ -12,9 +12,10 @@
 namespace vexa {
 
 // The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
-// "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". It is the command's own.
+// "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". "LOD" takes the pixels of a pyramid level; with "xf" as
+// "COPY" or "DROP" the tile lies in the image's own pixels, without its transform. The raster is the command's own.
 inline constexpr char tileArguments[] =
-    "Raster Extent Width:number Height:number [ResamplingType:number SourceMdDef MdDef]";
+    "Raster Extent Width:number Height:number [ResamplingType:number SourceMdDef MdDef LOD:number xf:text]";
 Ref<IRaster> rasterOfTile(const Args& args);
 
 // An output dataset that several workers write at once: all of a process share its file's one source, and other

@@ -7,9 +7,11 @@
 #include "platform/core/pack.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "store/providers.h"
+#include "store/stores_below.h"
 
 #include <gtest/gtest.h>
 
@@ -171,6 +173,15 @@ TEST_F(Stores, PathBelongsToOneStoreUnderAllItsNames) {
     const auto broken = create<IVariantArray>(classes::VariantArray);
     check(broken->Add(Variant(7)));
     EXPECT_EQ(infos->UnpackDataStoreInfos(Variant(PackObject(broken.get()))), E_FAIL);
+}
+
+TEST_F(Stores, AreFoundBelowADataset) {
+    // Its place in memory stands for one in the cloud.
+    const std::string image = "/vsimem/below/a.tif";
+    RasterWriter(image, formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
+    enter("/vsimem/below", "", storeCloud, R"({"provider": "Google", "note": "m"})");
+    const Ref<IPropertySet> stores = cloudStoresBelow(openDataset(image).get());
+    EXPECT_EQ(jsonOf(property(stores.get(), image).object<IJSONObject>().get()).value("note", ""), "m");
 }
 
 TEST_F(Stores, ServicesNameTheirStores) {

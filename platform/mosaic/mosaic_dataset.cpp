@@ -198,7 +198,9 @@ public:
             check(folder->put_PathName(Bstr(splitPath(state.path).folder)));
             check(made->put_Name(Bstr(splitPath(state.path).name)));
             check(made->putref_WorkspaceName(folder.get()));
-            return give(fullName, made.query<IName>());
+            const auto full = made.query<IName>();
+            check(full->put_NameString(Bstr(state.path)));
+            return give(fullName, full);
         });
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetMosaic); }
