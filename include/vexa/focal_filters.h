@@ -12,6 +12,8 @@ struct IFocalMeanFilter : IUnknown {
     virtual HRESULT SetSize(int32_t columns, int32_t rows) = 0;
 };
 
+// Of the valid pixels around each one. Where a single one is valid, median and majority are its value, and there is no
+// minority.
 using vexaFocalStatistic = int32_t;
 enum : vexaFocalStatistic {
     FocalMinimum = 1,

@@ -7,6 +7,7 @@
 #include "platform/com/variant.h"
 #include "platform/com/safe_array.h"
 
+#include <functional>
 #include <tuple>
 
 namespace vexa {
@@ -136,6 +137,121 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
                     ASSERT_EQ(value, (valueAt(column, row, band) + valueAt(column, row)) / 2) << x << " " << y;
                 }
             });
+    }
+    // What changes of the other raster is seen, and each raster that is sharpened has its own resampling and grid.
+    const Ref<IRaster> second = full(open("colours.tif"));
+    check(second.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    check(second->put_ResampleMethod(ResampleBilinear));
+    check(second.query<IRasterProps>()->put_Width(columns / 4));
+    const Ref<IPixelBlock> coarse = read(second, 0, 0, columns / 4, rows);
+    const auto redOf = [&](const Ref<IRaster>& raster) {
+        const Ref<IPixelBlock> block = read(raster, 20, 20, 1, 1);
+        const auto red = planeOf(block.get(), 0).as<int32_t>();
+        return red.isValid(0, 0) ? red.at(0, 0) : -1;
+    };
+    const int32_t before = redOf(colours);
+    check(pan.query<IRasterProps>()->put_NoDataValue(Variant(before).get()));
+    EXPECT_EQ(redOf(colours), -1);
+    check(filter->put_SharpeningMethod(SharpenDifference));
+    check(pan.query<IRasterProps>()->put_NoDataValue(Variant(-5).get()));
+    EXPECT_GE(redOf(colours), 0);
+}
+
+// Whatever is changed of a filter shows with the next pixel, also in a list, and through another raster of the same filter.
+TEST_F(FilteredRead, ChangesOfFiltersAreSeen) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+    const auto remap = create<IRemapFilter>(classes::RemapFilter);
+    const auto table = create<ILutFilter>(classes::LutFilter);
+    const auto gamma = create<IGammaFilter2>(classes::GammaFilter);
+    const auto stretch = create<IVEXARasterStretchFilter>(classes::VEXARasterStretchFilter);
+    const auto noData = create<INoDataFilter2>(classes::NoDataFilter);
+    const auto kernel = create<IStockConvolutionFilter>(classes::RasterConvolutionFilter);
+    const auto speckle = create<ISpeckleFilter>(classes::SpeckleFilter);
+    const auto focal = create<IFocalStatisticsFilter2>(classes::FocalStatisticsFilter);
+    const auto mean = create<IFocalMeanFilter>(classes::FocalMeanFilter);
+    const auto background = create<IBackgroundFilter>(classes::BackgroundFilter);
+    const auto clip = create<IClipFilter>(classes::ClipFilter);
+    check(table->put_Size(20000));
+    for (int32_t i = 0; i < 20000; ++i) check(table->put_Value(i, i));
+    check(gamma->SetGamma(0, 12000, 1));
+    check(stretch->SetParameters(3000, 2));
+    check(background->put_BackgroundValue(Variant(1)));
+    check(clip->Add(newEnvelope({left, top - 300, left + 400, top}).get()));
+    using Change = std::function<HRESULT()>;
+    const struct {
+        const char* name;
+        Ref<IPixelFilter> filter;
+        std::vector<Change> changes;
+    } cases[]{
+        {"remap",
+         remap.query<IPixelFilter>(),
+         {[&] { return remap->AddClass(0, 4000, 5); }, [&] { return remap->put_KeepUnmatched(VARIANT_FALSE); },
+          [&] { return remap->PutClass(0, 0, 5000, 6); }, [&] { return remap->ClearClasses(); }}},
+        {"table",
+         table.query<IPixelFilter>(),
+         {[&] { return table->put_Value(valueAt(20, 20), 3); }, [&] { return table->put_Offset(2); },
+          [&] { return table->put_Size(7000); }}},
+        {"gamma",
+         gamma.query<IPixelFilter>(),
+         {[&] { return gamma->SetGamma(0, 12000, 2); }, [&] { return gamma->put_ApplyGamma(VARIANT_FALSE); },
+          [&] { return gamma->SetOutputRange(0, 99); }}},
+        {"stretch",
+         stretch.query<IPixelFilter>(),
+         {[&] { return stretch->SetParameters(6000, 2); }, [&] { return stretch->SetRange(0, 99); }}},
+        {"no data",
+         noData.query<IPixelFilter>(),
+         {[&] { return noData.query<INoDataFilter>()->put_NoDataValue(17); },
+          [&] { return noData->put_OutputMode(FlagValid); }}},
+        {"kernel",
+         kernel.query<IPixelFilter>(),
+         {[&] { return kernel->put_KernelType(5); }, [&] { return kernel->put_KernelType(12); },
+          [&] { return kernel.query<IRasterConvolutionFilter>()->put_Bias(40); },
+          [&] { return kernel.query<IRasterConvolutionFilter>()->ScaleKernel(3); }}},
+        {"speckle", speckle.query<IPixelFilter>(), {[&] { return speckle->SetSize(11, 11); }}},
+        {"focal",
+         focal.query<IPixelFilter>(),
+         {[&] { return focal->SetSize(7, 7); }, [&] { return focal->put_StatisticsType(FocalMaximum); },
+          [&] { return focal->put_FillNoDataOnly(VARIANT_TRUE); }}},
+        {"mean", mean.query<IPixelFilter>(), {[&] { return mean->SetSize(15, 15); }}},
+        {"background", background.query<IPixelFilter>(), {[&] {
+             return background->put_BackgroundValue(Variant(valueAt(0, 0)));
+         }}},
+        {"clip", clip.query<IPixelFilter>(), {[&] { return clip->put_ClipType(2); }, [&] { return clip->Clear(); }}},
+    };
+    const auto bitsOf = [](const Ref<IRaster>& raster) {
+        const Ref<IPixelBlock> block = read(raster, 0, 0, columns, rows);
+        std::vector<double> all;
+        const auto view = planeOf(block.get(), 0).as<int32_t>();
+        for (size_t i = 0; i < view.size(); ++i) all.push_back(view.valid.isValid(i) ? view.pixels[i] : -1e9);
+        // The same in other blocks: margins are those of now.
+        int wrong = 0;
+        for (int32_t y = 0; y < rows; y += 13) {
+            const Ref<IPixelBlock> part = read(raster, 0, y, columns, std::min(13, rows - y));
+            const auto own = planeOf(part.get(), 0).as<int32_t>();
+            for (size_t i = 0; i < own.size(); ++i)
+                wrong += (own.valid.isValid(i) ? own.pixels[i] : -1e9) != all[static_cast<size_t>(y * columns) + i];
+        }
+        EXPECT_EQ(wrong, 0);
+        return all;
+    };
+    for (const auto& [name, filter, changes] : cases) {
+        SCOPED_TRACE(name);
+        const auto list = create<IPixelFilterCollection>(classes::PixelFilterCollection),
+                   bands = create<IPixelFilterCollection>(classes::MultibandFilter);
+        check(list->Add(filter.get()));
+        check(bands->Add(list.query<IPixelFilter>().get()));
+        const Ref<IRaster> alone = full(dataset), listed = full(dataset);
+        check(alone.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+        check(listed.query<IPixelOperation>()->putref_PixelFilter(bands.query<IPixelFilter>().get()));
+        std::vector<double> before = bitsOf(alone);
+        EXPECT_EQ(bitsOf(listed), before);
+        for (size_t i = 0; i < changes.size(); ++i) {
+            ASSERT_EQ(changes[i](), S_OK);
+            std::vector<double> now = bitsOf(alone);
+            EXPECT_NE(now, before) << "change " << i;
+            EXPECT_EQ(bitsOf(listed), now) << "change " << i;
+            before = std::move(now);
+        }
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "filter/basic_filter.h"
 #include "platform/com/variant.h"
+#include "platform/raster_core/read_tiles.h"
 
 #include <mutex>
 
@@ -58,6 +59,49 @@ struct Frame {
     }
 };
 
+// All of a raster has to be seen before the first of its pixels is ready.
+class WithoutBackground final : public OpenSource {
+public:
+    WithoutBackground(OpenPixels source, double value) : source_(std::move(source)), value_(value) {}
+
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return true; }
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        const std::shared_ptr<const std::vector<Frame>> frames = this->frames();
+        source_->readFrom(first, column, row, planes);
+        for (const Plane& plane : planes)
+            if (const auto band = static_cast<size_t>(first++ - 1); isReal(plane.type))
+                frames->at(band).clearOutside(plane, static_cast<int32_t>(column), static_cast<int32_t>(row));
+    }
+
+private:
+    std::shared_ptr<const std::vector<Frame>> frames() const {
+        const std::lock_guard lock(mutex_);
+        const uint64_t now = source_->revision();
+        if (frames_ && seen_ == now) return frames_;
+        const auto shape = source_->shape();
+        std::vector<Frame> fresh(shape->bands.size(), Frame(shape->grid.columns, shape->grid.rows));
+        readTiles(*source_, 4096, 256, [&](const CellWindow& tile, std::span<const Plane> planes) {
+            for (size_t band = 0; band < planes.size(); ++band)
+                if (isReal(planes[band].type))
+                    visitPlane(planes[band], [&](auto view) {
+                        fresh[band].add(view, static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row),
+                                        value_);
+                    });
+        });
+        seen_ = now;
+        return frames_ = std::make_shared<const std::vector<Frame>>(std::move(fresh));
+    }
+
+    const OpenPixels source_;
+    const double value_;
+    mutable std::mutex mutex_;
+    mutable std::shared_ptr<const std::vector<Frame>> frames_;  // one for each band
+    mutable uint64_t seen_ = 0;
+};
+
 class BackgroundFilter final : public Object<BackgroundFilter, BasicFilter, IBackgroundFilter> {
 public:
     static constexpr Guid clsid = classes::BackgroundFilter;
@@ -68,26 +112,18 @@ public:
         return guarded([&] {
             Variant given(value);
             if (!given.empty() && !given.isNumber()) fail(E_INVALIDARG, "The background is a number.");
-            const std::lock_guard lock(mutex_);
             value_ = std::move(given);
-            known_.clear();
+            changed();
         });
     }
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        if (value_.empty() || !place.readBefore) return Filter(block);
-        return guarded([&] {
-            const std::shared_ptr<const Raster> raster = framesOf(place, shapeOf(block));
-            size_t band = 0;
-            for (const Plane& plane : planesOf(block))
-                if (isReal(plane.type)) raster->frames.at(band++).clearOutside(plane, place.column, place.row);
-        });
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override {
+        return value_.empty() ? source : std::make_shared<WithoutBackground>(source, value_.as<double>());
     }
 
 private:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        return value_.empty() ? S_FALSE : BasicFilter::filterBlock(block);
+    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+        return value_.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
-
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
         Frame frame(plane.width, plane.height);
@@ -95,37 +131,6 @@ private:
         frame.clearOutside(plane, 0, 0);
     }
 
-    // All of a raster has to be seen before the first of its blocks is ready.
-    struct Raster {
-        std::weak_ptr<const void> pixels;
-        uint64_t revision = 0;
-        rstPixelType type = PT_U8;
-        std::vector<Frame> frames;  // one for each band
-    };
-    std::shared_ptr<const Raster> framesOf(const BlockPlace& place, const BlockShape& shape) {
-        // The filter may stand twice in a chain; then it is asked for what it makes of the raster while it looks at it.
-        const std::lock_guard lock(mutex_);
-        std::erase_if(known_, [](const auto& raster) { return raster->pixels.expired(); });
-        for (const auto& raster : known_)
-            if (!raster->pixels.owner_before(place.pixels) && !place.pixels.owner_before(raster->pixels) &&
-                raster->revision == place.revision && raster->type == shape.type)
-                return raster;
-        const int32_t columns = place.raster.columns, rows = place.raster.rows;
-        Raster fresh{place.pixels, place.revision, shape.type, {}};
-        fresh.frames.assign(static_cast<size_t>(shape.planes), Frame(columns, rows));
-        forEachTile(columns, rows, 4096, 256, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            const Ref<IPixelBlock> tile = newPixelBlock({shape.planes, width, height, shape.type});
-            place.readBefore(x, y, tile.get());
-            size_t band = 0;
-            for (const Plane& plane : planesOf(tile.get()))
-                if (isReal(plane.type))
-                    visitPlane(plane, [&](auto view) { fresh.frames[band++].add(view, x, y, value_.as<double>()); });
-        });
-        return known_.emplace_back(std::make_shared<const Raster>(std::move(fresh)));
-    }
-
-    std::recursive_mutex mutex_;
-    std::vector<std::shared_ptr<const Raster>> known_;
     Variant value_;
 };
 REGISTER_CLASS(BackgroundFilter);

@@ -1,8 +1,8 @@
 // The part that all pixel filters share. A filter writes its arithmetic and nothing around it:
 //
-//     class Invert final : public Object<Invert, BasicFilter, IInvert> {
+//     class Invert final : public Object<Invert, FilterOf<Invert>, IInvert> {
 //     public:
-//         ...
+//         HRESULT put_Highest(double highest) override { return highest_ = highest, changed(); }
 //     protected:
 //         void filterPlane(const Plane& plane, int32_t) override {
 //             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... });
@@ -10,15 +10,18 @@
 //         }
 //     };
 //
-// One that looks around sets `window`. One that needs all planes at once, or answers S_FALSE, overrides filterBlock.
-// Filtering changes nothing of the filter, as many threads may be in it at once; one that must says so (`IsSerial`).
+// Every change of what it does ends with `changed()`, or rasters go on showing what it did before. Rasters read a copy of
+// the filter, with many threads in it at once; therefore filtering changes nothing of it. One that looks around sets
+// `window`. One that has nothing to do says so in `idle`. One that needs more than single planes says itself what it makes
+// of a source (`Over`), and of a lone block (`filterBlock`).
+//
 // Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which
 // is faster than the walk above.
 #pragma once
 
 #include <vexa/pixel_filter.h>
 
-#include "filter/filter_at.h"
+#include "filter/filter_over.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/raster_core/block_planes.h"
@@ -33,12 +36,12 @@ struct FilterWindow {
     bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
 };
 
-class BasicFilter : public IPixelFilter, public IFilterAt {
+class BasicFilter : public IPixelFilter, public IFilterOver {
 public:
-    OBJECT_PART(IPixelFilter, IFilterAt);
+    OBJECT_PART(IPixelFilter, IFilterOver);
 
-    bool IsSerial() override { return false; }
-    HRESULT FilterAt(const BlockPlace&, IPixelBlock* block) override { return Filter(block); }
+    OpenPixels Over(const OpenPixels&, rstResamplingTypes) override { return nullptr; }
+    uint64_t GetRevision() override { return revision_; }
 
     HRESULT GetSize(int32_t* columns, int32_t* rows) override {
         if (!columns || !rows) return E_POINTER;
@@ -57,15 +60,42 @@ public:
         return guarded([&] { return filterBlock(block); });
     }
 
+    // For those who read it as a source.
+    void filterPlanes(int32_t first, int32_t count, std::span<const Plane> planes) {
+        if (planes.empty() || idle(count, planes[0].type)) return;
+        for (const Plane& plane : planes) filterPlane(plane, first++ - 1);
+    }
+
 protected:
+    HRESULT changed() { return revision_ = newRevision(), S_OK; }
+
+    // What it answers when it leaves blocks of so many bands as they are.
+    virtual std::optional<HRESULT> idle(int32_t /*bands*/, rstPixelType) { return {}; }
+    virtual void filterPlane(const Plane&, int32_t /*band*/) {}
     virtual HRESULT filterBlock(IPixelBlock* block) {
-        int32_t band = 0;
-        for (const Plane& plane : planesOf(block)) filterPlane(plane, band++);
+        const std::vector<Plane> planes = planesOf(block);
+        const auto count = static_cast<int32_t>(planes.size());
+        if (const auto answer = idle(count, shapeOf(block).type)) return *answer;
+        for (int32_t band = 0; band < count; ++band) filterPlane(planes[static_cast<size_t>(band)], band);
         return S_OK;
     }
-    virtual void filterPlane(const Plane&, int32_t /*band*/) {}
 
     FilterWindow window;
+
+private:
+    uint64_t revision_ = newRevision();
+};
+
+// A filter of single planes.
+template<class Self> struct FilterOf : BasicFilter {
+    using Interfaces = Answers<BasicFilter>;
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override {
+        const Ref<Self> now = make<Self>(static_cast<const Self&>(*this));
+        const auto count = static_cast<int32_t>(source->shape()->bands.size());
+        return changedBy([now, count](int32_t first, const CellWindow&,
+                                      std::span<const Plane> planes) { now->filterPlanes(first, count, planes); },
+                         source, reachOf(static_cast<IPixelFilter*>(this)));
+    }
 };
 
 // Setting one of a filter's objects, as all `putref_` operations do.

@@ -2,18 +2,47 @@
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"
-#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 
 #include <cmath>
-#include <memory>
-#include <mutex>
+#include <optional>
 
 namespace vexa {
 namespace {
+
+// Areas in the map of a raster.
+struct Clipping {
+    GridGeometry raster;
+    std::vector<Shape> areas;
+    bool keepsOutside;
+
+    // Cells may begin above and left of the raster, when filters after this one look around.
+    void operator()(const CellWindow& cells, std::span<const Plane> planes) const {
+        const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
+        const size_t count = static_cast<size_t>(width) * static_cast<size_t>(height);
+        std::vector<uint8_t> bits(BitMask::bytesFor(count));
+        const BitMask kept(bits.data(), count);
+        if (keepsOutside) kept.setAll();
+        for (const Shape& area : areas) {
+            PolygonRasterizer runs(raster, cells);  // each has its own: where two areas overlap is no hole
+            runs.add(area);
+            for (PolygonRasterizer::Run run; runs.next(run);) {
+                const int64_t first = std::max<int64_t>(run.first - cells.column, 0),
+                              last = std::min<int64_t>(run.last - cells.column, width - 1), y = run.row - cells.row;
+                if (first <= last && y >= 0 && y < height)
+                    kept.fill(static_cast<size_t>(y * width + first), static_cast<size_t>(last - first + 1),
+                              !keepsOutside);
+            }
+        }
+        for (const Plane& plane : planes) {
+            plane.valid.keepCommon(kept);
+            if (isReal(plane.type)) fillInvalid(plane, 0);
+        }
+    }
+};
 
 class ClipFilter final : public Object<ClipFilter, BasicFilter, IPixelFilter2, IClipFilter2> {
 public:
@@ -24,22 +53,34 @@ public:
         if (!geometry) return E_INVALIDARG;
         return guarded([&] {
             const auto shape = queryAs<IGeometry>(geometry);
-            const Shape area = shape ? shapeOf(shape.get()) : Shape();
-            if (!shape || (area.kind != ShapeKind::polygon && !queryAs<IGeometryCollection>(geometry)))
-                fail(E_INVALIDARG, "Rasters are clipped to areas.");
-            const std::lock_guard lock(mutex_);
-            shapes_.push_back(copyOf(shape));  // hosts go on with theirs
-            prepared_.reset();
-            next_ = {};
+            const auto bag = queryAs<IPointCollection>(geometry) ? nullptr : queryAs<IGeometryCollection>(geometry);
+            if (bag) {  // what in it is no area counts for nothing
+                int32_t count = 0;
+                check(bag->get_GeometryCount(&count));
+                for (int32_t i = 0; i < count; ++i) {
+                    Ref<IGeometry> one;
+                    check(bag->get_Geometry(i, one.out()));
+                    Add(one.get());
+                }
+                return;
+            }
+            Shape area = shape ? shapeOf(shape.get()) : Shape();
+            if (isRing(area)) area.kind = ShapeKind::polygon;
+            if (area.kind != ShapeKind::polygon) fail(E_INVALIDARG, "Rasters are clipped to areas.");
+            Ref<ISpatialReference> reference;
+            check(shape->get_SpatialReference(reference.out()));
+            shapes_.push_back(newGeometry(area, reference.get()));  // hosts go on with theirs
+            next_.reset();
+            changed();
         });
     }
     HRESULT Clear() override {
-        const std::lock_guard lock(mutex_);
-        return shapes_.clear(), prepared_.reset(), S_OK;
+        if (next_) next_->areas.clear();
+        return shapes_.clear(), changed();
     }
     HRESULT get_ClipType(int32_t* type) override { return give(type, outside_ ? 2 : 1); }
     HRESULT put_ClipType(int32_t type) override {
-        return type == 1 || type == 2 ? (outside_ = type == 2, S_OK) : E_INVALIDARG;
+        return type == 1 || type == 2 ? (outside_ = type == 2, changed()) : E_INVALIDARG;
     }
 
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
@@ -47,77 +88,49 @@ public:
         return guarded([&] {
             Ref<ISpatialReference> reference;
             check(extent->get_SpatialReference(reference.out()));
-            next_ = {.raster = GridGeometry::divided(boxOf(extent), columns, rows),
-                     .reference = systemOf(reference.get())};
-            areasIn(next_);
+            next_ = clippingIn(GridGeometry::divided(boxOf(extent), columns, rows), reference.get());
         });
     }
     HRESULT PrepareBlock(IPnt* topLeft, int32_t, int32_t) override {
         if (!topLeft) return E_INVALIDARG;
-        if (next_.raster.columns == 0) return E_FAIL;
+        if (!next_) return E_FAIL;
         return guarded([&] {
             const auto [x, y] = coordsOf(topLeft);
-            next_.column = static_cast<int32_t>(std::floor(x + 0.5));
-            next_.row = static_cast<int32_t>(std::floor(y + 0.5));
+            block_ = {std::llround(std::floor(x + 0.5)), std::llround(std::floor(y + 0.5)), 0, 0};
         });
     }
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        return guarded([&] { clip(place, block); });
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override {
+        const auto shape = source->shape();
+        return changedBy(
+            [clipping = clippingIn(shape->grid, newReference(shape->reference).get())](
+                int32_t, const CellWindow& cells, std::span<const Plane> planes) { clipping(cells, planes); },
+            source);
     }
 
 private:
-    // The areas as they lie in a raster's map.
-    struct Areas {
-        SpatialReference reference;
-        std::vector<Shape> shapes;
-    };
-
+    static bool isRing(const Shape& line) {
+        if (line.kind != ShapeKind::line || line.isEmpty()) return false;
+        for (size_t i = 0; i < line.partCount(); ++i)
+            if (line.part(i).size() < 4 || line.part(i).front() != line.part(i).back()) return false;
+        return true;
+    }
+    Clipping clippingIn(const GridGeometry& raster, ISpatialReference* reference) const {
+        Clipping clipping{raster, {}, outside_};
+        for (const auto& shape : shapes_) clipping.areas.push_back(shapeIn(shape.get(), reference));
+        return clipping;
+    }
     HRESULT filterBlock(IPixelBlock* block) override {
-        if (next_.raster.columns == 0) fail(E_FAIL, "The filter doesn't know where the block lies.");
-        clip(next_, block);
+        if (!next_) fail(E_FAIL, "The filter doesn't know where the block lies.");
+        const BlockShape size = shapeOf(block);
+        next_->keepsOutside = outside_;
+        (*next_)({block_.column, block_.row, size.width, size.height}, planesOf(block));
         return S_OK;
     }
 
-    std::shared_ptr<const Areas> areasIn(const BlockPlace& place) {
-        const std::lock_guard lock(mutex_);
-        if (prepared_ && prepared_->reference == place.reference) return prepared_;
-        Areas areas{place.reference, {}};
-        const Ref<ISpatialReference> reference = newReference(place.reference);
-        for (const auto& shape : shapes_) areas.shapes.push_back(shapeIn(shape.get(), reference.get()));
-        return prepared_ = std::make_shared<const Areas>(std::move(areas));
-    }
-
-    void clip(const BlockPlace& place, IPixelBlock* block) {
-        const std::shared_ptr<const Areas> areas = areasIn(place);
-        const BlockShape shape = shapeOf(block);
-        const size_t count = static_cast<size_t>(shape.width) * static_cast<size_t>(shape.height);
-        std::vector<uint8_t> bits(BitMask::bytesFor(count));
-        const BitMask kept(bits.data(), count);
-        if (outside_) kept.setAll();
-        // Blocks may begin above and left of the raster, when filters after this one look around.
-        const CellWindow window{place.column, place.row, shape.width, shape.height};
-        for (const Shape& area : areas->shapes) {
-            PolygonRasterizer cells(place.raster, window);  // each has its own: where two areas overlap is no hole
-            cells.add(area);
-            for (PolygonRasterizer::Run run; cells.next(run);) {
-                const int32_t first = std::max(run.first - place.column, 0),
-                              last = std::min(run.last - place.column, shape.width - 1), y = run.row - place.row;
-                if (first <= last && y >= 0 && y < shape.height)
-                    kept.fill(static_cast<size_t>(y) * static_cast<size_t>(shape.width) + static_cast<size_t>(first),
-                              static_cast<size_t>(last - first + 1), !outside_);
-            }
-        }
-        for (const Plane& plane : planesOf(block)) {
-            plane.valid.keepCommon(kept);
-            if (isReal(plane.type)) fillInvalid(plane, 0);
-        }
-    }
-
-    std::mutex mutex_;
     std::vector<Ref<IGeometry>> shapes_;
-    std::shared_ptr<const Areas> prepared_;
     bool outside_ = false;
-    BlockPlace next_;  // for hosts, who tell it before they filter
+    std::optional<Clipping> next_;  // for hosts, who tell it before they filter
+    CellWindow block_;
 };
 REGISTER_CLASS(ClipFilter);
 

@@ -11,8 +11,9 @@
 namespace vexa {
 namespace {
 
-class RasterConvolutionFilter final : public Object<RasterConvolutionFilter, BasicFilter, IRasterConvolutionFilter,
-                                                    IStockConvolutionFilter, IRasterConvolutionFilterImpl> {
+class RasterConvolutionFilter final
+    : public Object<RasterConvolutionFilter, FilterOf<RasterConvolutionFilter>, IRasterConvolutionFilter,
+                    IStockConvolutionFilter, IRasterConvolutionFilterImpl> {
 public:
     static constexpr Guid clsid = classes::RasterConvolutionFilter;
     static constexpr auto className = "RasterConvolutionFilter";
@@ -28,6 +29,7 @@ public:
         return guarded([&] {
             setWindow(columns, rows);
             stockKernel_ = -1;
+            changed();
         });
     }
     HRESULT SetCenterPosition(int32_t column, int32_t row) override {
@@ -35,7 +37,7 @@ public:
         window.column = column;
         window.row = row;
         stockKernel_ = -1;
-        return S_OK;
+        return changed();
     }
     HRESULT PutKernel(SAFEARRAY** kernel) override {
         if (!kernel || !*kernel) return E_POINTER;
@@ -57,6 +59,7 @@ public:
             for (size_t i = 0; i < values.size(); ++i) cells_[cellAt(i, array.dimensions == 2)] = values[i];
             stockKernel_ = -1;
             normalized_ = VARIANT_FALSE;
+            changed();
         });
     }
     HRESULT GetKernel(SAFEARRAY** kernel) override {
@@ -72,12 +75,12 @@ public:
             for (size_t i = 0; i < values.size(); ++i) values[i] = cells_[cellAt(i, array.dimensions == 2)];
         });
     }
-    HRESULT put_Bias(double bias) override { return bias_ = bias, S_OK; }
+    HRESULT put_Bias(double bias) override { return bias_ = bias, changed(); }
     HRESULT get_Bias(double* bias) override { return give(bias, bias_); }
     HRESULT put_InPlace(VARIANT_BOOL inPlace) override {
         inPlace_ = inPlace;
         stockKernel_ = -1;
-        return S_OK;
+        return changed();
     }
     HRESULT get_InPlace(VARIANT_BOOL* inPlace) override { return give(inPlace, inPlace_); }
     HRESULT Normalize() override {
@@ -87,6 +90,7 @@ public:
             if (sum != 0)
                 for (double& cell : cells_) cell /= sum;
             normalized_ = VARIANT_TRUE;
+            changed();
         });
     }
     HRESULT get_IsNormalized(VARIANT_BOOL* normalized) override { return give(normalized, normalized_); }
@@ -94,6 +98,7 @@ public:
         return guarded([&] {
             needKernel();
             for (double& cell : cells_) cell *= factor;
+            changed();
         });
     }
 
@@ -107,19 +112,20 @@ public:
                 cells_.assign(cells, cells + size * size);
             }
             stockKernel_ = type;
+            changed();
             if (type != -1 && !cells_.empty()) check(Normalize());
         });
     }
     HRESULT get_KernelType(int32_t* type) override { return give(type, stockKernel_); }
-    HRESULT put_FillSingleRing(VARIANT_BOOL single) override { return fillSingleRing_ = single, S_OK; }
+    HRESULT put_FillSingleRing(VARIANT_BOOL single) override { return fillSingleRing_ = single, changed(); }
     HRESULT get_FillSingleRing(VARIANT_BOOL* single) override { return give(single, fillSingleRing_); }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        if (cells_.empty()) return S_FALSE;
-        const Convolution convolution{window, cells_, bias_, inPlace_ != 0, fillSingleRing_ != 0};
-        for (const Plane& plane : planesOf(block)) convolve(plane, convolution);
-        return S_OK;
+    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+        return cells_.empty() ? std::optional(S_FALSE) : std::nullopt;
+    }
+    void filterPlane(const Plane& plane, int32_t) override {
+        convolve(plane, {window, cells_, bias_, inPlace_ != 0, fillSingleRing_ != 0});
     }
 
 private:

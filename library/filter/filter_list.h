@@ -5,8 +5,6 @@
 #include "filter/basic_filter.h"
 #include "filter/filter_reach.h"
 
-#include <functional>
-
 namespace vexa {
 
 struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixelFilter2, IPixelFilter3, IFilterMargin {
@@ -17,13 +15,13 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
     HRESULT Insert(int32_t index, IPixelFilter* filter) override {
         const auto count = static_cast<int32_t>(members.size());
         if (!filter || index > count) return E_INVALIDARG;
-        return guarded([&] { members.insert(members.begin() + (index < 0 ? count : index), Ref(filter)); });
+        return guarded([&] { members.insert(members.begin() + (index < 0 ? count : index), Ref(filter)), changed(); });
     }
     HRESULT Add(IPixelFilter* filter) override { return Insert(-1, filter); }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
         members.erase(members.begin() + index);
-        return S_OK;
+        return changed();
     }
     HRESULT Find(IPixelFilter* filter, int32_t* index) override {
         if (!index) return E_POINTER;
@@ -38,11 +36,11 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
     HRESULT put_Filter(int32_t index, IPixelFilter* filter) override {
         if (!filter || !has(index)) return E_INVALIDARG;
         members[static_cast<size_t>(index)] = Ref(filter);
-        return S_OK;
+        return changed();
     }
     HRESULT Clear() override {
         members.clear();
-        return S_OK;
+        return changed();
     }
 
     // The window of the first member that looks around. Readers that must pad a block for the whole chain use
@@ -81,25 +79,14 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
         return tell<IFilterMargin>([&](auto& member) { member.put_Margin(margin); });
     }
 
-    bool IsSerial() override {
-        return std::any_of(members.begin(), members.end(), [](const auto& member) { return isSerial(member.get()); });
-    }
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        return guarded([&] {
-            BlockPlace own = place;
-            own.readBefore = nullptr;  // members may see other pixels than the list does
-            return run(block, [&](IPixelFilter* member, IPixelBlock* part) { filterAt(member, own, part); });
-        });
+    uint64_t GetRevision() override {
+        uint64_t last = BasicFilter::GetRevision();
+        for (const auto& member : members)
+            if (const auto own = member.query<IFilterOver>()) last = std::max(last, own->GetRevision());
+        return last;
     }
 
     std::vector<Ref<IPixelFilter>> members;
-
-protected:
-    using Call = std::function<void(IPixelFilter* member, IPixelBlock* block)>;
-    virtual HRESULT run(IPixelBlock* block, const Call& call) = 0;
-    HRESULT filterBlock(IPixelBlock* block) final {
-        return run(block, [](IPixelFilter* member, IPixelBlock* part) { check(member->Filter(part)); });
-    }
 
 private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < members.size(); }

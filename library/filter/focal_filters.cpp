@@ -70,17 +70,18 @@ template<class Work> void forEachEdge(const Plane& plane, const FilterWindow& wi
     work(first, plane.size());
 }
 
-template<class Lead> struct FocalPart : BasicFilter, Lead {
+template<class Self, class Lead> struct FocalPart : FilterOf<Self>, Lead {
     using Interfaces = Answers<BasicFilter, Lead>;
+    using FilterOf<Self>::window;
     FocalPart() { window = FilterWindow::centred(3, 3); }
     HRESULT SetSize(int32_t columns, int32_t rows) override {
         if (columns < 1 || rows < 1) return E_INVALIDARG;
         window = FilterWindow::centred(columns, rows);
-        return S_OK;
+        return this->changed();
     }
 };
 
-class FocalMeanFilter final : public Object<FocalMeanFilter, FocalPart<IFocalMeanFilter>> {
+class FocalMeanFilter final : public Object<FocalMeanFilter, FocalPart<FocalMeanFilter, IFocalMeanFilter>> {
 public:
     static constexpr Guid clsid = classes::FocalMeanFilter;
     static constexpr auto className = "FocalMeanFilter";
@@ -98,16 +99,28 @@ private:
 };
 REGISTER_CLASS(FocalMeanFilter);
 
-class FocalStatisticsFilter final : public Object<FocalStatisticsFilter, FocalPart<IFocalStatisticsFilter2>> {
+class Spare {
+public:
+    Spare() = default;
+    Spare(const Spare&) {}  // each filter has its own
+    ~Spare() { keep(nullptr); }
+    std::unique_ptr<OwnedPlane> take() { return std::unique_ptr<OwnedPlane>(plane_.exchange(nullptr)); }
+    void keep(std::unique_ptr<OwnedPlane> plane) { delete plane_.exchange(plane.release()); }
+
+private:
+    std::atomic<OwnedPlane*> plane_ = nullptr;
+};
+
+class FocalStatisticsFilter final
+    : public Object<FocalStatisticsFilter, FocalPart<FocalStatisticsFilter, IFocalStatisticsFilter2>> {
 public:
     static constexpr Guid clsid = classes::FocalStatisticsFilter;
     static constexpr auto className = "FocalStatisticsFilter";
-    ~FocalStatisticsFilter() { keep(nullptr); }
 
     HRESULT get_StatisticsType(vexaFocalStatistic* type) override { return give(type, type_); }
-    HRESULT put_StatisticsType(vexaFocalStatistic type) override { return type_ = type, S_OK; }
+    HRESULT put_StatisticsType(vexaFocalStatistic type) override { return type_ = type, changed(); }
     HRESULT get_FillNoDataOnly(VARIANT_BOOL* only) override { return give(only, fillOnly_); }
-    HRESULT put_FillNoDataOnly(VARIANT_BOOL only) override { return fillOnly_ = only, S_OK; }
+    HRESULT put_FillNoDataOnly(VARIANT_BOOL only) override { return fillOnly_ = only, changed(); }
 
 private:
     void filterPlane(const Plane& plane, int32_t) override {
@@ -142,13 +155,13 @@ private:
             throw;
         }
         forEachEdge(plane, window, clear);
-        keep(std::move(before));
+        spare_.keep(std::move(before));
     }
 
     // It lies where the last one did: the next block mostly has the same size, and new memory for a great one would take
     // longer than the filter. Who filters at the same time on another thread gets memory of his own.
     std::unique_ptr<OwnedPlane> copyOf(const Plane& plane) {
-        std::unique_ptr<OwnedPlane> copy(spare_.exchange(nullptr));
+        std::unique_ptr<OwnedPlane> copy = spare_.take();
         const auto fits = [&](const Plane& last) {
             return last.width == plane.width && last.height == plane.height && last.type == plane.type;
         };
@@ -159,11 +172,10 @@ private:
         copyPart(plane, 0, 0, copy->plane(), 0, 0, plane.width, plane.height);
         return copy;
     }
-    void keep(std::unique_ptr<OwnedPlane> copy) { delete spare_.exchange(copy.release()); }
 
     vexaFocalStatistic type_ = FocalMean;
     VARIANT_BOOL fillOnly_ = VARIANT_FALSE;
-    std::atomic<OwnedPlane*> spare_ = nullptr;
+    Spare spare_;
 };
 REGISTER_CLASS(FocalStatisticsFilter);
 

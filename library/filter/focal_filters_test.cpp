@@ -175,6 +175,13 @@ TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
         FocalMajority));  // at the first place 1 and 3 are equally frequent: the hole stays
     EXPECT_EQ(run(statistics),
               (Pixels{no(0), no(0), no(0), no(0), no(0), no(9), 2, no(0), no(0), no(0), no(0), no(0)}));
+    for (const auto& [type, middle] : {std::pair(FocalMedian, Pixel(4)), {FocalMajority, 4}, {FocalMinority, no(9)}}) {
+        check(settings->put_StatisticsType(type));
+        const Ref<IPixelBlock> block =
+            newBlock(PT_S16, 3, {{4, no(9), no(9), no(9), no(9), no(9), no(9), no(9), no(9)}});
+        check(statistics->Filter(block.get()));
+        EXPECT_EQ(pixelsOf(block.get())[4], middle) << type;
+    }
     check(settings->put_StatisticsType(9));
     EXPECT_EQ(run(statistics)[5], no(9));
     EXPECT_EQ(settings->SetSize(0, 3), E_INVALIDARG);
@@ -241,6 +248,17 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     check(filter->put_ClipType(1));
     check(filter->Add(rectangle.get()));  // isn't brought to the raster yet
     EXPECT_EQ(filtered(filter, PT_U8, {7}, E_FAIL), Pixels{7});
+
+    // A line that ends where it begins is the edge of an area.
+    check(filter->Clear());
+    Shape line{.kind = ShapeKind::line};
+    line.addPart(std::vector<Coord>{{0, 0}, {2, 0}, {2, 2}});
+    EXPECT_EQ(filter->Add(newGeometry(line).get()), E_INVALIDARG);
+    line.points.insert(line.points.end(), {{0, 2}, {0, 0}});
+    check(filter->Add(newGeometry(line).get()));
+    check(prepare->PrepareRaster(2, 1, newEnvelope({0, 0, 4, 2}).get()));
+    check(prepare->PrepareBlock(newPnt(0, 0).get(), 2, 1));
+    EXPECT_EQ(filtered(filter, PT_U8, {7, 7}), (Pixels{7, no(0)}));
 }
 
 TEST(GammaFilter, StretchesAlongItsCurve) {

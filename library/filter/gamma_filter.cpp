@@ -26,17 +26,18 @@ struct GammaState {
     void fields(auto& a) { a("Bands", bands, {.forms = inStream}); }
 };
 
-class GammaFilter final
-    : public Object<GammaFilter, BasicFilter, IGammaFilter2, StreamForm<GammaFilter>, VersionForm<GammaFilter>> {
+class GammaFilter final : public Object<GammaFilter, FilterOf<GammaFilter>, IGammaFilter2, StreamForm<GammaFilter>,
+                                        VersionForm<GammaFilter>> {
 public:
     static constexpr Guid clsid = classes::GammaFilter;
     static constexpr auto className = "GammaFilter";
     static constexpr Versions versions{-1, -1, -1, 1};
     using State = GammaState;
     State state;
+    void stateChanged() { changed(); }
 
     HRESULT SetGamma(double minimum, double maximum, double gamma) override {
-        return guarded([&] { state.bands = {{minimum, maximum, gamma, curveOf(gamma)}}; });
+        return guarded([&] { state.bands = {{minimum, maximum, gamma, curveOf(gamma)}}, changed(); });
     }
     HRESULT SetGammaByBand(IDoubleArray* minimums, IDoubleArray* maximums, IDoubleArray* gammas) override {
         return guarded([&] {
@@ -46,22 +47,25 @@ public:
                 bands.push_back({low[i], high[i], gamma[i], curveOf(gamma[i])});
             if (bands.empty()) fail(E_INVALIDARG, "Each band needs a minimum, a maximum and a gamma.");
             state.bands = std::move(bands);
+            changed();
         });
     }
     HRESULT get_ApplyGamma(VARIANT_BOOL* apply) override { return give(apply, curved_); }
-    HRESULT put_ApplyGamma(VARIANT_BOOL apply) override { return curved_ = apply != 0, S_OK; }
+    HRESULT put_ApplyGamma(VARIANT_BOOL apply) override { return curved_ = apply != 0, changed(); }
     HRESULT GetOutputRange(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
         *minimum = low_, *maximum = high_;
         return S_OK;
     }
-    HRESULT SetOutputRange(double minimum, double maximum) override { return low_ = minimum, high_ = maximum, S_OK; }
+    HRESULT SetOutputRange(double minimum, double maximum) override {
+        return low_ = minimum, high_ = maximum, changed();
+    }
     HRESULT get_BandCount(int32_t* count) override { return give(count, static_cast<int32_t>(state.bands.size())); }
 
 private:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        if (static_cast<size_t>(shapeOf(block).planes) > state.bands.size()) return E_UNEXPECTED;
-        return BasicFilter::filterBlock(block);
+    std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
+        if (static_cast<size_t>(bands) > state.bands.size()) fail(E_UNEXPECTED, "There are more bands than settings.");
+        return {};
     }
     void filterPlane(const Plane& plane, int32_t index) override {
         if (!isReal(plane.type)) return;

@@ -42,8 +42,8 @@ CountedValues countsOf(const Ref<IUnknown>& element) {
 }
 
 class HistogramSpecification final
-    : public Object<HistogramSpecification, BasicFilter, IHistogramSpecification, StreamForm<HistogramSpecification>,
-                    VersionForm<HistogramSpecification>> {
+    : public Object<HistogramSpecification, FilterOf<HistogramSpecification>, IHistogramSpecification,
+                    StreamForm<HistogramSpecification>, VersionForm<HistogramSpecification>> {
 public:
     static constexpr Guid clsid = classes::HistogramSpecification;
     static constexpr auto className = "HistogramSpecification";
@@ -54,7 +54,7 @@ public:
         void fields(auto&) {}
     };
     State state;
-    void stateChanged() { tables_.clear(); }
+    void stateChanged() { tables_.clear(), changed(); }
 
     HRESULT putref_InputHistograms(IUnknown* histograms) override { return hold(input_, histograms); }
     HRESULT get_InputHistograms(IUnknown** histograms) override { return held(histograms, input_); }
@@ -64,6 +64,7 @@ public:
     HRESULT BuildLookupTables() override {
         return guarded([&] {
             tables_.clear();
+            changed();
             if (!input_ || !target_)
                 fail(E_PENDING, "The histograms of the data and those wished for are needed first.");
             const auto input = elementsOf(input_), target = elementsOf(target_);
@@ -72,6 +73,7 @@ public:
             for (size_t i = 0; i < input.size(); ++i)
                 tables.push_back(matchHistograms(countsOf(input[i]), countsOf(target[i])));
             tables_ = std::move(tables);
+            changed();
         });
     }
     HRESULT get_LookupTable(int32_t band, VARIANT* table) override {
@@ -81,9 +83,8 @@ public:
     }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        const BlockShape shape = shapeOf(block);
-        return tables_.size() < static_cast<size_t>(shape.planes) ? S_OK : BasicFilter::filterBlock(block);
+    std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
+        return tables_.size() < static_cast<size_t>(bands) ? std::optional(S_OK) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t band) override {
         const std::vector<int32_t>& table = tables_[static_cast<size_t>(band)];

@@ -10,7 +10,7 @@ namespace vexa {
 namespace {
 
 class LutFilter final
-    : public Object<LutFilter, BasicFilter, ILutFilter, StreamForm<LutFilter>, VersionForm<LutFilter>> {
+    : public Object<LutFilter, FilterOf<LutFilter>, ILutFilter, StreamForm<LutFilter>, VersionForm<LutFilter>> {
 public:
     static constexpr Guid clsid = classes::LutFilter;
     static constexpr auto className = "LutFilter";
@@ -27,9 +27,10 @@ public:
         }
     };
     State state;
+    void stateChanged() { changed(); }
 
     HRESULT get_Offset(int32_t* offset) override { return give(offset, state.offset); }
-    HRESULT put_Offset(int32_t offset) override { return state.offset = offset, S_OK; }
+    HRESULT put_Offset(int32_t offset) override { return state.offset = offset, changed(); }
     HRESULT get_Size(int32_t* size) override { return give(size, state.entries.size()); }
     HRESULT put_Size(int32_t size) override {
         if (size < 0) return E_INVALIDARG;
@@ -37,6 +38,7 @@ public:
         return guarded([&] {
             state.entries = {};
             state.entries.resize(static_cast<size_t>(size), state.unset);
+            changed();
         });
     }
     HRESULT get_Value(int32_t input, int32_t* output) override {
@@ -50,12 +52,12 @@ public:
         int32_t* entry = entryOf(input);
         if (!entry) return E_INVALIDARG;
         *entry = output;
-        return S_OK;
+        return changed();
     }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        return state.entries.empty() ? S_FALSE : BasicFilter::filterBlock(block);
+    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+        return state.entries.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;

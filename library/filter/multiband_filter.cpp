@@ -6,6 +6,50 @@
 namespace vexa {
 namespace {
 
+// One band of a source.
+class BandOf final : public OpenSource {
+public:
+    BandOf(OpenPixels source, int32_t band) : source_(std::move(source)), band_(band) {
+        SourceShape shape = *source_->shape();
+        shape.bands = {shape.bands.at(static_cast<size_t>(band - 1))};
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return source_->isCostly(); }
+    void readFrom(int32_t, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        source_->readFrom(band_, column, row, planes);
+    }
+
+private:
+    const OpenPixels source_;
+    const int32_t band_;
+    std::shared_ptr<const SourceShape> shape_;
+};
+
+class FilteredBands final : public OpenSource {
+public:
+    FilteredBands(OpenPixels source, std::vector<OpenPixels> bands)
+        : source_(std::move(source)), bands_(std::move(bands)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return true; }
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        for (size_t i = 0; i < planes.size(); ++i) {
+            const auto band = static_cast<size_t>(first - 1) + i;
+            if (band >= bands_.size())
+                return source_->readFrom(first + static_cast<int32_t>(i), column, row, planes.subspan(i));
+            bands_[band]->readFrom(1, column, row, planes.subspan(i, 1));
+        }
+    }
+
+private:
+    const OpenPixels source_;
+    const std::vector<OpenPixels> bands_;  // the first ones; those behind them have no filter
+};
+
 class MultibandFilter final : public Object<MultibandFilter, FilterList> {
 public:
     static constexpr Guid clsid = classes::MultibandFilter;
@@ -13,16 +57,28 @@ public:
 
     HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) override { return get_Filter(band, filter); }
 
-protected:
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
+        std::vector<OpenPixels> bands;
+        for (size_t i = 0; i < std::min(members.size(), source->shape()->bands.size()); ++i) {
+            const auto own = members[i].query<IFilterOver>();
+            OpenPixels band =
+                own ? own->Over(std::make_shared<BandOf>(source, static_cast<int32_t>(i + 1)), method) : nullptr;
+            if (!band) return nullptr;
+            bands.push_back(std::move(band));
+        }
+        return std::make_shared<FilteredBands>(source, std::move(bands));
+    }
+
+private:
     // Members get a block of one plane, so a member that fails leaves its band as it was.
-    HRESULT run(IPixelBlock* block, const Call& call) override {
+    HRESULT filterBlock(IPixelBlock* block) override {
         const std::vector<Plane> planes = planesOf(block);
         const size_t count = std::min(members.size(), planes.size());
         if (count == 0) return S_OK;
         const Ref<IPixelBlock> scratch = newPixelBlock({1, planes[0].width, planes[0].height, planes[0].type});
         for (size_t i = 0; i < count; ++i) {
             convertPlane(planes[i], planeOf(scratch.get(), 0));
-            call(members[i].get(), scratch.get());
+            check(members[i]->Filter(scratch.get()));
             convertPlane(planeOf(scratch.get(), 0), planes[i]);
         }
         return S_OK;

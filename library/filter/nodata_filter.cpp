@@ -7,18 +7,18 @@
 namespace vexa {
 namespace {
 
-class NoDataFilter final : public Object<NoDataFilter, BasicFilter, INoDataFilter, INoDataFilter2> {
+class NoDataFilter final : public Object<NoDataFilter, FilterOf<NoDataFilter>, INoDataFilter, INoDataFilter2> {
 public:
     static constexpr Guid clsid = classes::NoDataFilter;
     static constexpr auto className = "NoDataFilter";
 
     HRESULT get_NoDataValue(double* value) override { return give(value, value_); }
-    HRESULT put_NoDataValue(double value) override { return value_ = value, S_OK; }
+    HRESULT put_NoDataValue(double value) override { return value_ = value, changed(); }
     HRESULT get_OutputMode(int32_t* mode) override { return give(mode, mode_); }
     HRESULT put_OutputMode(int32_t mode) override {
         if (mode < FillNoData || mode > FlagValid) return E_INVALIDARG;
         mode_ = mode;
-        return S_OK;
+        return changed();
     }
 
 protected:

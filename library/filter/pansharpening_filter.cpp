@@ -4,12 +4,14 @@
 #include "filter/basic_filter.h"
 #include "filter/pansharpening.h"
 
+#include "platform/core/clone.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/stored_raster.h"
 
 #include <algorithm>
@@ -39,7 +41,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { panReference_ = referenceOf(state.pan), forget(); }
+    void stateChanged() { panReference_ = referenceOf(state.pan), changed(); }
 
     HRESULT get_PanchromaticRaster(IRaster** raster) override { return give(raster, state.pan); }
     HRESULT putref_PanchromaticRaster(IRaster* raster) override {
@@ -49,9 +51,9 @@ public:
         return S_OK;
     }
     HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }
-    HRESULT putref_InfraredRaster(IRaster* raster) override { return forget(), hold(state.infrared, raster); }
+    HRESULT putref_InfraredRaster(IRaster* raster) override { return hold(state.infrared, raster), changed(); }
     HRESULT get_SharpeningMethod(int32_t* method) override { return give(method, state.method); }
-    HRESULT put_SharpeningMethod(int32_t method) override { return state.method = method, S_OK; }
+    HRESULT put_SharpeningMethod(int32_t method) override { return state.method = method, changed(); }
     HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue || !infrared) return E_POINTER;
         const BandWeights& weights = state.weights;
@@ -62,10 +64,10 @@ public:
         const double sum = red + green + blue + infrared;
         if (red < 0 || green < 0 || blue < 0 || infrared < 0 || !(sum > 0)) return E_INVALIDARG;
         state.weights = {red / sum, green / sum, blue / sum, infrared / sum};
-        return S_OK;
+        return changed();
     }
     HRESULT get_CellSizeThreshold(double* size) override { return give(size, threshold_); }
-    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, forget(), S_OK; }
+    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, changed(); }
 
     HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue) return E_POINTER;
@@ -75,30 +77,50 @@ public:
         });
     }
 
-    bool IsSerial() override {
-        const auto isForeign = [](const Ref<IRaster>& inner) { return inner && !inner.query<IPixelSource>(); };
-        return isForeign(state.pan) || isForeign(state.infrared);
+    // The other rasters are laid over the source as copies: each source has its own, and the caller's stay as they are.
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
+        needPan();
+        for (const Ref<IRaster>& inner : {state.pan, state.infrared})
+            if (inner && !inner.query<IPixelSource>()) return nullptr;
+        const auto shape = source->shape();
+        const Ref<ISpatialReference> reference = newReference(shape->reference);
+        const Ref<IEnvelope> extent = newEnvelope(shape->grid.extent(), reference.get());
+        if (!isFineEnough(shape->grid.columns, shape->grid.rows, extent.get(), reference.get())) return source;
+        const auto over = [&](const Ref<IRaster>& raster) -> OpenPixels {
+            if (!raster) return nullptr;
+            const Ref<IRaster> laid = copyOf(raster);
+            check(propertiesOf(laid)->put_SpatialReference(reference.get()));
+            setGrid(laid.get(), shape->grid);
+            check(laid->put_ResampleMethod(method));
+            auto open = std::dynamic_pointer_cast<const OpenSource>(pixelsOf(laid.get()).source);
+            if (!open) fail(E_NOTIMPL, "This raster can't be laid over another one.");
+            return open;
+        };
+        Variant noData;
+        check(propertiesOf(state.pan)->get_NoDataValue(noData.out()));
+        return changedBy(
+            [pan = over(state.pan), infrared = over(state.infrared), noData, how = state.method,
+             weights = state.weights](int32_t, const CellWindow& cells, std::span<const Plane> planes) {
+                const OwnedPlane grey(planes[0].width, planes[0].height, planes[0].type),
+                    extra(infrared ? planes[0].width : 1, infrared ? planes[0].height : 1, planes[0].type);
+                pan->readFrom(1, cells.column, cells.row, {&grey.plane(), 1});
+                if (infrared) infrared->readFrom(1, cells.column, cells.row, {&extra.plane(), 1});
+                sharpenPlanes(how, weights, planes, grey.plane(), infrared ? extra.plane() : Plane(),
+                              rangeFor(planes[0].type, noData));
+            },
+            source, {}, FilteredBands::together);
     }
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        return guarded([&] {
-            needPan();
-            const std::vector<Plane> planes = planesOf(block);
-            const auto inner = innerFor(place, planes.at(0).type);
-            if (!inner->active) return;
-            const int32_t width = planes[0].width, height = planes[0].height;
-            const OwnedPlane pan(width, height, planes[0].type),
-                infrared(inner->infrared.source ? width : 1, inner->infrared.source ? height : 1, planes[0].type);
-            const CellArea area{static_cast<double>(place.column + place.margin.left),
-                                static_cast<double>(place.row + place.margin.top), static_cast<double>(width),
-                                static_cast<double>(height)};
-            inner->pan.read(area, {&pan.plane(), 1});
-            if (inner->infrared.source) inner->infrared.read(area, {&infrared.plane(), 1});
-            sharpenBlock(planes, pan.plane(), inner->infrared.source ? infrared.plane() : Plane(), inner->range);
-        });
+    uint64_t GetRevision() override {
+        const std::lock_guard lock(looking_);
+        for (size_t i = 0; i < 2; ++i) {
+            const Ref<IRaster>& inner = i ? state.infrared : state.pan;
+            if (!inner || !inner.query<IPixelSource>()) continue;
+            if (auto now = pixelsOf(inner.get()).source; now != seen_[i]) seen_[i] = std::move(now), changed();
+        }
+        return BasicFilter::GetRevision();
     }
     HRESULT Prepare(IRaster* raster) override {
         if (!raster) return E_INVALIDARG;
-        forget();
         return guarded([&] {
             rstResamplingTypes method = ResampleNearest;
             check(raster->get_ResampleMethod(&method));
@@ -150,44 +172,14 @@ protected:
 
         const Ref<IPixelBlock> panBlock = readInner(state.pan),
                                infraredBlock = state.infrared ? readInner(state.infrared) : nullptr;
-        sharpenBlock(planes, planeOf(panBlock.get(), 0), infraredBlock ? planeOf(infraredBlock.get(), 0) : Plane(),
-                     range_);
+        sharpenPlanes(state.method, state.weights, planes, planeOf(panBlock.get(), 0),
+                      infraredBlock ? planeOf(infraredBlock.get(), 0) : Plane(), range_);
         return S_OK;
     }
 
 private:
-    // The other rasters as they were set to the grid of a read, with what surrounds it.
-    struct Inner {
-        GridGeometry grid;
-        SpatialReference reference;
-        rstPixelType type;
-        bool active;
-        OutputRange range;
-        SourceBands pan, infrared;
-    };
-    std::shared_ptr<const Inner> innerFor(const BlockPlace& place, rstPixelType type) {
-        const FilterReach& margin = place.margin;
-        GridGeometry grid = place.raster;
-        grid.left -= margin.left * grid.cellWidth, grid.top += margin.top * grid.cellHeight;
-        grid.columns += margin.left + margin.right, grid.rows += margin.top + margin.bottom;
-        const std::lock_guard lock(preparing_);
-        if (inner_ && inner_->grid == grid && inner_->type == type && inner_->reference == place.reference)
-            return inner_;
-        check(PrepareRaster(grid.columns, grid.rows,
-                            newEnvelope(grid.extent(), newReference(place.reference).get()).get()));
-        if (active_ && type != type_) readAs(type);
-        Inner made{grid, place.reference, type, active_, range_, {}, {}};
-        if (active_) made.pan = pixelsOf(state.pan.get());
-        if (active_ && state.infrared) made.infrared = pixelsOf(state.infrared.get());
-        return inner_ = std::make_shared<const Inner>(std::move(made));
-    }
-    void forget() {
-        const std::lock_guard lock(preparing_);
-        inner_ = nullptr;
-    }
-
-    void sharpenBlock(const std::vector<Plane>& planes, const Plane& pan, const Plane& extra,
-                      const OutputRange& range) const {
+    static void sharpenPlanes(int32_t method, const BandWeights& weights, std::span<const Plane> planes,
+                              const Plane& pan, const Plane& extra, const OutputRange& range) {
         if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
         const Plane infrared = extra.pixels || planes.size() < 4 ? extra : planes[3];
         // What is NoData in one is NoData in all.
@@ -196,7 +188,7 @@ private:
             if (other->pixels) valid.keepCommon(other->valid);
         for (size_t i = 1; i < std::min<size_t>(planes.size(), 4); ++i)
             std::memcpy(planes[i].valid.data(), valid.data(), BitMask::bytesFor(valid.size()));
-        sharpen(state.method, state.weights, range,
+        sharpen(method, weights, range,
                 {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, planes[0].type,
                 valid);
     }
@@ -224,7 +216,19 @@ private:
         return width > box.width() / columns || height > box.height() / rows;
     }
 
-    // Makes the inner rasters deliver this type, and finds what may be written: no value that stands for NoData.
+    // What may be written: no value that stands for NoData.
+    static OutputRange rangeFor(rstPixelType type, const Variant& noData) {
+        OutputRange range;
+        range.scale = range.highest = rangeOf(type).greatest;
+        range.lowest = 0;
+        for (size_t i = 0; i < countOf(noData); ++i) {
+            const std::optional<double> value = noDataOf(noData, static_cast<int32_t>(i));
+            if (value && *value == range.lowest) ++range.lowest;
+            if (value && *value == range.highest) --range.highest;
+        }
+        return range;
+    }
+    // Makes the inner rasters deliver this type.
     void readAs(rstPixelType type) {
         for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
             if (!inner) continue;
@@ -232,15 +236,9 @@ private:
             check(propertiesOf(inner)->get_PixelType(&current));
             if (current != type) check(propertiesOf(inner)->put_PixelType(type));
         }
-        range_.scale = range_.highest = rangeOf(type).greatest;
-        range_.lowest = 0;
         Variant noData;
         check(propertiesOf(state.pan)->get_NoDataValue(noData.out()));
-        for (size_t i = 0; i < countOf(noData); ++i) {
-            const std::optional<double> value = noDataOf(noData, static_cast<int32_t>(i));
-            if (value && *value == range_.lowest) ++range_.lowest;
-            if (value && *value == range_.highest) --range_.highest;
-        }
+        range_ = rangeFor(type, noData);
         type_ = type;  // last: what failed is tried again for the next block
     }
 
@@ -262,8 +260,8 @@ private:
     int32_t columns_ = 0, rows_ = 0;
     rstPixelType type_ = PT_U8;
     OutputRange range_;
-    std::mutex preparing_;
-    std::shared_ptr<const Inner> inner_;  // of the last read
+    std::mutex looking_;
+    std::shared_ptr<const PixelSource> seen_[2];  // what the other rasters showed when somebody last asked
 };
 REGISTER_CLASS(PansharpeningFilter);
 

@@ -22,28 +22,19 @@ public:
         });
     }
 
-    // Each member can ask what those before it make of other parts; not of one that counts what it is given.
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        return guarded([&] {
-            BlockPlace own = place;
-            for (const auto& member : members) {
-                filterAt(member.get(), own, block);
-                if (!own.readBefore) continue;
-                if (isSerial(member.get())) own.readBefore = nullptr;
-                else
-                    own.readBefore = [before = own, member](int32_t column, int32_t row, IPixelBlock* other) {
-                        before.readBefore(column, row, other);
-                        BlockPlace there = before;
-                        there.column = column, there.row = row, there.margin = {};
-                        filterAt(member.get(), there, other);
-                    };
-            }
-        });
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
+        OpenPixels all = source;
+        for (const auto& member : members) {
+            const auto own = member.query<IFilterOver>();
+            all = own ? own->Over(all, method) : nullptr;
+            if (!all) return nullptr;
+        }
+        return all;
     }
 
-protected:
-    HRESULT run(IPixelBlock* block, const Call& call) override {
-        for (const auto& member : members) call(member.get(), block);
+private:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        for (const auto& member : members) check(member->Filter(block));
         return S_OK;
     }
 };

@@ -17,8 +17,8 @@ struct Curve {
 };
 
 class VEXARasterStretchFilter final
-    : public Object<VEXARasterStretchFilter, BasicFilter, IVEXARasterStretchFilter, StreamForm<VEXARasterStretchFilter>,
-                    VersionForm<VEXARasterStretchFilter>> {
+    : public Object<VEXARasterStretchFilter, FilterOf<VEXARasterStretchFilter>, IVEXARasterStretchFilter,
+                    StreamForm<VEXARasterStretchFilter>, VersionForm<VEXARasterStretchFilter>> {
 public:
     static constexpr Guid clsid = classes::VEXARasterStretchFilter;
     static constexpr auto className = "VEXARasterStretchFilter";
@@ -42,9 +42,10 @@ public:
         }
     };
     State state;
+    void stateChanged() { changed(); }
 
     HRESULT SetParameters(double centre, double exponent) override {
-        return guarded([&] { state.curves = {{centre, exponent}}; });
+        return guarded([&] { state.curves = {{centre, exponent}}, changed(); });
     }
     HRESULT SetBandParameters(IDoubleArray* centres, IDoubleArray* exponents) override {
         if (!centres || !exponents) return E_INVALIDARG;
@@ -52,6 +53,7 @@ public:
             const std::vector<double> c = valuesOf(centres), e = valuesOf(exponents);
             state.curves.clear();
             for (size_t i = 0; i < std::min(c.size(), e.size()); ++i) state.curves.push_back({c[i], e[i]});
+            changed();
             if (state.curves.empty()) fail(E_INVALIDARG, "A curve needs a centre and an exponent.");
         });
     }
@@ -70,16 +72,14 @@ public:
     HRESULT SetRange(double minimum, double maximum) override {
         state.minimum = minimum;
         state.maximum = maximum;
-        return S_OK;
+        return changed();
     }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        const BlockShape shape = shapeOf(block);
-        if (state.curves.size() < static_cast<size_t>(shape.planes))
-            fail(E_UNEXPECTED, "There are more bands than curves.");
-        if (!isReal(shape.type) || shape.type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");
-        return BasicFilter::filterBlock(block);
+    std::optional<HRESULT> idle(int32_t bands, rstPixelType type) override {
+        if (state.curves.size() < static_cast<size_t>(bands)) fail(E_UNEXPECTED, "There are more bands than curves.");
+        if (!isReal(type) || type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");
+        return {};
     }
     void filterPlane(const Plane& plane, int32_t band) override {
         visitPlane(plane, [&, curve = state.curves[static_cast<size_t>(band)]](auto view) {

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-class RemapFilter final : public Object<RemapFilter, BasicFilter, IRemapFilter, IRemapFilterImpl> {
+class RemapFilter final : public Object<RemapFilter, FilterOf<RemapFilter>, IRemapFilter, IRemapFilterImpl> {
 public:
     static constexpr Guid clsid = classes::RemapFilter;
     static constexpr auto className = "RemapFilter";
@@ -20,7 +20,7 @@ public:
     HRESULT get_ClassCount(int32_t* count) override { return give(count, classes_.size()); }
     HRESULT AddClass(double minimum, double maximum, double value) override {
         if (minimum > maximum) return E_INVALIDARG;
-        return guarded([&] { classes_.push_back({minimum, maximum, value}); });
+        return guarded([&] { classes_.push_back({minimum, maximum, value}), changed(); });
     }
     HRESULT AddNoDataClass(double minimum, double maximum) override { return AddClass(minimum, maximum, std::nan("")); }
     HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) override {
@@ -35,32 +35,30 @@ public:
     HRESULT PutClass(int32_t index, double minimum, double maximum, double value) override {
         if (!has(index) || minimum > maximum) return E_INVALIDARG;
         classes_[static_cast<size_t>(index)] = {minimum, maximum, value};
-        return S_OK;
+        return changed();
     }
-    HRESULT ClearClasses() override { return classes_.clear(), S_OK; }
+    HRESULT ClearClasses() override { return classes_.clear(), changed(); }
     HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) override { return give(keep, keepUnmatched_); }
-    HRESULT put_KeepUnmatched(VARIANT_BOOL keep) override { return keepUnmatched_ = keep, S_OK; }
+    HRESULT put_KeepUnmatched(VARIANT_BOOL keep) override { return keepUnmatched_ = keep, changed(); }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
-    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
+    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties), changed(); }
 
 protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        if (classes_.empty()) return S_FALSE;
+    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+        return classes_.empty() ? std::optional(S_FALSE) : std::nullopt;
+    }
+    void filterPlane(const Plane& plane, int32_t) override {
         const ValueClasses finder(classes_);
-        const bool byPhase = wantsPhase(properties_.get());
-        std::vector<double> measures;
-        for (const Plane& plane : planesOf(block)) {
-            if (isReal(plane.type)) {
-                visitPlane(plane, [&](auto view) { remap(view, finder); });
-            } else if (elementCount(plane.type) == 1 && isComplex(plane.type)) {
-                measures.resize(plane.size());
-                (byPhase ? ComputePhase : ComputeAmplitude)(plane.pixels, measures.data(), plane.type, plane.size());
-                remap(PlaneView<double>{measures.data(), plane.valid, plane.width, plane.height}, finder);
-            } else {
-                fail(E_NOTIMPL, "Pixels of this type can't be remapped.");
-            }
+        if (isReal(plane.type)) {
+            visitPlane(plane, [&](auto view) { remap(view, finder); });
+        } else if (elementCount(plane.type) == 1 && isComplex(plane.type)) {
+            std::vector<double> measures(plane.size());
+            (wantsPhase(properties_.get()) ? ComputePhase : ComputeAmplitude)(plane.pixels, measures.data(), plane.type,
+                                                                              plane.size());
+            remap(PlaneView<double>{measures.data(), plane.valid, plane.width, plane.height}, finder);
+        } else {
+            fail(E_NOTIMPL, "Pixels of this type can't be remapped.");
         }
-        return S_OK;
     }
 
 private:

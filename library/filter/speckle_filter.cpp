@@ -6,8 +6,8 @@
 namespace vexa {
 namespace {
 
-class SpeckleFilter final
-    : public Object<SpeckleFilter, BasicFilter, ISpeckleFilter, ISpeckleFilterImpl, VersionForm<SpeckleFilter>> {
+class SpeckleFilter final : public Object<SpeckleFilter, FilterOf<SpeckleFilter>, ISpeckleFilter, ISpeckleFilterImpl,
+                                          VersionForm<SpeckleFilter>> {
 public:
     static constexpr Guid clsid = classes::SpeckleFilter;
     static constexpr auto className = "SpeckleFilter";
@@ -24,25 +24,27 @@ public:
     HRESULT SetSize(int32_t columns, int32_t rows) override {
         settings_.window = FilterWindow::centred(columns, rows);
         window = settings_.method == SpeckleMethodRefinedLee ? FilterWindow::centred(7, 7) : settings_.window;
-        return S_OK;
+        return changed();
     }
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return BasicFilter::GetSize(columns, rows); }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override {
         return BasicFilter::GetCenterPosition(column, row);
     }
     HRESULT get_NoiseModel(int32_t* model) override { return give(model, settings_.noise); }
-    HRESULT put_NoiseModel(int32_t model) override { return settings_.noise = model, S_OK; }
-    HRESULT put_AdditiveNoiseVariance(double variance) override { return settings_.additiveVariance = variance, S_OK; }
+    HRESULT put_NoiseModel(int32_t model) override { return settings_.noise = model, changed(); }
+    HRESULT put_AdditiveNoiseVariance(double variance) override {
+        return settings_.additiveVariance = variance, changed();
+    }
     HRESULT get_AdditiveNoiseVariance(double* variance) override { return give(variance, settings_.additiveVariance); }
-    HRESULT put_AdditiveNoiseMean(double mean) override { return settings_.additiveMean = mean, S_OK; }
+    HRESULT put_AdditiveNoiseMean(double mean) override { return settings_.additiveMean = mean, changed(); }
     HRESULT get_AdditiveNoiseMean(double* mean) override { return give(mean, settings_.additiveMean); }
-    HRESULT put_MultiplicativeNoiseMean(double mean) override { return settings_.multiplicativeMean = mean, S_OK; }
+    HRESULT put_MultiplicativeNoiseMean(double mean) override { return settings_.multiplicativeMean = mean, changed(); }
     HRESULT get_MultiplicativeNoiseMean(double* mean) override { return give(mean, settings_.multiplicativeMean); }
-    HRESULT put_NumberOfLooks(int32_t looks) override { return settings_.looks = looks, S_OK; }
+    HRESULT put_NumberOfLooks(int32_t looks) override { return settings_.looks = looks, changed(); }
     HRESULT get_NumberOfLooks(int32_t* looks) override { return give(looks, settings_.looks); }
-    HRESULT put_DampingFactor(double factor) override { return settings_.damping = factor, S_OK; }
+    HRESULT put_DampingFactor(double factor) override { return settings_.damping = factor, changed(); }
     HRESULT get_DampingFactor(double* factor) override { return give(factor, settings_.damping); }
-    HRESULT put_SourcePixelType(int32_t type) override { return sourceType_ = type, S_OK; }
+    HRESULT put_SourcePixelType(int32_t type) override { return sourceType_ = type, changed(); }
     HRESULT get_SourcePixelType(int32_t* type) override { return give(type, sourceType_); }
 
 protected:

@@ -52,10 +52,9 @@ public:
     HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
     HRESULT get_Access(vexaFilterAccessType* access) override { return give(access, access_); }
     HRESULT put_Access(vexaFilterAccessType access) override { return access_ = access, S_OK; }
-    bool IsSerial() override { return true; }  // sums depend on the order
     HRESULT put_Margin(const FilterReach& margin) override { return margin_ = margin, S_OK; }
 
-protected:
+protected:  // and no source over another one, as sums depend on the order of blocks
     HRESULT filterBlock(IPixelBlock* block) override {
         if (!histograms_ && !values_) return S_OK;
         const Ref<IPixelBlock> incoming = withoutMargin(Ref(block), margin_);

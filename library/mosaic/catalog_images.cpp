@@ -41,8 +41,7 @@ SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
     const RasterPlace place = placeOf(parts, {});
     std::vector<BandOfRaster> bands;
     for (int32_t i = 0; i < image.count; ++i) bands.push_back({SourceBands{image.source, image.first + i, 1}, {}, {}});
-    return {std::make_shared<RasterView>(View{place.grid(), place.reference, xform}, std::move(bands), shape->type(),
-                                         nullptr),
+    return {std::make_shared<RasterView>(View{place.grid(), place.reference, xform}, std::move(bands), shape->type()),
             1, image.count};
 }
 

@@ -127,7 +127,7 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
             bands.push_back({SourceBands{image.source, band, 1}, std::nullopt, nullptr, shape});
             type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
         }
-        all.push_back({std::make_shared<RasterView>(view, std::move(bands), type, nullptr), 1, image.count});
+        all.push_back({std::make_shared<RasterView>(view, std::move(bands), type), 1, image.count});
     }
     return all;
 }

@@ -1,9 +1,10 @@
 #include "mosaic/member_filters.h"
 
-#include "filter/filter_at.h"
+#include "filter/filter_over.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "raster/raster_band.h"
 #include "raster/raster_view.h"
@@ -11,31 +12,40 @@
 namespace vexa {
 namespace {
 
-class MemberCorrection final : public Object<MemberCorrection, IPixelFilter, IFilterAt> {
+class CorrectedPixels final : public CellSource {
 public:
-    static constexpr Guid clsid{"6E1B7A54-2F0C-4D8B-90E7-D35C8A1F46B2"};
-    static constexpr auto className = "MemberCorrection";
-    MemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member)
-        : correction_(correction), member_(member) {}
-
-    HRESULT GetSize(int32_t* columns, int32_t* rows) override { return both(columns, rows, 1); }
-    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return both(column, row, 0); }
-    HRESULT Filter(IPixelBlock* block) override { return FilterAt({}, block); }
-
-    bool IsSerial() override { return false; }
-    HRESULT FilterAt(const BlockPlace& place, IPixelBlock* block) override {
-        return guarded([&] {
-            const std::lock_guard lock(correction_->mutex);
-            return correction_->object->CorrectNamedRasterBlock(member_.get(), newPnt(place.column, place.row).get(),
-                                                                block);
-        });
+    CorrectedPixels(const SourceBands& image, rstPixelType type, const std::shared_ptr<ColorCorrection>& correction,
+                    const Ref<IRaster>& member)
+        : image_(image), correction_(correction), member_(member) {
+        SourceShape shape = image.shape();
+        for (SourceBand& band : shape.bands) band.type = type;
+        shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    uint64_t revision() const override { return image_.source->revision(); }
+    bool isSerial() const override { return image_.source->isSerial(); }
+    bool isCostly() const override { return true; }
 
 private:
-    static HRESULT both(int32_t* x, int32_t* y, int32_t value) { return x && y ? (*x = *y = value, S_OK) : E_POINTER; }
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        const Ref<IPixelBlock> block = newPixelBlock({image_.count, static_cast<int32_t>(window.columns),
+                                                      static_cast<int32_t>(window.rows), shape_->bands[0].type});
+        const std::vector<Plane> all = planesOf(block.get());
+        image_.read({static_cast<double>(window.column), static_cast<double>(window.row),
+                     static_cast<double>(window.columns), static_cast<double>(window.rows)},
+                    all);
+        {
+            const std::lock_guard lock(correction_->mutex);
+            const Ref<IPnt> corner = newPnt(static_cast<double>(window.column), static_cast<double>(window.row));
+            check(correction_->object->CorrectNamedRasterBlock(member_.get(), corner.get(), block.get()));
+        }
+        for (size_t i = 0; i < planes.size(); ++i) convertPlane(all.at(static_cast<size_t>(first - 1) + i), planes[i]);
+    }
 
+    const SourceBands image_;
     const std::shared_ptr<ColorCorrection> correction_;
     const Ref<IRaster> member_;
+    std::shared_ptr<const SourceShape> shape_;
 };
 
 class OpaquePixels final : public PixelSource {
@@ -89,7 +99,9 @@ SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref
     for (int32_t i = image.first; i < image.first + image.count; ++i)
         bands.push_back({SourceBands{image.source, i, 1}, std::nullopt, nullptr, shape});
     const View view{shape->grid, shape->reference, nullptr, ResampleNearest};
-    return {std::make_shared<RasterView>(view, std::move(bands), type, filter), 1, image.count};
+    const auto plain = std::make_shared<RasterView>(view, std::move(bands), type);
+    const OpenPixels over = sourceOver(plain, filter.get(), ResampleNearest);
+    return {over ? over : blocksThrough(filter.get(), plain), 1, image.count};
 }
 
 std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter) {
@@ -110,8 +122,9 @@ std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter) {
     return correction->object ? correction : nullptr;
 }
 
-Ref<IPixelFilter> newMemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
-    return make<MemberCorrection>(correction, member);
+SourceBands correctedImage(const SourceBands& image, rstPixelType type,
+                           const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
+    return {std::make_shared<CorrectedPixels>(image, type, correction, member), 1, image.count};
 }
 
 }  // namespace vexa

@@ -19,7 +19,8 @@ struct ColorCorrection {
 // The one that a filter holds, or the last one that does in a list of filters; null: none. The filter itself leaves all pixels
 // as they are from then on.
 std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter);
-Ref<IPixelFilter> newMemberCorrection(const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member);
+SourceBands correctedImage(const SourceBands& image, rstPixelType type,
+                           const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member);
 
 // An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);

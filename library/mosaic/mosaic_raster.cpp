@@ -506,7 +506,7 @@ private:
         }
         if (correction_)
             for (size_t i = 0; i < images.size(); ++i)
-                images[i] = throughFilter(images[i], type, newMemberCorrection(correction_, member(i)));
+                images[i] = correctedImage(images[i], type, correction_, member(i));
         for (size_t i = 0; i < images.size(); ++i) {
             const std::vector<int32_t>& roles = members_.all[i].colorRoles;
             if (const auto opacity = std::ranges::find(roles, opacityRole); opacity != roles.end())

@@ -17,6 +17,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
+#include "filter/filter_over.h"
 #include "raster/band_collection.h"
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
@@ -183,7 +184,7 @@ protected:
     // What callers say comes in here. Where no place follows from it, nothing changes.
     virtual HRESULT say(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    void invalidate() { filterPrepared_ = false, view_ = nullptr, isXformerOld_ = true; }
+    void invalidate() { view_ = nullptr, isXformerOld_ = true; }
 
     const std::vector<BandWay>& ways() const { return ways_; }
     Box2 bandsExtent(bool unite) const;
@@ -217,7 +218,7 @@ private:
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
-    std::shared_ptr<const RasterView> view(const GridGeometry& grid);  // what callers see now, in this grid
+    OpenPixels view(const GridGeometry& grid);  // what callers see now, in this grid
     View viewIn(const GridGeometry& grid) const;
     rstResamplingTypes shownMethod() const;
     BandOfRaster bandOf(size_t index) const;
@@ -232,10 +233,10 @@ private:
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;
     Ref<IPixelFilter> filter_;
-    bool filterPrepared_ = false;
-    std::shared_ptr<const RasterView> view_;  // the last one, and of what it was made
+    OpenPixels view_;  // the last one, and of what it was made
     std::vector<BandOfRaster> viewedBands_;
     rstResamplingTypes viewedMethod_ = ResampleNearest;
+    FilterState viewedFilter_;
     Ref<IRasterXformer> xformer_;
     bool isXformerOld_ = false;
     Ref<ITable> table_;

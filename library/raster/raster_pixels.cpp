@@ -52,17 +52,22 @@ View BasicRaster::viewIn(const GridGeometry& grid) const {
             shownMethod(), settings_.transformations, settings_.hint == fullResolution};
 }
 
-std::shared_ptr<const RasterView> BasicRaster::view(const GridGeometry& grid) {
-    if (const auto told = filterPrepared_ ? nullptr : filter_.query<IPixelFilter3>()) check(told->Prepare(this));
-    filterPrepared_ = true;
+OpenPixels BasicRaster::view(const GridGeometry& grid) {
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
     const View now = viewIn(grid);
-    if (!view_ || view_->shape()->grid != grid || now.method != viewedMethod_ || bands != viewedBands_) {
-        view_ = std::make_shared<RasterView>(now, bands, type(), filter_);
-        viewedMethod_ = now.method;
-        viewedBands_ = std::move(bands);
+    const FilterState filter = FilterState::of(filter_.get());
+    if (view_ && view_->shape()->grid == grid && now.method == viewedMethod_ && filter == viewedFilter_ &&
+        bands == viewedBands_)
+        return view_;
+    const auto plain = std::make_shared<RasterView>(now, bands, type());
+    view_ = sourceOver(plain, filter_.get(), now.method);
+    if (!view_) {
+        if (const auto told = filter_.query<IPixelFilter3>()) check(told->Prepare(this));
+        view_ = blocksThrough(filter_.get(), plain);
     }
+    viewedMethod_ = now.method, viewedFilter_ = filter;
+    viewedBands_ = std::move(bands);
     return view_;
 }
 
@@ -82,7 +87,7 @@ std::optional<double> BasicRaster::valueAt(Coord place) const {
         place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
     View around = viewIn(one);
     around.method = ResampleBilinear;
-    RasterView(around, {bandOf(0)}, PT_F64, nullptr).readFrom(1, 0, 0, {&pixel.plane(), 1});
+    RasterView(around, {bandOf(0)}, PT_F64).readFrom(1, 0, 0, {&pixel.plane(), 1});
     const double value = pixel.plane().as<double>().at(0, 0);  // files may keep not-a-number for what they don't know
     return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value) : std::nullopt;
 }

@@ -225,7 +225,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
 
-    const std::shared_ptr<const RasterView> pixels = view(target);
+    const OpenPixels pixels = view(target);
     RasterWriter writer(path, format, shape);
     status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");
     pixels->readAll(tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {

@@ -1,5 +1,7 @@
 #include "raster/raster_view.h"
 
+#include "filter/filter_over.h"
+
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -134,7 +136,9 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
          {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearGaussBlur})
         for (const int32_t size : {230, 37}) {  // the second takes in many pixels each
             const GridGeometry grid = GridGeometry::divided(extent, size, size + 3);
-            const RasterView view({grid, map, bend, method}, onlyBandOf(halves), PT_F32, smooth);
+            const auto plain = std::make_shared<RasterView>(View{grid, map, bend, method}, onlyBandOf(halves), PT_F32);
+            const OpenPixels filtered = sourceOver(plain, smooth.get(), method);
+            const OpenSource& view = *filtered;
             const OwnedPlane whole(grid.columns, grid.rows, PT_F32), parts(grid.columns, grid.rows, PT_F32);
             view.readFrom(1, 0, 0, {&whole.plane(), 1});
             EXPECT_GT(whole.plane().valid.countValid(), whole.plane().size() / 3);
@@ -237,7 +241,7 @@ TEST(RasterView, ProjectsAsGdalDoes) {
                       CE_None);
 
             const RasterView view({one.to, SpatialReference::fromText(one.target), nullptr, method}, onlyBandOf(source),
-                                  PT_F32, nullptr);
+                                  PT_F32);
             const OwnedPlane read(one.to.columns, one.to.rows, PT_F32);
             view.readFrom(1, 0, 0, {&read.plane(), 1});
             double sum = 0;
@@ -271,7 +275,7 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
         const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
         const auto read = [&](rstResamplingTypes method, Resampling wanted) {
             const RasterView view({GridGeometry::divided(box, 60, 60), reference, nullptr, method}, onlyBandOf(source),
-                                  PT_F32, nullptr);
+                                  PT_F32);
             const OwnedPlane plane(30, 30, PT_F32);
             view.read(1, {10.3, 12.6, 30, 30}, plane.plane(), wanted);
             return bytesOf(plane.plane());
@@ -288,7 +292,7 @@ TEST(RasterView, blursByABell) {
     const auto shareOf = [&](int32_t cell, rstResamplingTypes method) {
         const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F32}}, {}});
         source->plane(1).as<float>().at(cell, cell) = 64;
-        const RasterView view({{0, 64, 8, 8, 8, 8}, {}, nullptr, method}, onlyBandOf(source), PT_F32, nullptr);
+        const RasterView view({{0, 64, 8, 8, 8, 8}, {}, nullptr, method}, onlyBandOf(source), PT_F32);
         const OwnedPlane pixels(8, 8, PT_F32);
         view.readFrom(1, 0, 0, {&pixels.plane(), 1});
         return pixels.plane().as<float>().at(3, 3);
@@ -303,7 +307,7 @@ TEST(RasterView, blursByABell) {
 TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
     const auto source = rampIn({440000, 5700000, 1000, 1000, 40, 40}, "EPSG:32633");
     const RasterView view({{-740000, -900000, 1000, 1000, 30, 25}, SpatialReference::fromCode(5514), nullptr},
-                          {{{source, 1, 1}, {}}}, PT_F32, nullptr);
+                          {{{source, 1, 1}, {}}}, PT_F32);
     const OwnedPlane pixels(30, 25, PT_F32);
     view.readFrom(1, 0, 0, {&pixels.plane(), 1});
     EXPECT_TRUE(pixels.plane().valid.allValid()) << pixels.plane().valid.countValid();
@@ -313,7 +317,7 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
     const auto source = rampIn({-180, 90, 10, 10, 36, 18}, "EPSG:4326");
     for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
         const RasterView view({{longitude - 5, 5, 10, 10, 1, 1}, source->shape()->reference, nullptr, ResampleBilinear},
-                              onlyBandOf(source), PT_F32, nullptr);
+                              onlyBandOf(source), PT_F32);
         const OwnedPlane pixel(1, 1, PT_F32);
         view.readFrom(1, 0, 0, {&pixel.plane(), 1});
         EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude;

@@ -123,18 +123,27 @@ public:
             if (to.size() > before) putCodes(target, to);
             table_ = table.query<IPixelFilter>();
             greatest_ = *std::ranges::max_element(values);
+            changed();
         });
     }
 
-protected:
-    HRESULT filterBlock(IPixelBlock* block) override {
-        if (!table_) return S_FALSE;
-        if (greatest_ > rangeOf(shapeOf(block).type).greatest)
-            fail(E_INVALID_PIXEL_TYPE, "The pixel type has no room for all values of the colour map.");
-        return check(table_->Filter(block));
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
+        if (!table_) return source;
+        checkRoom(source->shape()->type());
+        return sourceOver(source, table_.get(), method);
     }
 
 private:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (!table_) return S_FALSE;
+        checkRoom(shapeOf(block).type);
+        return check(table_->Filter(block));
+    }
+    void checkRoom(rstPixelType type) const {
+        if (greatest_ > rangeOf(type).greatest)
+            fail(E_INVALID_PIXEL_TYPE, "The pixel type has no room for all values of the colour map.");
+    }
+
     Ref<IPixelFilter> table_;
     int32_t greatest_ = 0;
 };

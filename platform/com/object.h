@@ -94,7 +94,7 @@ public:
 protected:
     ObjectBase() { ++thisModule.live; }
     virtual ~ObjectBase() { --thisModule.live; }
-    ObjectBase(const ObjectBase&) = delete;
+    ObjectBase(const ObjectBase&) : ObjectBase() {}  // a copy has an identity and a count of its own
     ObjectBase& operator=(const ObjectBase&) = delete;
 
     virtual void* answer(const Guid& id) = 0;  // an uncounted pointer

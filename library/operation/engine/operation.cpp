@@ -105,7 +105,7 @@ void Operation::defineFrom(const OperationInput& input, std::initializer_list<st
         const View view{shape_.grid, shape_.reference, nullptr, isMixed ? ResampleBilinear : ResampleNearest};
         const rstPixelType type = isMixed ? PT_F64 : other.info().type;
         other.source = std::make_shared<RasterView>(
-            view, std::vector<BandOfRaster>{{{other.source, other.band, 1}, {}, nullptr}}, type, nullptr);
+            view, std::vector<BandOfRaster>{{{other.source, other.band, 1}, {}, nullptr}}, type);
         other.band = 1;
         other.shape = other.source->shape();
     }

@@ -1,0 +1,160 @@
+#include "filter/filter_over.h"
+
+#include "platform/core/in_order.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
+
+#include <mutex>
+
+namespace vexa {
+
+void OpenSource::readAll(int32_t tileSize, const TakeTile& take) const {
+    readTiles(*this, tileSize, tileSize, take, true);
+}
+
+namespace {
+
+class ChangedCells final : public OpenSource {
+public:
+    ChangedCells(WorkOnPlanes work, OpenPixels source, const FilterReach& reach, FilteredBands bands)
+        : work_(std::move(work)), source_(std::move(source)), reach_(reach), bands_(bands) {}
+
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return true; }
+
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        if (planes.empty()) return;
+        const auto count = static_cast<int32_t>(source_->shape()->bands.size());
+        const bool isPart = bands_ == FilteredBands::together && static_cast<int32_t>(planes.size()) < count;
+        if (reach_ == FilterReach() && !isPart) {
+            source_->readFrom(first, column, row, planes);
+            return work_(first, {column, row, planes[0].width, planes[0].height}, planes);
+        }
+        const int32_t from = isPart ? 1 : first, width = planes[0].width + reach_.left + reach_.right,
+                      height = planes[0].height + reach_.top + reach_.bottom;
+        std::vector<OwnedPlane> own;
+        std::vector<Plane> wide;
+        for (size_t i = 0; i < (isPart ? static_cast<size_t>(count) : planes.size()); ++i)
+            wide.push_back(own.emplace_back(width, height, planes[0].type).plane());
+        source_->readFrom(from, column - reach_.left, row - reach_.top, wide);
+        work_(from, {column - reach_.left, row - reach_.top, width, height}, wide);
+        for (size_t i = 0; i < planes.size(); ++i)
+            copyPart(wide[static_cast<size_t>(first - from) + i], reach_.left, reach_.top, planes[i], 0, 0,
+                     planes[i].width, planes[i].height);
+    }
+
+private:
+    const WorkOnPlanes work_;
+    const OpenPixels source_;
+    const FilterReach reach_;
+    const FilteredBands bands_;
+};
+
+// One block at a time, told beforehand where it lies.
+class FilteredBlocks final : public OpenSource {
+public:
+    FilteredBlocks(IPixelFilter* filter, OpenPixels source)
+        : filter_(filter), source_(std::move(source)), reach_(reachOf(filter)) {}
+
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return true; }
+    bool isCostly() const override { return true; }
+
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        if (planes.empty()) return;
+        const CellWindow cells{column, row, planes[0].width, planes[0].height};
+        filter(cells, readBlock(cells, planes[0].type), first, planes);
+    }
+
+    // What the filter gets is read by many threads before.
+    void readAll(int32_t tileSize, const TakeTile& take) const override {
+        if (source_->isSerial()) return OpenSource::readAll(tileSize, take);
+        const auto shape = this->shape();
+        const std::vector<CellWindow> tiles = tilesOf(shape->grid, tileSize, tileSize);
+        const rstPixelType type = shape->bands.at(0).type;
+        const size_t tileBytes = static_cast<size_t>(tileSize) * static_cast<size_t>(tileSize) * shape->bands.size() *
+                                 static_cast<size_t>(bytesPerPixel(type)),
+                     most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
+        inOrder(
+            tiles.size(), std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most),
+            [&](size_t i) { return readBlock(tiles[i], type); },
+            [&](size_t i, const Ref<IPixelBlock>& block) {
+                std::vector<OwnedPlane> own;
+                std::vector<Plane> planes;
+                for (size_t band = 0; band < shape->bands.size(); ++band)
+                    planes.push_back(own.emplace_back(static_cast<int32_t>(tiles[i].columns),
+                                                      static_cast<int32_t>(tiles[i].rows), type)
+                                         .plane());
+                filter(tiles[i], block, 1, planes);
+                take(tiles[i], planes);
+                return true;
+            });
+    }
+
+private:
+    Ref<IPixelBlock> readBlock(const CellWindow& cells, rstPixelType type) const {
+        const Ref<IPixelBlock> block =
+            newPixelBlock({static_cast<int32_t>(shape()->bands.size()),
+                           static_cast<int32_t>(cells.columns) + reach_.left + reach_.right,
+                           static_cast<int32_t>(cells.rows) + reach_.top + reach_.bottom, type});
+        source_->readFrom(1, cells.column - reach_.left, cells.row - reach_.top, planesOf(block.get()));
+        return block;
+    }
+    void filter(const CellWindow& cells, const Ref<IPixelBlock>& block, int32_t first,
+                std::span<const Plane> planes) const {
+        {
+            const std::lock_guard lock(filtering_);
+            const auto shape = this->shape();
+            if (const auto told = filter_.query<IPixelFilter2>()) {
+                const BlockShape size = shapeOf(block.get());
+                const Ref<IEnvelope> extent = newEnvelope(shape->grid.extent(), newReference(shape->reference).get());
+                check(told->PrepareRaster(shape->grid.columns, shape->grid.rows, extent.get()));
+                check(told->PrepareBlock(
+                    newPnt(static_cast<double>(cells.column - reach_.left), static_cast<double>(cells.row - reach_.top))
+                        .get(),
+                    size.width, size.height));
+            }
+            const auto counting = filter_.query<IFilterMargin>();
+            if (counting) check(counting->put_Margin(reach_));
+            const HRESULT result = filter_->Filter(block.get());
+            if (counting) check(counting->put_Margin({}));
+            check(result, "A pixel filter failed.");
+        }
+        const std::vector<Plane> all = planesOf(block.get());
+        for (size_t i = 0; i < planes.size(); ++i)
+            copyPart(all.at(static_cast<size_t>(first - 1) + i), reach_.left, reach_.top, planes[i], 0, 0,
+                     planes[i].width, planes[i].height);
+    }
+
+    const Ref<IPixelFilter> filter_;
+    const OpenPixels source_;
+    const FilterReach reach_;
+    mutable std::mutex filtering_;
+};
+
+}  // namespace
+
+OpenPixels changedBy(WorkOnPlanes work, const OpenPixels& source, const FilterReach& reach, FilteredBands bands) {
+    return std::make_shared<ChangedCells>(std::move(work), source, reach, bands);
+}
+
+OpenPixels sourceOver(const OpenPixels& source, IPixelFilter* filter, rstResamplingTypes method) {
+    if (!filter) return source;
+    const auto own = queryAs<IFilterOver>(filter);
+    return own ? own->Over(source, method) : nullptr;
+}
+OpenPixels blocksThrough(IPixelFilter* filter, const OpenPixels& source) {
+    return std::make_shared<FilteredBlocks>(filter, source);
+}
+
+FilterState FilterState::of(IPixelFilter* filter) {
+    const auto own = queryAs<IFilterOver>(filter);
+    return {own ? own->GetRevision() : 0, reachOf(filter)};
+}
+
+}  // namespace vexa

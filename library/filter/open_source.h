@@ -1,0 +1,24 @@
+// A source that may go on beyond its edges, as a raster does that shows a part of its bands: whoever looks around a pixel
+// sees the same surroundings whatever part is shown.
+#pragma once
+
+#include "platform/raster_core/cell_source.h"
+
+namespace vexa {
+
+class OpenSource : public CellSource {
+public:
+    // Cells one for one from any place on, into planes of any type.
+    virtual void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const = 0;
+
+    using TakeTile = std::function<void(const CellWindow& tile, std::span<const Plane> planes)>;
+    virtual void readAll(int32_t tileSize, const TakeTile& take) const;  // as readTiles does
+
+private:
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        readFrom(first, window.column, window.row, planes);
+    }
+};
+using OpenPixels = std::shared_ptr<const OpenSource>;
+
+}  // namespace vexa
