@@ -15,6 +15,7 @@
 #include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
 
@@ -37,7 +38,8 @@ std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
     return std::move(ends.found);
 }
 
-class MosaicItem final : public Object<MosaicItem, IDatasetFiles, IGeoDatasetSchemaEdit2, DatasetOfImages> {
+class MosaicItem final
+    : public Object<MosaicItem, IDatasetFiles, IGeoDatasetSchemaEdit2, OwnKeyProperties, DatasetOfImages> {
     using ObjectBase::guarded;
 
 public:
@@ -155,6 +157,20 @@ protected:
     }
     void lastRelease() override { inside_.end(); }
     IUnknown* whole() const override { return outer(); }
+
+    // Key properties that the image is given stand in the row at once.
+    Ref<IPropertySet> ownProperties() override {
+        Ref<IPropertySet> properties;
+        ready();
+        check(within<IFunctionRasterDataset>()->get_Properties(properties.out()));
+        return properties;
+    }
+    Ref<IRasterKeyProperties> propertiesBelow() override { return bandProperties(); }
+    Ref<IRasterKeyProperties> bandProperties() override {
+        ready();
+        return within<IRasterKeyProperties>();
+    }
+    void propertiesChanged() override { check(Save()); }
 
     void fill() override {
         const bool isHeld = !record_.file.empty();

@@ -173,7 +173,7 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
 }
 
-TEST_F(ItemDatasetTest, TakesAnotherPlace) {
+TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
     const auto opened = [&] {
         Ref<IRasterDataset> item;
@@ -196,6 +196,11 @@ TEST_F(ItemDatasetTest, TakesAnotherPlace) {
     EXPECT_EQ(systemOf(reference.get()).code(), 32632);
     check(rowOf(open(), 1).query<IFeature>()->get_Shape(shape.out()));
     EXPECT_LT(extentOf(shapeOf(shape.get())).xMin, 200000) << "a zone further west";
+
+    check(opened().query<IRasterKeyProperties>()->SetProperty(Bstr("Clouds"), Variant(0.5)));
+    Variant clouds;
+    check(opened().query<IRasterKeyProperties>()->GetProperty(Bstr("clouds"), clouds.out()));
+    EXPECT_EQ(clouds, Variant(0.5));
 }
 
 }  // namespace vexa
