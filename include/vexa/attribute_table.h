@@ -6,6 +6,14 @@
 
 namespace vexa {
 
+// Answered by the attribute tables of rasters.
+struct IRasterTable : IUnknown {
+    static constexpr Guid iid{"7ACA3D04-0629-11D2-8D24-0000F8780535"};
+    virtual HRESULT get_ValueMapping(int32_t* mapping) = 0;  // 1: a field tells the value of a row; 0: its place does
+    virtual HRESULT get_ValueFieldIndex(int32_t* index) = 0;
+    virtual HRESULT put_ValueFieldIndex(int32_t index) = 0;
+};
+
 // A table is known by the address of its ITable.
 struct IRasterAttributeTableManager : IUnknown {
     static constexpr Guid iid{"D2270488-5946-430E-A1B3-26454A7C1687"};

@@ -84,6 +84,9 @@ TEST_F(BandTable, IsCountedAndKeptOnceItIsChanged) {
 
     const Ref<ITable> table = tableOf(band);
     EXPECT_EQ(column(table, "Count"), expected);
+    int32_t valueField = -1;
+    check(table.query<IRasterTable>()->get_ValueFieldIndex(&valueField));
+    EXPECT_EQ(valueField, fieldIndex(table.get(), "Value"));
     EXPECT_FALSE(hasTable(band)) << "nobody wanted the file changed";
     nameValues(table, "class ");
     EXPECT_TRUE(hasTable(band));

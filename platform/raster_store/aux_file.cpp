@@ -113,17 +113,16 @@ namespace {
 
 bool dropAuxCounts(pugi::xml_node table) {
     int place = 0;
+    pugi::xml_node column = table.child("FieldDefn");
+    for (; column && !tellsCounts(column.child_value("Name")); ++place) column = column.next_sibling("FieldDefn");
     bool any = false;
-    for (const pugi::xml_node column : table.children("FieldDefn"))
-        if (tellsCounts(column.child_value("Name"))) {
-            for (const pugi::xml_node row : table.children("Row")) {
-                pugi::xml_node cell = row.child("F");
-                for (int i = 0; i < place; ++i) cell = cell.next_sibling("F");
-                if (cell.text().as_double() == 0) continue;
-                cell.text().set("0");
-                any = true;
-            }
-        } else ++place;
+    for (pugi::xml_node row = column ? table.child("Row") : column; row; row = row.next_sibling("Row")) {
+        pugi::xml_node cell = row.child("F");
+        for (int i = 0; i < place; ++i) cell = cell.next_sibling("F");
+        if (cell.text().as_double() == 0) continue;
+        cell.text().set("0");
+        any = true;
+    }
     return any;
 }
 

@@ -1,4 +1,5 @@
 // A table of a database as hosts hold it.
+#include <vexa/attribute_table.h>
 #include <vexa/dataset.h>
 #include <vexa/raster.h>
 
@@ -10,7 +11,7 @@ namespace vexa {
 namespace {
 
 class TableObject final
-    : public Object<TableObject, IFeatureClass, IObjectClass, IDataset, IGeoDataset, IRasterCatalog> {
+    : public Object<TableObject, IFeatureClass, IObjectClass, IRasterTable, IDataset, IGeoDataset, IRasterCatalog> {
 public:
     static constexpr Guid clsid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
     static constexpr auto className = "Table";
@@ -141,6 +142,12 @@ public:
         });
     }
 
+    HRESULT get_ValueMapping(int32_t* mapping) override { return give(mapping, 1); }
+    HRESULT get_ValueFieldIndex(int32_t* index) override {
+        return valueField_ < 0 ? FindField(Bstr("Value"), index) : give(index, valueField_);
+    }
+    HRESULT put_ValueFieldIndex(int32_t index) override { return valueField_ = index, S_OK; }
+
     HRESULT get_Name(BSTR* name) override { return give(name, table().name()); }
     HRESULT get_FullName(IName** name) override {
         return guarded([&] { return give(name, newTableName(this)); });
@@ -190,6 +197,7 @@ protected:
     void* answer(const Guid& id) override {
         if ((id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes()) return nullptr;
         if (id == IRasterCatalog::iid && table().schema().findRaster() < 0) return nullptr;
+        if (id == IRasterTable::iid && !table().name().ends_with(".vat")) return nullptr;
         return Object::answer(id);
     }
 
@@ -201,6 +209,7 @@ private:
         return home_->workspace;
     }
     std::shared_ptr<const RowHome> home_;
+    int32_t valueField_ = -1;  // that a host has chosen
 };
 
 }  // namespace
