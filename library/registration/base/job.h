@@ -24,7 +24,11 @@ struct Job : JobSettings {
     Args args() const { return Args(Variant(parameters)); }
     // Features of whole images, as they lie in their files.
     bool usesNativeFeatures() const { return sampleBlockCount == 1 && correlator == "SIFT"; }
-    CommandTerms terms() const { return {.workers = threads, .cancel = cancel}; }
+
+    // On the calling thread, on workers, or on those that a host's server object tells of.
+    CommandTerms terms() const;
+    // What commands take as "MTCOptions": how many make a batch, and how many of a batch run at once.
+    Ref<IPropertySet> batchOptions() const;
 };
 
 }  // namespace vexa

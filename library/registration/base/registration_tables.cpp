@@ -129,6 +129,12 @@ Ref<ITable> createRegistrationTable(RegistrationTable kind, IUnknown* workspace,
     return table;
 }
 
+Ref<ITable> tableFrom(IUnknown* tableOrName) {
+    Ref<IUnknown> found(tableOrName);
+    if (const auto name = found.query<IName>(); name && !found.query<ITable>()) check(name->Open(found.out()));
+    return found.query<ITable>();
+}
+
 bool isNativeFeatureTable(ITable* table) {
     Ref<IFields> fields;
     check(table->get_Fields(fields.out()));

@@ -31,6 +31,9 @@ enum class RegistrationTable {
 Ref<ITable> createRegistrationTable(RegistrationTable kind, IUnknown* workspace, std::string name,
                                     ISpatialReference* reference = nullptr);
 
+// A table, or the one with this name; null for anything else.
+Ref<ITable> tableFrom(IUnknown* tableOrName);
+
 // Whether a table has the fields that features are kept in as bytes.
 bool isNativeFeatureTable(ITable* table);
 

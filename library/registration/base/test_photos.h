@@ -93,7 +93,8 @@ inline std::vector<std::string> writeTestPhotos(const std::string& folder, int c
                              .bands = static_cast<int32_t>(planes.size()),
                              .type = planes[0].type,
                              .hasHoles = false,
-                             .hasAlpha = planes.size() == 2});
+                             .hasAlpha = planes.size() == 2},
+                            true);
         writer.write(0, 0, planes);
         writer.finish();
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);

@@ -1,0 +1,70 @@
+// The tables that an adjustment of a mosaic dataset goes through, in its own file: City_TiePoints, City_Orientation, City_Solution,
+// City_SolutionPoints and City_PairQuality. All commands find them here, and so what one has made.
+#pragma once
+
+#include <vexa/host.h>
+#include <vexa/image_registration.h>
+#include <vexa/mosaic.h>
+
+#include <string>
+
+namespace host {
+
+class RegistrationTables {
+public:
+    enum Kind { tiePoints, orientation, solution, solutionPoints, pairQuality };
+
+    explicit RegistrationTables(const std::string& path) {
+        using namespace vexa;
+        mosaic_ = create<IMosaicDataset>(classes::MosaicDataset);
+        check(mosaic_->Open(Bstr(path)), "opening " + path);
+        Ref<IWorkspace> workspace;
+        Bstr name;
+        check(mosaic_->get_Catalog(catalog_.out()), "opening the catalog");
+        check(catalog_.query<IDataset>()->get_Workspace(workspace.out()), "opening the catalog");
+        check(catalog_.query<IDataset>()->get_Name(name.out()), "opening the catalog");
+        check(catalog_.query<IGeoDataset>()->get_SpatialReference(reference_.out()), "reading the reference");
+        workspace_ = workspace;
+        name_ = name.str();  // "QMD_City_CAT", whatever the file is called by now
+        if (name_.starts_with("QMD_") && name_.ends_with("_CAT") && name_.size() > 8)
+            name_ = name_.substr(4, name_.size() - 8);
+    }
+
+    const vexa::Ref<vexa::IMosaicDataset>& mosaic() const { return mosaic_; }
+    const vexa::Ref<vexa::IFeatureClass>& catalog() const { return catalog_; }
+
+    vexa::Ref<vexa::ITable> find(Kind kind) const {  // null when no command has made it yet
+        vexa::Ref<vexa::ITable> table;
+        return workspace_.query<vexa::IFeatureWorkspace>()->OpenTable(vexa::Bstr(nameOf(kind)), table.out()) ==
+                       vexa::S_OK
+                   ? table
+                   : nullptr;
+    }
+    vexa::Ref<vexa::ITable> open(Kind kind) const {  // makes it when it isn't there
+        using namespace vexa;
+        if (Ref<ITable> table = find(kind)) return table;
+        constexpr decltype(&IImageOperation::CreateTiePointTable) makers[]{
+            &IImageOperation::CreateTiePointTable, &IImageOperation::CreateOrientationTable,
+            &IImageOperation::CreateSolutionTable, &IImageOperation::CreateSolutionPointTable,
+            &IImageOperation::CreatePairQualityTable};
+        const auto registration = create<IImageOperation>(classes::ImageRegistration);
+        Ref<ITable> table;
+        check((registration.get()->*makers[kind])(workspace_.get(), Bstr(nameOf(kind)), reference_.get(), nullptr,
+                                                  table.out()),
+              "making " + nameOf(kind));
+        return table;
+    }
+
+private:
+    std::string nameOf(Kind kind) const {
+        constexpr const char* names[]{"_TiePoints", "_Orientation", "_Solution", "_SolutionPoints", "_PairQuality"};
+        return name_ + names[kind];
+    }
+    vexa::Ref<vexa::IMosaicDataset> mosaic_;
+    vexa::Ref<vexa::IFeatureClass> catalog_;
+    vexa::Ref<vexa::IWorkspace> workspace_;
+    vexa::Ref<vexa::ISpatialReference> reference_;
+    std::string name_;
+};
+
+}  // namespace host

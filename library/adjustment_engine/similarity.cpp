@@ -1,0 +1,51 @@
+#include "adjustment_engine/similarity.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/SVD>
+
+namespace vexa {
+namespace {
+
+constexpr double onLine = 1e-7;  // below this the turn about the line is noise alone
+
+Eigen::Matrix3Xd columnsOf(std::span<const Vector3> points) {
+    return Eigen::Map<const Eigen::Matrix3Xd>(points.empty() ? nullptr : points[0].data(), 3,
+                                              static_cast<Eigen::Index>(points.size()));
+}
+
+}  // namespace
+
+Vector3 Similarity::apply(const Vector3& p) const {
+    Vector3 moved = shift;
+    for (size_t i = 0; i < 3; ++i)
+        moved[i] += scale * (rotation[3 * i] * p[0] + rotation[3 * i + 1] * p[1] + rotation[3 * i + 2] * p[2]);
+    return moved;
+}
+
+std::optional<Similarity> Similarity::between(std::span<const Vector3> from, std::span<const Vector3> to) {
+    if (from.size() != to.size() || from.size() < 3) return std::nullopt;
+    const Eigen::Matrix3Xd first = columnsOf(from), second = columnsOf(to);
+    if (!first.allFinite() || !second.allFinite()) return std::nullopt;
+    if (!(widthBesideLength(from) > onLine) || !(widthBesideLength(to) > onLine)) return std::nullopt;
+    const Eigen::Matrix4d way = Eigen::umeyama(first, second, true);
+    if (!way.allFinite()) return std::nullopt;
+    Similarity found;
+    found.scale = way.col(0).head<3>().norm();
+    if (!(found.scale > 0)) return std::nullopt;
+    for (int i = 0; i < 3; ++i) {
+        found.shift[static_cast<size_t>(i)] = way(i, 3);
+        for (int k = 0; k < 3; ++k) found.rotation[static_cast<size_t>(3 * i + k)] = way(i, k) / found.scale;
+    }
+    return found;
+}
+
+double widthBesideLength(std::span<const Vector3> points) {
+    if (points.size() < 3) return 0;
+    Eigen::Matrix3Xd from = columnsOf(points);
+    from.colwise() -= from.rowwise().mean().eval();
+    const Eigen::Vector3d extents =
+        Eigen::JacobiSVD<Eigen::MatrixXd>(from * from.transpose()).singularValues().cwiseSqrt();
+    return extents[0] > 0 ? extents[1] / extents[0] : 0;
+}
+
+}  // namespace vexa

@@ -1,0 +1,68 @@
+// What an adjustment is asked for: a type such as "Frame/Bundle", whose last part begins with the kind of sensors, and options in
+// one text, "name=value;name=value". Values may hold "=", so that paths survive; of equal names the first counts, in any letter
+// case. Names that begin with "_" are for the caller and never reach an engine.
+#pragma once
+
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/tables/value.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+
+inline bool isAdjustmentKind(std::string_view type, std::string_view kind) {
+    return type.substr(type.rfind('/') + 1).starts_with(kind);  // all of it where there is no "/"
+}
+
+class AdjustmentOptions {
+public:
+    AdjustmentOptions() = default;
+    explicit AdjustmentOptions(std::string text) : text_(std::move(text)) {}
+
+    const std::string& whole() const { return text_; }
+    bool has(std::string_view name) const { return find(name).has_value(); }
+    std::string text(std::string_view name) const { return find(name).value_or(""); }
+    bool is(std::string_view name, std::string_view value) const { return find(name) == value; }
+    // By what the value begins with; 0 for one that is no number.
+    double number(std::string_view name, double otherwise) const {
+        const auto found = find(name);
+        return found ? numberOf(Value(*found)) : otherwise;
+    }
+    void add(std::string_view name, std::string_view value) {
+        if (!text_.empty()) text_ += ';';
+        (text_ += name) += '=';
+        text_ += value;
+    }
+
+    // As an engine gets them: here "&" and "|" part them, too.
+    std::vector<std::pair<std::string, std::string>> forEngine() const {
+        std::vector<std::pair<std::string, std::string>> all = pairs(";&|");
+        std::erase_if(all, [](const auto& pair) { return pair.first.starts_with('_'); });
+        return all;
+    }
+
+private:
+    std::vector<std::pair<std::string, std::string>> pairs(const char* ends) const {
+        std::vector<std::pair<std::string, std::string>> all;
+        for (size_t from = 0; from < text_.size();) {
+            const size_t end = std::min(text_.find_first_of(ends, from), text_.size()), middle = text_.find('=', from);
+            if (middle < end && middle > from)
+                all.emplace_back(text_.substr(from, middle - from), text_.substr(middle + 1, end - middle - 1));
+            from = end + 1;
+        }
+        return all;
+    }
+    std::optional<std::string> find(std::string_view name) const {
+        for (auto& [own, value] : pairs(";"))
+            if (equalNoCase(own, name)) return std::move(value);
+        return std::nullopt;
+    }
+
+    std::string text_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,295 @@
+#include "registration/base/apply_adjustment.h"
+
+#include <vexa/camera.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/path_tests.h"
+#include "registration/base/compose_adjustment.h"
+#include "registration/base/ground_heights.h"
+#include "xform/through.h"
+#include "xform/transform_chain.h"
+
+#include <functional>
+
+namespace vexa {
+namespace {
+
+using Arguments = Ref<IRasterFunctionArguments>;
+constexpr auto overwrites = "Overwrite";  // the function's transform stands for the raster's own
+
+Variant valueOf(const Arguments& arguments, const char* name) {
+    Variant value;
+    return failed(arguments->GetValue(Bstr(name), value.out())) ? Variant() : value;
+}
+void put(const Arguments& arguments, const char* name, const Variant& value) {
+    if (value.empty() || (value.type() == VT_UNKNOWN && !value.object())) check(arguments->Remove(Bstr(name)));
+    else check(arguments->PutValue(Bstr(name), value));
+}
+double heightIn(const Arguments& arguments, const char* name) {
+    const Variant value = valueOf(arguments, name);
+    return value.empty() ? noHeight : value.as<double>();
+}
+
+bool flag(const Arguments& arguments, const char* name) {
+    const Variant value = valueOf(arguments, name);
+    return !value.empty() && value.as<bool>();
+}
+void putPlace(const Arguments& arguments, const Ref<IGeodataXform>& xform, bool combines, bool inPlaceOfOwn) {
+    put(arguments, "GeodataXform", Variant(xform));
+    put(arguments, "CombineXform", combines);
+    if (inPlaceOfOwn) put(arguments, overwrites, true);
+}
+
+// What an adjustment may change, and under which names it is kept for an undo.
+constexpr std::pair<const char*, const char*> kept[]{
+    {"GeodataXform", "_xf"}, {"CombineXform", "_combine"}, {"ConstantZ", "_z"}, {"ZOffset", "_zoffset"},
+    {"MinimumZ", "_minz"},   {"MaximumZ", "_maxz"},        {"DEM", "_DEM"},     {"CorrectGeoid", "_geoid"}};
+constexpr auto backup = "_rfa", oldXform = "_xf";
+
+void keep(const Arguments& arguments) {
+    if (valueOf(arguments, backup).object() || valueOf(arguments, oldXform).object())
+        return;  // as before the first one
+    const auto saved = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    for (const auto& [name, as] : kept)
+        if (const Variant value = valueOf(arguments, name); !value.empty()) put(saved, as, value);
+    put(arguments, backup, Variant(saved));
+}
+void restore(const Arguments& arguments, const Ref<IGeodataXform>& given) {
+    const Variant saved = valueOf(arguments, backup), xform = valueOf(arguments, oldXform);
+    if (const Arguments values = saved.object<IRasterFunctionArguments>()) {
+        for (const auto& [name, as] : kept) put(arguments, name, valueOf(values, as));
+    } else if (const auto sensor = xform.object<ISensorXform2>()) {
+        double z = noHeight, offset = noHeight, lowest = noHeight, highest = noHeight;
+        check(sensor->get_ConstantZ(&z));
+        check(sensor->get_ZOffset(&offset));
+        check(sensor->get_MinimumZ(&lowest));
+        check(sensor->get_MaximumZ(&highest));
+        put(arguments, "ConstantZ", z), put(arguments, "ZOffset", offset), put(arguments, "MinimumZ", lowest);
+        put(arguments, "MaximumZ", highest), put(arguments, "DEM", {}), put(arguments, "GeodataXform", xform);
+    } else if (const auto now = valueOf(arguments, "GeodataXform").object<IGeodataXform>();
+               flag(arguments, overwrites) || isAdjustment(now.get())) {
+        put(arguments, "GeodataXform", {});
+    }
+    if (given) putPlace(arguments, given, !innerXform(given.get(), ISensorXform::iid), false);
+    for (const char* marker : {backup, oldXform, overwrites}) put(arguments, marker, {});
+}
+
+// The raster's own way to the map, which a function may replace or go on from; null when it lies there already.
+Ref<IGeodataXform> placeOfInput(const Arguments& arguments) {
+    Ref<IUnknown> input = valueOf(arguments, "Raster").object();
+    if (const auto variable = input.query<IRasterFunctionVariable>()) {
+        Variant value;
+        check(variable->get_Value(value.out()));
+        input = value.object();
+    }
+    if (const auto name = input.query<IName>(); name && !input.query<IGeoDataset2>()) check(name->Open(input.out()));
+    const auto dataset = datasetBehind(input).query<IGeoDataset2>();
+    if (!dataset) fail(E_FAIL, "The function's raster doesn't tell where it lies.");
+    Ref<IGeodataXform> xform;
+    check(dataset->get_GeodataXform(xform.out()));
+    return xform;
+}
+
+HRESULT giveInput(IPansharpeningFunctionArguments& sharpened, bool isFine, IArray** inputs) {
+    Ref<IUnknown> raster;
+    check(isFine ? sharpened.get_PanchromaticRaster(raster.out()) : sharpened.get_MultispectralRaster(raster.out()));
+    Ref<IArray> one = newArray();
+    check(one->Add(raster.get()));
+    return *inputs = one.detach(), S_OK;
+}
+
+// Walks to the first function that `work` can do something with.
+class FirstPlace final : public ForeachOperator {
+public:
+    using Work = std::function<bool(const Arguments&)>;
+    FirstPlace(Work work, int32_t inputs) : work_(std::move(work)), inputs_(inputs) {}
+
+    static bool in(IUnknown* dataset, int32_t inputs, Work work) {
+        FirstPlace walk(std::move(work), inputs);
+        const HRESULT result = ForeachDataset(dataset, walk);
+        if (!walk.done_) check(result);
+        return walk.done_;
+    }
+    HRESULT BeforeOperate(IUnknown* node) override {
+        const Arguments arguments = functionOf(node).arguments;
+        if (!arguments.query<IGeometricFunctionArguments>() && !arguments.query<IRasterDescriptionFunctionArguments>())
+            return S_OK;
+        done_ = work_(arguments);
+        return done_ ? E_ABORT : S_OK;
+    }
+    HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
+        const auto sharpened = queryAs<IPansharpeningFunctionArguments>(arguments);
+        if (!sharpened || inputs_ == AdjustmentTerms::all) return ForeachOperator::GetObjects(arguments, inputs);
+        return giveInput(*sharpened, inputs_ == AdjustmentTerms::panchromatic, inputs);
+    }
+
+private:
+    const Work work_;
+    const int32_t inputs_;
+    bool done_ = false;
+};
+
+// What is said of the ground after an adjustment.
+struct NewHeights {
+    double z = noHeight, lowest = noHeight, highest = noHeight;
+    Variant correctGeoid;
+
+    NewHeights(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
+        const auto camera = terms.xform.query<IFrameXform5>();
+        const double old = heightIn(arguments, "ConstantZ");
+        if (terms.elevation) {
+            Ref<IEnvelope> extent;
+            Ref<ISpatialReference> map, heights;
+            if (dataset) check(dataset->get_Extent(extent.out())), check(dataset->get_SpatialReference(map.out()));
+            if (const auto found = GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get())))
+                z = found->mean, lowest = found->lowest, highest = found->highest;
+            if (const auto below = terms.elevation.query<IGeoDataset>())
+                check(below->get_SpatialReference(heights.out()));
+            const int level = systemOf(heights.get()).verticalCode();
+            constexpr int aboveGeoid = 5773;
+            if (camera || level == SpatialReference::ellipsoidalHeights) correctGeoid = false;
+            else if (level == aboveGeoid) correctGeoid = true;
+        }
+        if (!isHeight(z) && camera) {
+            double offset = noHeight;
+            check(camera->get_AverageZ(&z));
+            const auto sensor = camera.query<ISensorXform2>();
+            check(sensor->get_ZOffset(&offset));
+            check(sensor->get_MinimumZ(&lowest));
+            check(sensor->get_MaximumZ(&highest));
+            if (isHeight(z) && isHeight(offset)) z += offset;
+            if (isHeight(z) && !(isHeight(lowest) && isHeight(highest))) moveRange(arguments, z - old);
+        }
+        if (isHeight(terms.zOffset) && !isHeight(z) && isHeight(old)) {
+            const double before = heightIn(arguments, "ZOffset");
+            z = old;
+            moveRange(arguments, terms.zOffset - (isHeight(before) ? before : 0));
+        }
+    }
+    void store(const Arguments& arguments) const {
+        if (isHeight(z)) put(arguments, "ConstantZ", z);
+        if (isHeight(lowest) && isHeight(highest))
+            put(arguments, "MinimumZ", lowest), put(arguments, "MaximumZ", highest);
+        if (!correctGeoid.empty()) put(arguments, "CorrectGeoid", correctGeoid);
+    }
+
+private:
+    void moveRange(const Arguments& arguments, double by) {
+        lowest = heightIn(arguments, "MinimumZ"), highest = heightIn(arguments, "MaximumZ");
+        if (isHeight(lowest) && isHeight(highest) && std::isfinite(by)) lowest += by, highest += by;
+        else lowest = highest = noHeight;
+    }
+};
+
+bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
+    if (terms.mode == AdjustmentTerms::reset) return restore(arguments, terms.xform), true;
+    Ref<IGeodataXform> now = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = terms.xform;
+    bool inPlaceOfOwn = flag(arguments, overwrites), combines = flag(arguments, "CombineXform");
+    if (terms.mode == AdjustmentTerms::replace) {
+        inPlaceOfOwn = true, combines = false;
+    } else if (terms.xform) {
+        if (terms.mode == AdjustmentTerms::beforeSensor) {
+            if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
+            else if (!innerXform(now.get(), ISensorXform::iid)) return false;
+        }
+        if (isIdentity(now.get()) || isCorrection(now.get())) {
+            combines = true;  // it goes on from the raster's own
+        } else {
+            next = composeAdjustment(
+                now.get(), terms.xform.get(),
+                terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
+            if (inPlaceOfOwn) combines = false;
+        }
+    }
+    const NewHeights heights(arguments, terms, dataset);
+
+    keep(arguments);
+    if (terms.elevation) put(arguments, "DEM", Variant(terms.elevation));
+    if (isHeight(terms.zOffset)) put(arguments, "ZOffset", terms.zOffset);
+    heights.store(arguments);
+    if (terms.xform || terms.mode == AdjustmentTerms::replace) putPlace(arguments, next, combines, inPlaceOfOwn);
+    return true;
+}
+
+bool adjustDescription(const Arguments& arguments, const AdjustmentTerms& terms) {
+    const auto own = arguments.query<IRasterDescriptionFunctionArguments>();
+    Ref<IRasterInfo> description;
+    check(own->get_RasterDescription(description.out()));
+    if (terms.mode == AdjustmentTerms::reset) {
+        if (description && flag(arguments, overwrites))
+            check(description.query<IRasterInfoEdit>()->putref_GeodataXform(nullptr));
+        put(arguments, overwrites, {});
+        return true;
+    }
+    if (!terms.xform) return false;  // it knows no heights
+    const Ref<IGeodataXform> now = placeOfInput(arguments);
+    const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
+    check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(
+        terms.mode == AdjustmentTerms::replace || isIdentity(now.get())
+            ? terms.xform.get()
+            : composeAdjustment(
+                  now.get(), terms.xform.get(),
+                  terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd)
+                  .get()));
+    check(own->putref_RasterDescription(changed.get()));
+    put(arguments, overwrites, true);
+    return true;
+}
+
+}  // namespace
+
+bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms) {
+    // Of a pansharpened image the coarse colours follow the fine grey, which is where the sensor is.
+    const int32_t inputs = terms.mode == AdjustmentTerms::beforeSensor && terms.inputs == AdjustmentTerms::all
+                               ? AdjustmentTerms::panchromatic
+                               : terms.inputs;
+    return FirstPlace::in(dataset, inputs, [&](const Arguments& arguments) {
+        return arguments.query<IGeometricFunctionArguments>()
+                   ? adjustGeometry(arguments, terms, queryAs<IGeoDataset>(dataset))
+                   : adjustDescription(arguments, terms);
+    });
+}
+
+void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map) {
+    const bool found = FirstPlace::in(dataset, AdjustmentTerms::all, [&](const Arguments& arguments) {
+        const bool isGeometric = !!arguments.query<IGeometricFunctionArguments>();
+        Ref<IGeodataXform> own = isGeometric ? valueOf(arguments, "GeodataXform").object<IGeodataXform>() : nullptr;
+        const bool isInput = isIdentity(own.get());
+        own = isInput ? placeOfInput(arguments) : copyOf(own);
+        const auto sensor = innerXform<ISensorXform2>(own.get());
+        if (!sensor) fail(E_INVALIDARG, "The image has no sensor model.");
+        check(sensor->Resect(image, map));
+        if (!isGeometric) return adjustDescription(arguments, {.xform = own, .mode = AdjustmentTerms::replace});
+        keep(arguments);
+        putPlace(arguments, own, !isInput && flag(arguments, "CombineXform"), isInput);
+        return true;
+    });
+    if (!found) fail(E_INVALIDARG, "No function gives the image a place.");
+}
+
+std::string imagePathOf(IUnknown* dataset) {
+    struct First final : ForeachOperator {
+        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
+            const auto sharpened = queryAs<IPansharpeningFunctionArguments>(arguments);
+            if (!sharpened) return ForeachOperator::GetObjects(arguments, inputs);
+            return giveInput(*sharpened, true, inputs);
+        }
+        HRESULT Operate(IUnknown* node) override {
+            const auto image = queryAs<IRasterDataset>(node);
+            if (!image || functionOf(node).function) return S_OK;
+            Bstr name;
+            check(image->get_CompleteName(name.out()));
+            path = IsSubDataset(name.str()) ? ExtractFileName(name.str()) : name.str();
+            return E_ABORT;
+        }
+        std::string path;
+    } first;
+    if (const HRESULT result = ForeachDataset(dataset, first); first.path.empty()) check(result);
+    return first.path;
+}
+
+}  // namespace vexa

@@ -1,0 +1,79 @@
+#include "registration/base/apply_adjustment.h"
+
+#include <vexa/satellite.h>
+
+#include "platform/com/attach.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/compose_adjustment.h"
+#include "registration/base/test_photos.h"
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class ApplyAdjustmentTest : public TestFolder {
+protected:
+    // Where the catalog shows the ground below the middle pixel of the first image.
+    static Coord middleOf(const Ref<IMosaicDataset>& city) {
+        std::vector<WKSPointZ> middle{{319.5, 239.5, TestBlock::level}};
+        CatalogImages(city.get())[0].view().toMap(middle);
+        return {middle[0].x, middle[0].y};
+    }
+    static Ref<IGeodataXform> shift(double x, double y) {
+        const auto moved = create<IPolynomialXform>(classes::PolynomialXform);
+        const std::vector<Coord> from{{0, 0}, {100, 0}, {0, 100}};
+        std::vector<Coord> to = from;
+        for (Coord& p : to) p.x += x, p.y += y;
+        const auto points = [](const std::vector<Coord>& all) {
+            return newGeometry(Shape{.kind = ShapeKind::multipoint, .points = all}).query<IPointCollection>();
+        };
+        check(moved->DefineFromControlPoints(points(from).get(), points(to).get(), 1));
+        check(moved.query<IGeodataXformInfo>()->put_Name(Bstr(adjustmentName)));
+        check(moved->putref_SpatialReference(newReference(testMap()).get()));
+        return moved;
+    }
+};
+
+TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
+    const auto city = writeTestCatalog(path(""), 1);
+    const Coord start = middleOf(city);
+    const auto apply = [&](const AdjustmentTerms& terms) {
+        const auto item = CatalogImages(city.get())[0].dataset();
+        EXPECT_TRUE(applyAdjustment(item.get(), terms));
+        check(item.query<IMemberDatasets>()->Save());
+        const Coord now = middleOf(city);
+        return Coord{std::round((now.x - start.x) * 100) / 100, std::round((now.y - start.y) * 100) / 100};
+    };
+    using enum AdjustmentTerms::Mode;
+    const auto moved = testCamera(0);
+    check(
+        moved->putref_SensorPosition(newPoint({TestBlock::cameraOf(0).centre[0] + 3, TestBlock::cameraOf(0).centre[1]},
+                                              TestBlock::cameraOf(0).centre[2])
+                                         .get()));
+    check(moved->put_FocalLength(0));  // wasn't adjusted
+    const double pixel = (TestBlock::cameraOf(0).centre[2] - TestBlock::level) / TestBlock::focalLength;
+
+    EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));
+    EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));
+    const Coord before = apply({.xform = shift(10, 0), .mode = beforeSensor});
+    EXPECT_NEAR(before.x, 3 + 10 * pixel, 0.1);
+    EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));  // not with the old correction before it
+    EXPECT_EQ(apply({.xform = shift(0, 7), .mode = atEnd}), (Coord{3, 7}));
+    EXPECT_EQ(apply({.xform = shift(0, 8), .mode = atEnd}), (Coord{3, 8}));
+    EXPECT_EQ(apply({.mode = reset}), (Coord{0, 0}));
+    EXPECT_EQ(apply({.xform = shift(0, 7), .mode = atEnd}), (Coord{0, 7}));
+    EXPECT_EQ(apply({.mode = reset}), (Coord{0, 0}));
+    check(moved->put_FocalLength(5 * TestBlock::focalLength));  // now it counts alone
+    EXPECT_EQ(apply({.xform = moved, .mode = replace}), (Coord{3, 0}));
+    EXPECT_EQ(apply({.xform = moved, .mode = reset}), (Coord{3, 0}));
+    EXPECT_TRUE(imagePathOf(CatalogImages(city.get())[0].dataset().get()).ends_with("/frame1.tif"));
+
+    const auto file = create<IRasterDataset>(classes::RasterDataset);
+    check(file->OpenFromFile(Bstr(path("frame1.tif"))));
+    EXPECT_FALSE(applyAdjustment(file.get(), {.xform = moved}));
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,135 @@
+#include "registration/base/compose_adjustment.h"
+
+#include <vexa/camera.h>
+#include <vexa/satellite.h>
+
+#include "platform/com/text.h"
+#include "platform/com/variant.h"
+#include "platform/core/record.h"
+#include "xform/through.h"
+#include "xform/transform_chain.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// Values that an adjustment left out are 0 or not-a-number.
+bool tells(std::initializer_list<double> values) {
+    return std::ranges::none_of(values, [](double value) { return std::isnan(value); }) &&
+           std::ranges::any_of(values, [](double value) { return value != 0; });
+}
+
+template<class From, class To, class T, class Wanted>
+void copyValue(IFrameXform5& from, IFrameXform5& to, HRESULT (From::*getter)(T*), HRESULT (To::*setter)(T),
+               Wanted&& wanted) {
+    T value{};
+    check((from.*getter)(&value));
+    if (wanted(value)) check((to.*setter)(value));
+}
+
+// The image's own camera with what was adjusted of it.
+Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
+    const auto camera = copyOf(innerXform<IFrameXform5>(own));
+    const auto take = [&](auto getter, auto setter, auto&& wanted) {
+        copyValue(found, *camera, getter, setter, wanted);
+    };
+    const auto always = [](auto) { return true; };
+    const auto positive = [](double value) { return value > 0; };
+
+    Ref<IPoint> position, principal;
+    check(found.get_SensorPosition(position.out()));
+    if (position) {
+        double x = 0, y = 0, z = 0;
+        check(position->QueryCoords(&x, &y));
+        check(position->get_Z(&z));
+        if (tells({x, y, z})) {  // with the space that it counts in
+            Ref<IGeodataXform> frame;
+            Ref<ISpatialReference> reference;
+            check(found.get_LSR(frame.out()));
+            check(found.get_SpatialReference(reference.out()));
+            check(camera->putref_SensorPosition(position.get()));
+            check(camera->putref_LSR(frame.get()));
+            if (reference) check(camera->putref_SpatialReference(reference.get()));
+        }
+    }
+    double omega = 0, phi = 0, kappa = 0;
+    VARIANT_BOOL clockwise = VARIANT_TRUE;
+    check(found.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+    if (tells({omega, phi, kappa})) check(camera->PutOrientationAngles(omega, phi, kappa, clockwise));
+
+    VARIANT_BOOL isBent = 0, rolls = 0;
+    Variant lens, rates;
+    check(found.get_Konrady(&isBent));
+    check(found.get_KonradyParameters(lens.out()));
+    const std::vector<double> terms = lens.list<double>();
+    if (isBent && std::ranges::any_of(terms, [](double term) { return term != 0; })) {
+        check(camera->put_KonradyParameters(lens));
+        check(camera->put_KonradyType(KonradyEven));
+        check(camera->put_Konrady(isBent));
+        take(&IFrameXform5::get_DistortionDirection, &IFrameXform5::put_DistortionDirection, always);
+    }
+    check(found.get_PrincipalPoint(principal.out()));
+    if (principal) {
+        double x = 0, y = 0;
+        check(principal->QueryCoords(&x, &y));
+        if (std::isfinite(x + y)) check(camera->putref_PrincipalPoint(principal.get()));
+    }
+    take(&IFrameXform5::get_FocalLength, &IFrameXform5::put_FocalLength, positive);
+
+    double sx = 0, sy = 0, sz = 0;
+    check(found.QueryPosterioriAccuracyXYZ(&sx, &sy, &sz));
+    if (sx > 0 || sy > 0 || sz > 0) check(camera->PutPosterioriAccuracyXYZ(sx, sy, sz));
+    take(&IFrameXform5::get_PosterioriAccuracyofOmega, &IFrameXform5::put_PosterioriAccuracyofOmega, positive);
+    take(&IFrameXform5::get_PosterioriAccuracyofPhi, &IFrameXform5::put_PosterioriAccuracyofPhi, positive);
+    take(&IFrameXform5::get_PosterioriAccuracyofKappa, &IFrameXform5::put_PosterioriAccuracyofKappa, positive);
+
+    take(&IFrameXform5::get_RollingShutter, &IFrameXform5::put_RollingShutter, always);
+    check(found.get_RollingShutter(&rolls));
+    if (rolls) {
+        take(&IFrameXform5::get_ImageHeight, &IFrameXform5::put_ImageHeight, always);
+        take(&IFrameXform5::get_ImageWidth, &IFrameXform5::put_ImageWidth, always);
+        check(found.get_RollingShutterCorrection(rates.out()));
+        check(camera->put_RollingShutterCorrection(rates));
+    }
+    take(&IFrameXform5::get_AverageZ, &IFrameXform5::put_AverageZ, isHeight);
+    return camera;
+}
+
+}  // namespace
+
+bool isAdjustment(IGeodataXform* xform) {
+    Bstr name;
+    if (const auto named = queryAs<IGeodataXformInfo>(xform); named && named->get_Name(name.out()) == S_OK)
+        if (equalNoCase(name.str().substr(0, std::string_view(adjustmentName).size()), adjustmentName)) return true;
+    int32_t count = 1;
+    if (const auto chain = queryAs<ICompositeXform>(xform)) check(chain->get_Count(&count));
+    return count == 0;
+}
+
+bool isCorrection(IGeodataXform* xform) { return isAdjustment(xform) && !innerXform(xform, ISensorXform::iid); }
+
+Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustment, AdjustmentPlace place) {
+    TransformChain chain = TransformChain::of(own);
+    auto& steps = chain.steps;
+    const auto isSensor = [](const auto& step) { return !!innerXform(step.get(), ISensorXform::iid); };
+    const auto isOld = [](const auto& step) { return isCorrection(step.get()); };
+    const Ref<IGeodataXform> found(adjustment);
+    if (place == AdjustmentPlace::atEnd) {
+        if (!steps.empty() && isOld(steps.back())) steps.pop_back();
+        steps.push_back(found);
+    } else if (const auto model = std::find_if(steps.rbegin(), steps.rend(), isSensor);
+               isSensor(found) && model != steps.rend()) {
+        const auto camera = found.query<IFrameXform5>();
+        *model = camera && innerXform<IFrameXform5>(model->get()) ? mergedCamera(model->get(), *camera) : found;
+        steps.erase(std::remove_if(steps.begin(), model.base() - 1, isOld), model.base() - 1);
+    } else {
+        auto at = std::ranges::find_if(steps, [&](const auto& step) { return isOld(step) || isSensor(step); });
+        if (at == steps.end()) at = steps.begin();
+        if (at != steps.end() && isOld(*at)) *at = found;
+        else steps.insert(at, found);
+    }
+    return chain.whole();
+}
+
+}  // namespace vexa

@@ -1,0 +1,21 @@
+// Puts what an adjustment found into an image's way to the map, without losing what that knows already: its lens, its heights, an
+// approximation around it. All transforms that come in stay as they are.
+#pragma once
+
+#include <vexa/ref.h>
+#include <vexa/xforms.h>
+
+namespace vexa {
+
+enum class AdjustmentPlace { beforeSensor = -1, atEnd = 0 };
+
+// What adjustments made goes by its name; an empty chain counts, too.
+bool isAdjustment(IGeodataXform* xform);
+bool isCorrection(IGeodataXform* xform);              // one that only moves points: a model may be called so, too
+inline constexpr auto adjustmentName = "ADJUSTMENT";  // that unnamed ones get
+
+// An adjusted model takes the place of the image's own, whatever was put before that; of a frame camera it takes on what was
+// adjusted. A correction takes the place of the last one.
+Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustment, AdjustmentPlace place);
+
+}  // namespace vexa

@@ -1,0 +1,114 @@
+#include "registration/base/gray_band.h"
+
+#include "platform/com/text.h"
+#include "platform/function_rasters/chosen_slices.h"
+#include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr std::array<float, 3> weights{0.299f, 0.587f, 0.114f};
+constexpr double leftOut = 0.001;
+
+void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Resampling resampling, bool isColored) {
+    source.read(1, area, plane, resampling);
+    float* const sum = static_cast<float*>(plane.pixels);
+    const size_t count = plane.size();
+    if (isColored) {
+        std::vector<OwnedPlane> others;
+        for (int band = 0; band < 2; ++band) others.emplace_back(plane.width, plane.height, PT_F32);
+        const std::array<Plane, 2> planes{others[0].plane(), others[1].plane()};
+        source.read(2, area, planes, resampling);
+        const float *green = static_cast<const float*>(planes[0].pixels),
+                    *blue = static_cast<const float*>(planes[1].pixels);
+        vectorized([=] {
+            for (size_t i = 0; i < count; ++i)
+                sum[i] = weights[0] * sum[i] + weights[1] * green[i] + weights[2] * blue[i];
+        });
+        for (const Plane& other : planes) plane.valid.keepCommon(other.valid);
+    }
+    for (size_t i = 0; i < count; ++i)
+        if (!std::isfinite(sum[i])) plane.valid.clear(i), sum[i] = 0;
+}
+
+class GrayBand final : public DerivedSource {
+public:
+    GrayBand(SourceShape shape, const Pixels& source)
+        : DerivedSource(std::move(shape), {source}), isColored_(source->shape()->bands.size() > 2) {
+        const GridGeometry& grid = shape_->grid;
+        const OwnedPlane seen(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F32);
+        mix(*source, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane(),
+            Resampling::nearest, isColored_);
+        std::vector<float> values;
+        seen.plane().as<float>().forEachValid([&](float value) { values.push_back(value); });
+        if (values.empty()) return;
+        const auto out = static_cast<ptrdiff_t>(static_cast<double>(values.size()) * leftOut);
+        std::ranges::nth_element(values, values.begin() + out);
+        darkest_ = values[static_cast<size_t>(out)];
+        std::ranges::nth_element(values, values.end() - 1 - out);
+        const float range = *(values.end() - 1 - out) - darkest_;
+        gain_ = range > 0 ? (shape_->type() == PT_U8 ? 255 : 1) / range : 0;
+    }
+
+private:
+    void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        const WorkPlanes exact(planes, PT_F32);
+        const Plane& plane = exact.planes()[0];
+        mix(*inputs_[0], area, plane, resampling, isColored_);
+        float* const values = static_cast<float*>(plane.pixels);
+        const size_t count = plane.size();
+        const float darkest = darkest_, gain = gain_, most = shape_->type() == PT_U8 ? 255 : 1;
+        vectorized([=] {
+            for (size_t i = 0; i < count; ++i) {
+                const float value = (values[i] - darkest) * gain;
+                values[i] = value < 0 ? 0 : value > most ? most : value;
+            }
+        });
+        exact.convertTo(planes);
+    }
+
+    const bool isColored_;
+    float darkest_ = 0, gain_ = 0;
+};
+
+// Of the band that the dataset names; null when it names none, or none that is there.
+Pixels referenceBand(const Variant& image) {
+    const Ref<IUnknown> dataset = datasetBehind(openedInput(image));
+    const auto properties = dataset.query<IRasterKeyProperties>();
+    Variant name;
+    if (!properties || failed(properties->GetProperty(Bstr(referenceBandProperty), name.out())) ||
+        name.type() != VT_BSTR)
+        return nullptr;
+    const Pixels pixels = pixelsBehind(image);
+    const std::vector<std::string> bands = bandNamesOf(dataset);
+    const auto found = std::ranges::find_if(bands, [&](const auto& band) { return equalNoCase(band, name.text()); });
+    if (found != bands.end() && bands.size() == pixels->shape()->bands.size())
+        return selectBands(pixels, {static_cast<int32_t>(found - bands.begin()) + 1});
+    if (!equalNoCase(name.text(), panchromaticBand)) return nullptr;
+    for (const FunctionChain& sharpened : functionsOfClass(dataset.get(), classes::PansharpeningFunction)) {
+        Ref<IUnknown> fine;
+        check(sharpened.arguments.query<IPansharpeningFunctionArguments>()->get_PanchromaticRaster(fine.out()));
+        const Pixels pan = pixelsBehind(Variant(fine));
+        // A raster that shows the image elsewhere has other cells.
+        if (pan->shape()->grid == pixels->shape()->grid) return selectBands(pan, {1});
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayTerms& terms) {
+    Pixels pixels = terms.extractBand ? referenceBand(image) : nullptr;
+    if (!pixels) pixels = pixelsBehind(image);
+    SourceShape shape = *pixels->shape();
+    shape.bands = {{terms.bytes ? PT_U8 : PT_F32, std::nullopt}};
+    return std::make_shared<GrayBand>(std::move(shape), pixels);
+}
+
+}  // namespace vexa

@@ -1,0 +1,25 @@
+#include "registration/base/ground_heights.h"
+
+#include "platform/raster_store/raster_input.h"
+#include "xform/ground.h"
+
+namespace vexa {
+
+std::optional<GroundHeights> GroundHeights::of(IUnknown* elevation, const Box2& area, const SpatialReference& map) {
+    if (!elevation || area.isEmpty()) return std::nullopt;
+    constexpr double parts = 256;  // more wouldn't change a mean
+    const auto ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area,
+                                     {area.width() / parts, area.height() / parts}, newReference(map).get(), {});
+    const auto [lowest, highest] = ground->heightsIn(area);
+    double sum = 0, count = 0;
+    for (double x = 0.5; x < 32; ++x)
+        for (double y = 0.5; y < 32; ++y)
+            if (const double height =
+                    ground->at({area.xMin + area.width() * x / 32, area.yMin + area.height() * y / 32});
+                isHeight(height))
+                sum += height, ++count;
+    if (count == 0 || !isHeight(lowest)) return std::nullopt;
+    return GroundHeights{sum / count, lowest, highest};
+}
+
+}  // namespace vexa

@@ -1,0 +1,59 @@
+#include "registration/base/overlaps.h"
+
+#include "platform/geometry/shape_algebra.h"
+
+#include <algorithm>
+#include <bit>
+#include <functional>
+
+namespace vexa {
+
+Overlaps::Overlaps(std::vector<Shape> areas) : areas_(std::move(areas)) {
+    std::vector<Box2> extents;
+    for (size_t i = 0; i < areas_.size(); ++i)
+        if (extents.push_back(extentOf(areas_[i])); !extents.back().isEmpty()) leaves_.push_back(i);
+    // Halves that lie apart, across the longer side, down to single areas.
+    const std::function<void(size_t, size_t)> sort = [&](size_t first, size_t last) {
+        if (last - first < 2) return;
+        Box2 all;
+        for (size_t i = first; i < last; ++i) all.add(extents[leaves_[i]].centre());
+        const bool isWide = all.width() > all.height();
+        const size_t middle = first + std::bit_ceil(last - first) / 2;
+        std::nth_element(leaves_.begin() + static_cast<ptrdiff_t>(first),
+                         leaves_.begin() + static_cast<ptrdiff_t>(middle),
+                         leaves_.begin() + static_cast<ptrdiff_t>(last), [&](size_t a, size_t b) {
+                             const Coord p = extents[a].centre(), q = extents[b].centre();
+                             return isWide ? p.x < q.x : p.y < q.y;
+                         });
+        sort(first, middle), sort(middle, last);
+    };
+    sort(0, leaves_.size());
+    width_ = std::bit_ceil(std::max<size_t>(leaves_.size(), 1));
+    boxes_.resize(2 * width_);
+    for (size_t i = 0; i < leaves_.size(); ++i) boxes_[width_ + i] = extents[leaves_[i]];
+    for (size_t i = width_ - 1; i > 0; --i) boxes_[i] = boxes_[2 * i], boxes_[i].add(boxes_[2 * i + 1]);
+}
+
+std::vector<size_t> Overlaps::near(const Box2& box, size_t from) const {
+    std::vector<size_t> found, open{1};
+    while (!open.empty()) {
+        const size_t node = open.back();
+        open.pop_back();
+        if (!boxes_[node].touches(box)) continue;  // never true of empty ones
+        if (node < width_) open.push_back(2 * node), open.push_back(2 * node + 1);
+        else if (const size_t area = leaves_[node - width_]; area >= from) found.push_back(area);
+    }
+    std::ranges::sort(found);
+    return found;
+}
+
+std::vector<Overlaps::Common> Overlaps::of(const Shape& area, size_t from) const {
+    std::vector<Common> found;
+    for (const size_t i : near(extentOf(area), from)) {
+        Shape common = intersectionOf(area, areas_[i]);
+        if (const double size = areaOf(common); size > 0) found.push_back({i, std::move(common), size});
+    }
+    return found;
+}
+
+}  // namespace vexa

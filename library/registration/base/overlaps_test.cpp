@@ -1,0 +1,37 @@
+#include "registration/base/overlaps.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+TEST(Overlaps, AreThoseOfAllPairs) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> place(0, 100), size(1, 20);
+    for (const size_t count : {0, 1, 2, 37}) {
+        std::vector<Shape> areas(count);
+        for (size_t i = 0; i < count; ++i) {
+            if (i % 10 == 7) continue;
+            const double x = place(random), y = place(random);
+            areas[i] = polygonOf({x, y, x + size(random), y + size(random)});
+        }
+        const Overlaps all(areas);
+        for (size_t i = 0; i < count; ++i) {
+            const auto found = all.of(areas[i], i + 1);
+            auto next = found.begin();
+            for (size_t k = i + 1; k < count; ++k) {
+                const Box2 common = extentOf(areas[i]).common(extentOf(areas[k]));
+                if (!(common.width() * common.height() > 0)) continue;
+                ASSERT_NE(next, found.end()) << i << ' ' << k;
+                EXPECT_EQ(next->index, k);
+                EXPECT_NEAR(next++->area, common.width() * common.height(), 1e-9);
+            }
+            EXPECT_EQ(next, found.end());
+        }
+    }
+}
+
+}  // namespace
+}  // namespace vexa
