@@ -38,6 +38,14 @@ struct IImageCoordinateSystem : ILocalCoordinateSystem {
     virtual HRESULT ComputeCellSizeAt(IGeometry* point, VARIANT_BOOL angular, double* width, double* height) = 0;
 };
 
+// An image space as one text, which is its XML form.
+struct IVEXASpatialReference : IUnknown {
+    static constexpr Guid iid{"F90E304C-A0F7-4A7D-9F62-25FD2A5C96AF"};
+    virtual HRESULT get_Reserved(int32_t* nothing) = 0;  // 0
+    virtual HRESULT ImportFromVEXASpatialReference(BSTR text) = 0;
+    virtual HRESULT ExportToVEXASpatialReference(BSTR* text, int32_t* bytes) = 0;  // with the 0 at its end
+};
+
 // Finds the image space of a dataset, and shows rasters in it.
 struct IImageCoordinateSystemHelper : IUnknown {
     static constexpr Guid iid{"DCBAFE95-3BC7-48E9-BF48-48FC6D7489D8"};

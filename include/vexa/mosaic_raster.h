@@ -99,7 +99,8 @@ struct IMosaicRaster : IUnknown {
     virtual HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) = 0;
     virtual HRESULT get_MosaicOperator(IMosaicOperator** mosaicOperator) = 0;
     virtual HRESULT putref_MosaicOperator(IMosaicOperator* mosaicOperator) = 0;
-    // 0: no colours; 1: of the first raster that has some; 2: of the last; 3: of all, whose pixels are given common values
+    // 0: no colours; 1: of the first raster that has some; 2: of the last; 3: of all, whose pixels are given common values.
+    // Any other number is kept, and stands for 1.
     virtual HRESULT get_ColormapMode(int32_t* mode) = 0;
     virtual HRESULT put_ColormapMode(int32_t mode) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
@@ -126,7 +127,7 @@ struct IMosaicRaster2 : IUnknown {
 // How a mosaic blends, and where each member's footprint lies.
 struct IMosaicRasterImpl : IUnknown {
     static constexpr Guid iid{"E47D7D22-E953-4549-AEF4-22367E7E5E92"};
-    virtual HRESULT AddFootprint(IGeometry* footprint) = 0;  // of the next member that has none yet
+    virtual HRESULT AddFootprint(IGeometry* footprint) = 0;  // of the next member that has none yet, or is to come
     virtual HRESULT get_BlendWidth(double* width) = 0;
     virtual HRESULT put_BlendWidth(double width) = 0;
     virtual HRESULT get_BlendWidthUnit(int32_t* unit) = 0;  // 1: pixels; 2: units of the map
@@ -145,6 +146,10 @@ struct IImageCatalog : IUnknown {
     static constexpr Guid iid{"8606C338-6DB1-416F-A561-C4727177D4B3"};
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_CatalogKind(int32_t* kind) = 0;  // 1
+    virtual HRESULT get_WhereClause(BSTR* clause) = 0;   // as IMosaicRaster has it
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT Reserved2() { return E_NOTIMPL; }
     virtual HRESULT get_MosaicOperatorValue(
         VARIANT* value) = 0;  // a rstMosaicOperatorType, or the operator that was put in
     virtual HRESULT put_MosaicOperatorValue(VARIANT value) = 0;  // S_FALSE, and nothing changed, for anything else
@@ -159,6 +164,7 @@ struct IImageCatalog : IUnknown {
     virtual HRESULT GetColumnValues(BSTR field, int32_t count,
                                     IVariantArray** values) = 0;  // of the first ones; 0: of all
     virtual HRESULT GetItemDataset(int32_t id, VARIANT* dataset) = 0;
+    virtual HRESULT Reserved3() { return E_NOTIMPL; }
 };
 
 namespace classes {

@@ -211,6 +211,12 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_CreationOptions(BSTR options) = 0;
 };
 
+// Answered by bands.
+struct IRasterPrjString : IUnknown {
+    static constexpr Guid iid{"32A089EF-9D1A-11D3-A64D-0008C7DF88A8"};
+    virtual HRESULT get_PrjString(BSTR* text) = 0;  // the reference, as .prj files have it; empty: it is unknown
+};
+
 // How a dataset is stored, and what is kept with its pixels.
 struct IRasterStorage : IUnknown {
     static constexpr Guid iid{"2C046294-251C-43B4-8CFF-D80C24DEC088"};

@@ -174,8 +174,6 @@ public:
     HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, static_cast<int32_t>(colorMode_)); }
     HRESULT put_ColormapMode(int32_t mode) override {
         return guarded([&] {
-            if (mode < 0 || mode > static_cast<int32_t>(ColorMode::joined))
-                fail(E_INVALIDARG, "There is no such way to join colours.");
             if (mode == 0)
                 for (const MosaicMember& member : members_.all)
                     if (colors().of(member)) fail(E_INVALIDARG, "A member has colours.");
@@ -246,11 +244,10 @@ public:
 
     // IMosaicRasterImpl
     HRESULT AddFootprint(IGeometry* footprint) override {
-        const auto next = std::ranges::find_if(
-            members_.all, [](const MosaicMember& member) { return !member.footprint.has_value(); });
-        if (next == members_.all.end()) return E_FAIL;
-        next->footprint = Ref(footprint);
-        return changed(), S_OK;
+        return guarded([&] {
+            footprints_.emplace_back(footprint);
+            changed();
+        });
     }
     HRESULT get_BlendWidth(double* width) override { return give(width, blendWidth_); }
     HRESULT put_BlendWidth(double width) override {
@@ -395,6 +392,11 @@ private:
         });
     }
     void changed() {
+        for (MosaicMember& member : members_.all)
+            if (!member.footprint && !footprints_.empty()) {
+                member.footprint = footprints_.front();
+                footprints_.erase(footprints_.begin());
+            }
         isMade_ = false;
         bands_.clear();
         forgetBlocks();
@@ -513,7 +515,7 @@ private:
                 images[i] = withoutTransparent(images[i], static_cast<int32_t>(opacity - roles.begin()) + 1);
         }
         // The others leave their place in the grid empty.
-        if (const auto chosen = chosenMembers()) {
+        if (const auto chosen = chosenSlices()) {
             std::vector<SourceBands> shown(images.size());
             for (const size_t member : *chosen) shown[member] = images[member];
             images = std::move(shown);
@@ -541,7 +543,8 @@ private:
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;
     ColorMode colorMode_ = ColorMode::first;
-    Ref<IRasterColormap> joined_;  // of all members
+    std::vector<Ref<IGeometry>> footprints_;  // of members to come
+    Ref<IRasterColormap> joined_;             // of all members
     bool isMade_ = false;
     bool showsNothing_ = false;  // of what was asked for there is none
 };

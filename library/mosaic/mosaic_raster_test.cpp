@@ -223,7 +223,6 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     check(blending->put_BlendWidthUnit(2));
     check(blending->AddFootprint(nullptr));
     check(blending->AddFootprint(newGeometry(polygonOf({left + 50, top - 1000, left + 1000, top + 1000})).get()));
-    EXPECT_EQ(blending->AddFootprint(nullptr), E_FAIL);
     const auto row = [&] { return std::vector{at(4, 9), at(5, 9), at(6, 9), at(7, 9), at(8, 9), at(9, 9), at(19, 9)}; };
     EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
 

@@ -3,31 +3,15 @@
 #pragma once
 
 #include <vexa/mosaic_raster.h>
-#include <vexa/multidimensional.h>
 
 #include "mosaic/member_attributes.h"
-#include "platform/com/object.h"
+#include "raster/sliced_raster.h"
 
 namespace vexa {
 
-class SlicedMosaic : public IMultidimensionalRaster2, public IImageCatalog {
+class SlicedMosaic : public SlicedRaster, public IImageCatalog {
 public:
-    OBJECT_PART(IMultidimensionalRaster2, IImageCatalog);
-
-    // IMultidimensionalRaster2
-    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) override;
-    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override;
-    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override;
-    HRESULT get_Rasters(IEnumRaster** rasters) override;
-    HRESULT CreateRasters(IArray** rasters) override;
-    HRESULT get_RasterCount(int32_t* count) override;  // also of IRasterCollection
-    HRESULT get_Layout(int32_t* layout) override;
-    HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t count, IPixelBlock** block) override;
-    HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) override;
-    HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) override;
-    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override;
-    HRESULT get_Variables(IStringArray** names) override;
-    HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) override;
+    OBJECT_PART(SlicedRaster, IImageCatalog);
 
     // IImageCatalog
     HRESULT get_Name(BSTR* name) override;
@@ -49,29 +33,19 @@ protected:
     virtual Ref<IRaster> member(size_t index) = 0;
     virtual IPropertySet* attributes() = 0;  // null: there are none
     virtual ITable* catalog() = 0;           // null: the members come from elsewhere
-    virtual void choiceChanged() = 0;
 
-    // Those that the definition chooses; none without one: all show.
-    std::optional<std::vector<size_t>> chosenMembers();
-    void forgetSlices() { built_.reset(); }     // of members that are gone
-    void forgetBlocks() { inBlocks_.clear(); }  // the mosaic has changed
-    HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);
+    void forgetSlices() { built_.reset(); }  // of members that are gone
     void takeChoice(const SlicedMosaic& other) {
-        definition_ = other.definition_, ranges_ = other.ranges_, built_ = other.built_;
-        ignoresRules_ = other.ignoresRules_;
+        SlicedRaster::takeChoice(other);
+        built_ = other.built_;
     }
 
 private:
-    Slices slices();                // a place for each member
-    std::optional<Slices> shown();  // of the slices that the definition leaves; none without dimensions
+    Slices slices() override;  // a place for each member
+    bool hasDimensions(const Slices& slices) override { return slices.size() > 0 && !areNumbered(slices); }
     Ref<IRasterDataset> datasetOf(size_t member);
-    template<class I> Ref<I> whole() { return queryAs<I>(static_cast<IMultidimensionalRaster2*>(this)); }
 
-    Ref<IMultidimensionalDefinition> definition_;
-    std::vector<DimensionRange> ranges_;  // of the definition
-    std::vector<Ref<IRaster>> inBlocks_;  // the slices that show, for blocks that hold several
-    std::optional<Slices> built_;         // along the dimensions that somebody asked for
-    bool ignoresRules_ = false;
+    std::optional<Slices> built_;  // along the dimensions that somebody asked for
 };
 
 }  // namespace vexa

@@ -7,9 +7,12 @@
 #include "platform/core/persisted.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/band_slices.h"
 #include "raster/basic_raster.h"
 #include "raster/key_properties.h"
+#include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
+#include "raster/sliced_raster.h"
 
 namespace vexa {
 namespace {
@@ -36,8 +39,8 @@ struct GenericRasterState {
 
 class GenericRaster final
     : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, KeyProperties,
-                    IElevation, StreamForm<GenericRaster>, VersionForm<GenericRaster>, XmlForm<GenericRaster>,
-                    ClonedByAsking<GenericRaster>> {
+                    IElevation, SlicedRaster, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
+                    XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
     static constexpr auto className = "GenericRaster";
@@ -52,6 +55,8 @@ public:
         if (const Ref<GenericRaster> same = implementation<GenericRaster>(&other)) {
             if (bands_.empty()) waiting_ = same->waiting_;
             missing_ = same->missing_;
+            parts_ = same->parts_, shownParts_ = bands_;
+            takeChoice(*same);
         }
     }
     HRESULT Clear() override {
@@ -108,11 +113,56 @@ public:
         });
     }
 
-    // Both are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
+    // All are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
     using BasicRaster::CreatePixelBlock;
     using RawBlocks::CreatePixelBlock;
+    using SlicedRaster::CreatePixelBlock;
+
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
+        if (!block || elementCount(shapeOf(block).type) == 1 || elementCount(type()) > 1)
+            return BasicRaster::Read(topLeft, block);
+        return evaluated([&] {
+            forgetBlocks();  // the raster may have changed since
+            return readSlices(topLeft, block);
+        });
+    }
+    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override {
+        return evaluated([&] {
+            parts();
+            return SlicedRaster::putref_MultidimensionalDefinition(definition);
+        });
+    }
 
 private:
+    // The bands of a variable are its slices. Whoever adds or removes one takes those that show for all.
+    const std::vector<Ref<IRasterBand>>& parts() {
+        check(evaluate());
+        if (bands_ != shownParts_) forgetChoice(), parts_ = shownParts_ = bands_;
+        return parts_;
+    }
+    Slices slices() override {
+        std::shared_ptr<RasterSource> file;
+        std::vector<size_t> numbers;
+        for (const auto& part : parts()) {
+            const Ref<RasterBand> band = implementation<RasterBand>(part.get());
+            if (!band || (file && band->file() != file)) return {};
+            file = band->file();
+            numbers.push_back(static_cast<size_t>(band->number() - 1));
+        }
+        const std::optional<Slices> all = file ? slicesOfBands(*file) : std::nullopt;
+        return all ? all->only(numbers) : Slices();
+    }
+    void choiceChanged() override {
+        std::vector<Ref<IRasterBand>> wanted = parts_;
+        if (const auto chosen = chosenSlices()) {
+            wanted.clear();
+            for (const size_t slice : *chosen) wanted.push_back(parts_[slice]);
+            if (wanted.empty()) fail(E_INVALIDARG, "The raster has no such slice.");
+        }
+        placeAnew(wanted, settings_);
+        shownParts_ = std::move(wanted);
+    }
+
     HRESULT evaluate() override {
         if (waiting_.empty() || !bands_.empty()) return S_OK;
         return guarded([&] {
@@ -216,6 +266,7 @@ private:
         size_t before;  // the band that follows
         Ref<IUnknown> name;
     };
+    std::vector<Ref<IRasterBand>> parts_, shownParts_;  // all slices, and those that were chosen
     Ref<IName> missingTable_;
     std::vector<Missing> missing_;  // names that couldn't be opened, each where its bands belong
 };

@@ -107,7 +107,7 @@ struct BandState {
 class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
                                        IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
                                        IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap,
-                                       IMetadata, IMetadataEdit, BandTransaction, IPixelSource> {
+                                       IMetadata, IMetadataEdit, BandTransaction, IPixelSource, IRasterPrjString> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -226,6 +226,10 @@ public:
     HRESULT ReturnCache(IUnknown*) override { return S_OK; }
     HRESULT Flush() override;
 
+    HRESULT get_PrjString(BSTR* text) override {
+        return guarded([&] { return give(text, file()->info()->reference.prjText()); });
+    }
+
     // IRasterPyramid
     HRESULT get_Present(VARIANT_BOOL* present) override;
     HRESULT get_Levels(int32_t* levels) override;
@@ -255,6 +259,8 @@ public:
 
 protected:
     RasterBand& editedBand() override { return *this; }
+    // Whoever wants a table of a band gets its attribute table, if it has one.
+    HRESULT answerOther(const Guid& id, void** out) override;
 
 private:
     std::shared_ptr<const PixelSource> withEdits(std::shared_ptr<const PixelSource> file) const;

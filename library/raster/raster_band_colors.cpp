@@ -3,9 +3,51 @@
 
 #include "platform/com/activation.h"
 #include "raster/raster_band.h"
+#include "raster/value_table.h"
 #include "statistics/color_table.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 namespace vexa {
+
+namespace {
+
+std::vector<double> numbersOf(const AttributeColumn& column) {
+    std::vector<double> numbers;
+    std::visit(
+        [&](const auto& cells) {
+            for (const auto& cell : cells) numbers.push_back(Variant(cell).template as<double>());
+        },
+        column.cells);
+    return numbers;
+}
+
+// What an attribute table says of its values in the columns "Red", "Green" and "Blue", up to 255 or, as fractions, to 1.
+void takeColors(const AttributeTable& table, Colors& colors) {
+    const AttributeColumn* const value = columnNamed(table, "Value");
+    std::array<std::vector<double>, 3> channels;
+    for (size_t i = 0; i < 3; ++i) {
+        const AttributeColumn* const column = columnNamed(table, std::array{"Red", "Green", "Blue"}[i]);
+        if (!value || !column) return;
+        channels[i] = numbersOf(*column);
+    }
+    const bool isFraction = std::ranges::all_of(
+        channels, [](const auto& all) { return std::ranges::all_of(all, [](double one) { return one <= 1; }); });
+    const std::vector<double> values = numbersOf(*value);
+    for (size_t row = 0; row < values.size(); ++row) {
+        if (!(values[row] >= 0 && values[row] < 65536)) continue;
+        const auto place = static_cast<size_t>(values[row]);
+        if (colors.size() <= place) colors.resize(place + 1);
+        const auto channel = [&](size_t i) {
+            return static_cast<uint8_t>(std::clamp(std::round(channels[i][row] * (isFraction ? 255 : 1)), 0.0, 255.0));
+        };
+        colors[place] = {channel(0), channel(1), channel(2), 255};
+    }
+}
+
+}  // namespace
 
 HRESULT RasterBand::HasColormap(VARIANT_BOOL* has) {
     return guarded([&] { return give(has, info().hasColors); });
@@ -15,7 +57,11 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
     if (!colormap) return E_POINTER;
     *colormap = nullptr;
     return guarded([&] {
-        if (info().hasColors) give(colormap, newColormap(file()->colors(number())));
+        Colors colors = info().hasColors ? file()->colors(number()) : Colors();
+        if (const auto table = isInteger(info().type) ? openValueTable(file(), number()) : std::nullopt;
+            table && table->schema().find("Red") >= 0)
+            takeColors(columnsOf(*table), colors);
+        give(colormap, newColormap(colors));
         return *colormap ? S_OK : S_FALSE;
     });
 }

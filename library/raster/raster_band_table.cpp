@@ -34,6 +34,7 @@ struct Ownership {
 };
 
 }  // namespace
+
 AttributeTable RasterBand::countedValues() {
     const SourceBands pixels = this->pixels();
     const uint64_t revision = pixels.source->revision();
@@ -85,6 +86,15 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
         ownership->begin(made.get(), static_cast<IRasterBand*>(this));
         return give(table, made);
     });
+}
+
+HRESULT RasterBand::answerOther(const Guid& id, void** out) {
+    if (id != ITable::iid || !state_ || !state_->attached) return E_NOINTERFACE;
+    VARIANT_BOOL has = VARIANT_FALSE;
+    Ref<ITable> table;
+    if (HasTable(&has) != S_OK || !has || get_AttributeTable(table.out()) != S_OK) return E_NOINTERFACE;
+    *out = table.detach();
+    return S_OK;
 }
 
 HRESULT RasterBand::get_UniqueValues(IUnknown** values) {

@@ -1,10 +1,12 @@
 // Map coordinates from one spatial reference into another: how a raster is read in a reference that isn't its own.
+#include <vexa/image_space.h>
 #include <vexa/xforms.h>
 
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/shape_algebra.h"
-#include "xform/approximated_xform.h"
 #include "pixel/coordinate_chain.h"
+#include "xform/approximated_xform.h"
+#include "xform/through.h"
 #include "xform/xform_class.h"
 
 namespace vexa {
@@ -79,11 +81,12 @@ public:
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
         if (!extent) return S_FALSE;
         return guarded([&] {
-            if (!chain_.isIdentity()) {
-                const Box2 box = chain_.apply(direction, boxOf(extent));
-                if (box.isEmpty()) fail(E_FAIL, "Nothing of this area can be projected.");
-                check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
-            }
+            Box2 box = boxOf(extent);
+            if (space_ && direction == TransformReverse) box = boxThrough(*space_, TransformForward, box);
+            if (!chain_.isIdentity()) box = chain_.apply(direction, box);
+            if (box.isEmpty()) fail(E_FAIL, "Nothing of this area can be projected.");
+            if (space_ && direction == TransformForward) box = boxThrough(*space_, TransformReverse, box);
+            if (!isIdentity()) check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
             setReference(extent, sideAfter(direction));
         });
     }
@@ -95,9 +98,13 @@ public:
                               IEnvelope* area) override {
         if (!width || !height) return E_INVALIDARG;
         return guarded([&] {
-            if (!isIdentity())
+            if (space_) {
+                const CellSize cell = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area));
+                *width = cell.width, *height = cell.height;
+            } else if (!isIdentity()) {
                 ProjectCellSize(*width, *height, systemOf(sideAfter(against(direction))),
                                 systemOf(sideAfter(direction)), boxOf(area));
+            }
         });
     }
 
@@ -127,9 +134,15 @@ public:
     using StreamForm<CoordinateXform>::Load;
 
     void stateChanged() {
-        chain_ = state.input && state.reference
-                     ? CoordinateChain(state.input.get(), state.reference.get(), state.transformations.get())
-                     : CoordinateChain();
+        // Into an image space leads the way to its map, and on from there.
+        Ref<ISpatialReference> map = state.reference;
+        space_ = nullptr;
+        if (const auto space = state.reference.query<IImageCoordinateSystem>()) {
+            check(space->get_GeodataXform(space_.out()));
+            check(space->get_MapSpatialReference(map.out()));
+        }
+        chain_ = state.input && map ? CoordinateChain(state.input.get(), map.get(), state.transformations.get())
+                                    : CoordinateChain();
         state.domains = nullptr;
         dropGrid();
     }
@@ -138,19 +151,23 @@ public:
         std::vector<Coord> flat;
         std::vector<double> z;
         for (const WKSPointZ& p : points) flat.push_back({p.x, p.y}), z.push_back(p.z);
+        if (space_ && direction == TransformReverse) moveThrough(*space_, TransformForward, flat);
         chain_.apply(direction, flat, z.data());
+        if (space_ && direction == TransformForward) moveThrough(*space_, TransformReverse, flat);
         for (size_t i = 0; i < flat.size(); ++i) points[i] = {flat[i].x, flat[i].y, z[i]};
     }
 
     void moveExactly(vexaTransformDirection direction, std::span<Coord> points) const {
+        if (space_ && direction == TransformReverse) moveThrough(*space_, TransformForward, points);
         chain_.apply(direction, points);
+        if (space_ && direction == TransformForward) moveThrough(*space_, TransformReverse, points);
     }
 
 private:
     void* answer(const Guid& id) override {
         return id == IGeodataXform2::iid && !state.moveHeights ? nullptr : Object::answer(id);
     }
-    bool isIdentity() override { return !state.moveHeights && chain_.isIdentity(); }
+    bool isIdentity() override { return !state.moveHeights && !space_ && chain_.isIdentity(); }
     ISpatialReference* sideAfter(vexaTransformDirection direction) const {
         return direction == TransformForward ? state.reference.get() : state.input.get();
     }
@@ -179,6 +196,14 @@ private:
         });
     }
     Ref<IGeometryCollection> reach() {
+        const auto domains = create<IGeometryCollection>(classes::GeometryBag);
+        if (const auto space = state.reference.query<IImageCoordinateSystem>()) {
+            Ref<IEnvelope> domain;
+            check(space->get_Domain(domain.out()));
+            check(domains->AddGeometry(newGeometry(shapeOf(domain.get()), state.reference.get()).get()));
+            setReference(domains.get(), state.reference.get());
+            return domains;
+        }
         const SpatialReference from = systemOf(state.input.get()), to = systemOf(state.reference.get());
         const SpatialReference& bounded = to.isProjected() ? to : from;
         const Horizon horizon = horizonOf(bounded);
@@ -190,13 +215,13 @@ private:
         check(get_FullExtent(full.out()));
         if (const Box2 box = boxOf(full.get()); !box.isEmpty())
             area = intersectionOf(area, polygonOf(box.grown(box.width() / 4, box.height() / 4)));
-        const auto domains = create<IGeometryCollection>(classes::GeometryBag);
         check(domains->AddGeometry(newGeometry(area, state.reference.get()).get()));
         setReference(domains.get(), state.reference.get());
         return domains;
     }
 
     CoordinateChain chain_;
+    Ref<IGeodataXform> space_;  // from the output's image space to its map
 };
 REGISTER_CLASS(CoordinateXform);
 

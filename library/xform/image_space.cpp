@@ -4,6 +4,7 @@
 
 #include "platform/com/text.h"
 #include "platform/core/persisted.h"
+#include "platform/core/xml.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
@@ -51,8 +52,8 @@ struct ImageSpaceState {
     }
 };
 
-class ImageCoordinateSystem final
-    : public Object<ImageCoordinateSystem, IImageCoordinateSystem, PersistedInText<ImageCoordinateSystem>> {
+class ImageCoordinateSystem final : public Object<ImageCoordinateSystem, IImageCoordinateSystem, IVEXASpatialReference,
+                                                  PersistedInText<ImageCoordinateSystem>> {
 public:
     static constexpr Guid clsid = classes::ImageCoordinateSystem;
     static constexpr auto className = "ImageCoordinateSystem";
@@ -86,6 +87,26 @@ public:
     HRESULT put_LeftLongitude(double longitude) override { return state.base->put_LeftLongitude(longitude); }
     HRESULT IsSame(ISpatialReference* other, VARIANT_BOOL* same) override {
         return IsEqual(queryAs<IClone>(other).get(), same);
+    }
+
+    HRESULT get_Reserved(int32_t* nothing) override { return give(nothing, 0); }
+    HRESULT ImportFromVEXASpatialReference(BSTR text) override {
+        const std::string xml = bstrToUtf8(text);
+        if (xml.find("<ImageCoordinateSystem") == std::string::npos) return E_INVALIDARG;
+        return guarded([&] {
+            const Ref<ImageCoordinateSystem> read = implementation<ImageCoordinateSystem>(fromXml(xml).get());
+            if (!read) fail(E_INVALIDARG, "This text describes no image space.");
+            state = std::move(read->state);
+            stateChanged();
+        });
+    }
+    HRESULT ExportToVEXASpatialReference(BSTR* text, int32_t* bytes) override {
+        if (!text || !bytes) return E_POINTER;
+        return guarded([&] {
+            const std::string xml = toXml(static_cast<IImageCoordinateSystem*>(this));
+            *bytes = static_cast<int32_t>(2 * (toUtf16(xml).size() + 1));
+            return give(text, xml);
+        });
     }
 
     HRESULT get_MapSpatialReference(ISpatialReference** reference) override {

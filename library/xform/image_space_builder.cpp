@@ -1,6 +1,8 @@
 // Finds the image space of a dataset: from its transform, its cells and its place in the map.
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
+#include <vexa/mosaic.h>
+#include <vexa/multidimensional.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xforms.h>
@@ -8,6 +10,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/foreach_dataset.h"
@@ -95,11 +98,12 @@ public:
         return guarded([&] {
             if (sameObject(dataset, dataset_.get())) return;
             Reset();
-            if (const auto file = queryAs<IRasterDataset>(dataset)) {
-                Bstr path;
-                check(file->get_CompleteName(path.out()));
-                name_ = bstrToUtf8(path);
+            if (const auto sliced = queryAs<IMultidimensionalDataset>(dataset)) {
+                VARIANT_BOOL is = VARIANT_FALSE;
+                check(sliced->get_IsMultidimensional(&is));
+                isSliced_ = is != VARIANT_FALSE;
             }
+            if (const auto file = queryAs<IRasterDataset2>(dataset)) takeName(*file);
             dataset_ = Ref(dataset);
         });
     }
@@ -203,6 +207,21 @@ public:
     PROPERTY(double, ConstantElevation, elevation_);
 
 private:
+    // Images of a catalog have a number and a name there.
+    void takeName(IRasterDataset2& dataset) {
+        Ref<IName> full;
+        Bstr text;
+        int64_t id = -1;
+        if (const auto named = queryAs<IDataset>(&dataset); named && succeeded(named->get_FullName(full.out())))
+            if (const auto item = full.query<IItemName>()) {
+                check(item->get_ID(&id));
+                check(item->get_ItemName(text.out()));
+                name_ = text.str();
+            }
+        if (id >= 1) return void(check(put_ImageID(in32Bits(id))));
+        check(dataset.get_CompleteName(text.out()));
+        name_ = text.str();
+    }
     // Functions tell their image space also while it is on and their dataset lies in it.
     FindImageSpace spaceOfChain() const {
         FindImageSpace search;
@@ -220,7 +239,7 @@ private:
     }
     void build() {
         const auto placed = dataset_.query<IGeoDataset2>();
-        if (!placed) return;
+        if (!placed || isSliced_) return;  // slices share no image
         Ref<IGeodataXform> own;
         Ref<IEnvelope> native, map;
         check(placed->get_GeodataXform(own.out()));
@@ -269,6 +288,7 @@ private:
     Ref<IImageCoordinateSystem> space_;
     Ref<IGeodataXform> topup_;  // from the image's cells into the space with north up
     bool enabled_ = false, computed_ = false, turnsUp_ = threadOption("Topup");
+    bool isSliced_ = false;
     double elevation_ = noHeight;
     int32_t id_ = -1;
 };

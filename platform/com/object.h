@@ -98,6 +98,8 @@ protected:
     ObjectBase& operator=(const ObjectBase&) = delete;
 
     virtual void* answer(const Guid& id) = 0;  // an uncounted pointer
+    // What another object answers in place of this one; counted.
+    virtual HRESULT answerOther(const Guid&, void**) { return E_NOINTERFACE; }
     virtual Guid thisClass() const = 0;
     virtual void lastRelease() {}
     // Overridden where outside references mean more than the object's life.
@@ -141,7 +143,7 @@ private:
         else if (id == ISupportErrorInfo::iid)
             *out = errorSource().helpFile ? static_cast<ISupportErrorInfo*>(this) : nullptr;
         else *out = answer(id);
-        if (!*out) return E_NOINTERFACE;
+        if (!*out) return answerOther(id, out);
         outer_->AddRef();
         return S_OK;
     }
