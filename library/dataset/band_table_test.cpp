@@ -1,4 +1,5 @@
 #include <vexa/attribute_table.h>
+#include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
 #include <vexa/raster_edit.h>
 #include <vexa/statistics.h>
@@ -113,15 +114,25 @@ TEST_F(BandTable, IsCountedAndKeptOnceItIsChanged) {
 TEST_F(BandTable, IsThatBesideTheRaster) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
     const auto schema = [](const char* value) {
-        return TableSchema{.fields = {{.name = value, .type = FieldType::integer}, {.name = "Class"}}};
+        TableSchema made;
+        for (const char* name : {value, "Red", "Green", "Blue"})
+            made.fields.push_back({.name = name, .type = FieldType::integer});
+        made.fields.push_back({.name = "Class"});
+        return made;
     };
     Table rows = Database::inMemory().createTable("rows", schema("VALUE"));
-    rows.insert({.values = {int64_t{7}, "water"}});
-    rows.insert({.values = {int64_t{9}, "rock"}});
+    rows.insert({.values = {int64_t{7}, int64_t{0}, int64_t{0}, int64_t{255}, "water"}});
+    rows.insert({.values = {int64_t{9}, int64_t{90}, int64_t{80}, int64_t{70}, "rock"}});
     writeDbf(path("a.tif.vat.dbf"), rows);
     EXPECT_TRUE(hasTable(band));
     const Ref<ITable> table = tableOf(band);
     EXPECT_EQ(column(table, "Class"), (std::map<int64_t, std::string>{{7, "water"}, {9, "rock"}}));
+    EXPECT_EQ(column(band.query<ITable>(), "Class")[7], "water");
+    Ref<IRasterColormap> colormap;
+    Variant colors;
+    ASSERT_EQ(band->get_Colormap(colormap.out()), S_OK) << "of the columns for it";
+    check(colormap->get_Colors(colors.out()));
+    EXPECT_EQ(colors.list<int32_t>().at(9), static_cast<int32_t>(0xFF46505A));
     nameValues(table, "class ");
     EXPECT_EQ(column(tableOf(band), "Class")[9], "class 9");
     EXPECT_EQ(toldByGdal("a.tif", 1), "class 9");

@@ -363,8 +363,27 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     ASSERT_EQ(space->ComputeCellSizeAt(place.get(), VARIANT_FALSE, &width, &height), S_OK);
     EXPECT_NEAR(width, 10, 1e-6);
 
+    // A coordinate transform leads there, too, and back.
+    const auto way = create<ICoordinateXform2>(classes::CoordinateXform);
+    check(way->putref_InputSpatialReference(utm.get()));
+    check(way->putref_SpatialReference(space.get()));
+    const Ref<IEnvelope> area = newEnvelope({left + 100, top + 50, left + 120, top + 80}, utm.get());
+    ASSERT_EQ(way->TransformExtent(TransformForward, area.get()), S_OK);
+    const Box2 inside = boxOf(area.get());
+    EXPECT_NEAR(inside.xMin, 5, 1e-6);
+    EXPECT_NEAR(inside.yMax, -10, 1e-6);
+    ASSERT_EQ(way->TransformExtent(TransformReverse, area.get()), S_OK);
+    EXPECT_NEAR(boxOf(area.get()).yMax, top + 80, 1e-6);
+
     const auto copy = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
     VARIANT_BOOL same = VARIANT_TRUE;
+    Bstr text;
+    int32_t bytes = 0;
+    ASSERT_EQ(space.query<IVEXASpatialReference>()->ExportToVEXASpatialReference(text.out(), &bytes), S_OK);
+    const auto read = create<IVEXASpatialReference>(classes::ImageCoordinateSystem);
+    ASSERT_EQ(read->ImportFromVEXASpatialReference(text), S_OK);
+    EXPECT_EQ(read.query<ISpatialReference>()->IsSame(space.get(), &same), S_OK);
+    EXPECT_EQ(read->ImportFromVEXASpatialReference(Bstr("<Other/>")), E_INVALIDARG);
     EXPECT_EQ(copy->IsSame(space.get(), &same), S_FALSE);
     EXPECT_FALSE(same);
     ASSERT_EQ(copy.query<IClone>()->Assign(space.query<IClone>().get()), S_OK);

@@ -1,4 +1,5 @@
 // Files with several variables, by their paths, by the names of their variables and through names of datasets.
+#include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xforms.h>
 
@@ -72,6 +73,31 @@ TEST_F(Variables, areOpenedByName) {
     makeSea({"ice"});
     EXPECT_EQ(corner(path("sea.nc/ice"), 1), text(north));
     EXPECT_EQ(corner(path("sea.nc/salt"), 1), "failed");
+}
+
+TEST_F(Variables, areShownSliceBySlice) {
+    makeSea({"temp"});
+    const auto sea = create<IRasterDataset>(classes::RasterDataset);
+    check(sea->OpenFromFile(Bstr(path("sea.nc/temp"))));
+    const auto raster = create<IRasterBandCollection>(classes::GenericRaster);
+    check(raster->AppendBands(sea.query<IRasterBandCollection>().get()));
+    Ref<IEnumRaster> slices;
+    ASSERT_EQ(raster.query<IMultidimensionalRaster>()->get_Rasters(slices.out()), S_OK);
+    for (const char* value : {"15", "35", "55"}) {  // rows begin in the south
+        Ref<IRaster> slice;
+        int32_t bands = 0;
+        Variant found;
+        ASSERT_EQ(slices->Next(slice.out()), S_OK);
+        check(slice.query<IRasterBandCollection>()->get_Count(&bands));
+        EXPECT_EQ(bands, 1);
+        check(slice.query<IRaster2>()->GetPixelValue(0, 0, 0, found.out()));
+        EXPECT_EQ(found.text(), value);
+    }
+    Ref<IRaster> none;
+    int32_t bands = 0;
+    EXPECT_EQ(slices->Next(none.out()), S_FALSE);
+    check(raster->get_Count(&bands));
+    EXPECT_EQ(bands, 3);
 }
 
 TEST_F(Variables, areListed) {

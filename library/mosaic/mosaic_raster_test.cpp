@@ -42,6 +42,7 @@ TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
 TEST_F(MosaicRaster, FollowsFromItsMembers) {
     int32_t width = 0, place = 0;
     EXPECT_EQ(properties->get_Width(&width), E_PENDING);
+    EXPECT_EQ(properties->put_NoDataValue(Variant(99.0).get()), S_OK);
     check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
     EXPECT_EQ(size(), std::pair(6, 4));
     EXPECT_EQ(type(), PT_U8);
@@ -69,6 +70,10 @@ TEST_F(MosaicRaster, FollowsFromItsMembers) {
     check(first.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
     EXPECT_EQ(at(0, 0), 17);
     EXPECT_EQ(at(9, 5), -3);
+
+    Variant noData;
+    check(properties->get_NoDataValue(noData.out()));
+    EXPECT_EQ(noDataOf(noData, 0), 99);
 
     check(members->Remove(0));
     EXPECT_EQ(size(), std::pair(6, 4));
@@ -213,6 +218,7 @@ TEST_F(MosaicRaster, AsksAnOperator) {
 
 TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     const auto blending = mosaic.query<IMosaicRasterImpl>();
+    check(blending->AddFootprint(nullptr));  // of the first to come
     check(members->Append(image("a.tif", 0, 0, 20, 20, 100).get()));
     check(members->Append(image("b.tif", 0, 0, 20, 20, 200).get()));
     check(rules->put_MosaicOperatorType(MosaicBlend));
@@ -221,7 +227,6 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     // Its footprint begins at column 5; the zone is 4 cells wide.
     check(blending->put_BlendWidth(40));
     check(blending->put_BlendWidthUnit(2));
-    check(blending->AddFootprint(nullptr));
     check(blending->AddFootprint(newGeometry(polygonOf({left + 50, top - 1000, left + 1000, top + 1000})).get()));
     const auto row = [&] { return std::vector{at(4, 9), at(5, 9), at(6, 9), at(7, 9), at(8, 9), at(9, 9), at(19, 9)}; };
     EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
