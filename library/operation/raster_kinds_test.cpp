@@ -10,7 +10,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
-#include <functional>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -157,6 +157,31 @@ TEST_F(RasterKinds, AreTakenByAllOperations) {
                 expectSame(shown(result), *expected);
             }
     }
+}
+
+// Sources in another reference, and heights in cells, a reference and a unit of their own.
+TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
+    const SpatialReference utm = SpatialReference::fromCode(32633);
+    const Raster cost{61, 5, std::vector<double>(61 * 5, 1)};
+    Raster source{61, 5, std::vector<double>(61 * 5, none)}, slope{15, 9, {}}, feet = slope;
+    for (int32_t y = 0; y < 5; ++y) source.at(0, y) = 1;
+    for (int32_t i = 0; i < 15 * 9; ++i) {
+        slope.cells.push_back(0.5 * (50 * (i % 15) - 25));  // half a metre up for each to the east
+        feet.cells.push_back(slope.cells.back() / 0.3048);
+    }
+    const GridGeometry cells{left, top, 10, 10, 61, 5}, coarse{left - 50, top + 200, 50, 50, 15, 9};
+    const auto farthest = [&](const Variant& from, const Variant& surface) {
+        Arguments arguments{{"Source", from}, {"Cost", object(cost, PT_F32, cells, utm)}};
+        if (!surface.empty()) arguments["Surface"] = surface;
+        return runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"})["Distance"].at(60, 2);
+    };
+    const Variant here = object(source, PT_U8, cells, utm),
+                  elsewhere = object(source, PT_U8, cells, SpatialReference::fromCode(25833));
+    EXPECT_NEAR(farthest(here, {}), 600, 1e-3);
+    EXPECT_NEAR(farthest(elsewhere, {}), 600, 1e-3);
+    EXPECT_NEAR(farthest(here, object(slope, PT_F32, coarse, utm)), 600 * std::sqrt(1.25), 0.5);
+    EXPECT_NEAR(farthest(here, object(feet, PT_F32, coarse, SpatialReference::fromCode(25833, 8228))),
+                600 * std::sqrt(1.25), 0.5);
 }
 
 TEST_F(RasterKinds, AreTakenByAllCommands) {
