@@ -20,6 +20,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -168,6 +169,18 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     }
     ASSERT_EQ(known.size(), 208u);
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    // Nobody has written these yet; who writes one takes it out here.
+    std::set<std::string> missing;
+    for (const auto& [name, one] : known) missing.insert(name);
+    for (const char* awaited :
+         {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionCommands",
+          "ColorCorrectionFilter", "ColorCorrectionParameters", "ControlPointCommands", "ExportTrainingData",
+          "ExportTrainingDataCommands", "ExportTrainingDataHelper", "GCPSets", "GenerateRasterHelper",
+          "GenerateTableHelper", "ObjectClassifierHelper", "RasterColorCorrection", "StereoPairCommands",
+          "StereoPairTileCommands", "TiePointCollection", "TiePointCommands"})
+        missing.erase(awaited);
+    for (const Class& one : allClasses()) missing.erase(one.name);
+    EXPECT_EQ(missing, std::set<std::string>());
     for (const Class& one : allClasses()) {
         if (one.program != "vexaDataSourcesRaster") continue;
         SCOPED_TRACE(one.name);

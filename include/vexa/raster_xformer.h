@@ -28,6 +28,9 @@ struct IRasterXformer2 : IRasterXformer {
     // How exact transforms have to be that interpolate, in cells of the image.
     virtual HRESULT get_ToleranceFactor(double* factor) = 0;
     virtual HRESULT put_ToleranceFactor(double factor) = 0;
+    // Of the bands in their own cells, until another one is put in. That has to tell its extent, its cells and its levels.
+    virtual HRESULT get_PixelReader(IPixelReader2** reader) = 0;
+    virtual HRESULT putref_PixelReader(IPixelReader* reader) = 0;  // S_FALSE: it has that one already
 };
 
 namespace classes {

@@ -171,6 +171,18 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     for (int32_t y = 0; y < rows; ++y)
         for (int32_t x = 0; x < columns; ++x)
             EXPECT_NEAR(ours.at(x, y), theirs[static_cast<size_t>(y * columns + x)], 1) << x << ' ' << y;
+    // Another one shows them through the first one's reader of the bands' own cells.
+    Ref<IPixelReader2> cells;
+    check(reader.query<IRasterXformer2>()->get_PixelReader(cells.out()));
+    const auto second = create<IRasterXformer2>(classes::RasterXformer);
+    check(second->Init(raster.get()));
+    ASSERT_EQ(second->putref_PixelReader(cells.get()), S_OK);
+    EXPECT_EQ(second->putref_PixelReader(cells.get()), S_FALSE);
+    check(second->put_Extent(newEnvelope(part).get()));
+    check(second->put_CellSize(newPnt(20, 10).get()));
+    const Ref<IPixelBlock> again = newPixelBlock({1, columns, rows, PT_U8});
+    ASSERT_EQ(second->Read(newPnt(0, 0).get(), again.get()), S_OK);
+    EXPECT_EQ(planeOf(again.get(), 0).as<uint8_t>().at(15, 20), ours.at(15, 20));
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_OK);
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_FALSE);
     EXPECT_EQ(reader->put_CellSize(newPnt(0, 1).get()), E_INVALIDARG);

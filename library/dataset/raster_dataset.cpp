@@ -296,7 +296,7 @@ HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
     *empty = VARIANT_FALSE;
     return guarded([&] {
         const auto info = file()->info();
-        return info->columns > 1 || info->rows > 1 ? S_FALSE : give(empty, true);
+        return !bands_.empty() && (info->columns > 1 || info->rows > 1) ? S_FALSE : give(empty, true);
     });
 }
 

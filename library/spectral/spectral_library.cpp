@@ -46,7 +46,7 @@ public:
         if (!path || SysStringLen(path) == 0) return E_INVALIDARG;
         return change([&](SpectralContent& next) {
             next.source = documentPath(path);
-            addDocument(next, parseJson(readFile(next.source)));
+            orFail([&] { addDocument(next, parseJson(readFile(next.source))); });
         });
     }
     HRESULT SaveAs(BSTR path) override {

@@ -74,6 +74,21 @@ public:
         return give(xform, state.members.empty() ? Ref<IGeodataXform>() : state.members.front());
     }
 
+    // What nobody limits reaches as far as it will be asked for.
+    HRESULT get_Domains(IGeometryCollection** domains) override {
+        const HRESULT result = ForwardingXform::get_Domains(domains);
+        if (failed(result) || *domains || isIdentity()) return result;
+        return guarded([&] {
+            Ref<IEnvelope> full;
+            check(get_FullExtent(full.out()));
+            if (boxOf(full.get()).isEmpty()) return S_FALSE;
+            const Ref<ISpatialReference> reference = referenceBehind(*state.members.front(), TransformForward);
+            const auto made = create<IGeometryCollection>(classes::GeometryBag);
+            check(made->AddGeometry(newGeometry(shapeOf(full.get()), reference.get()).get()));
+            setReference(made.get(), reference.get());
+            return give(domains, made);
+        });
+    }
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
         if (state.members.empty()) return E_PENDING;
         const HRESULT result = ForwardingXform::Prepare(domain, cellWidth, cellHeight, extent);

@@ -133,6 +133,14 @@ public:
     using StreamForm<CoordinateXform>::Save;
     using StreamForm<CoordinateXform>::Load;
 
+    // Whether heights are moved has no place in the stored form.
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+        const HRESULT result = StoredXform::IsEqual(other, equal);
+        if (result != S_OK) return result;
+        const Ref<CoordinateXform> same = implementation<CoordinateXform>(other);
+        return tell(equal, same->state.moveHeights == state.moveHeights);
+    }
+
     void stateChanged() {
         // Into an image space leads the way to its map, and on from there.
         Ref<ISpatialReference> map = state.reference;

@@ -41,7 +41,7 @@ public:
     HRESULT Transform3D(IGeodataXform* xform, vexaTransformDirection direction, int32_t count,
                         WKSPointZ* points) override {
         if (!xform || !points) return E_INVALIDARG;
-        if (direction != TransformForward) return S_OK;
+        if (direction != TransformForward || !queryAs<IGeodataXform2>(xform)) return S_OK;  // they stay as they were
         return guarded([&] { refineForward(*xform, coordsOf(count, points), refinement_); });
     }
     HRESULT Transform3DPoints(IGeodataXform* xform, vexaTransformDirection direction,

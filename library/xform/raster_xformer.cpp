@@ -10,10 +10,56 @@
 #include "platform/com/give.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 
 namespace vexa {
 namespace {
+
+// What somebody's reader gives, at its finest level. It serves one thread at a time.
+class ReaderSource final : public CellSource {
+public:
+    explicit ReaderSource(IPixelReader* reader) : reader_(reader) {
+        Ref<IEnvelope> extent;
+        Ref<IPnt> size;
+        Ref<ISpatialReference> reference;
+        rstPixelType type = PT_U8;
+        int32_t bands = 0, least = -1, most = -1;
+        check(reader->get_Extent(extent.out()));
+        check(reader->get_CellSize(size.out()));
+        check(reader->get_MinLevel(&least));
+        check(reader->get_MaxLevel(&most));
+        check(reader->get_PixelType(&type));
+        check(reader->get_BandCount(&bands));
+        const auto [width, height] = coordsOf(size.get());
+        if (!(width > 0 && height > 0) || least < 0 || most < 0 || boxOf(extent.get()).isEmpty())
+            fail(E_INVALIDARG, "The reader doesn't tell what it reads.");
+        check(extent->get_SpatialReference(reference.out()));
+        shape_ = std::make_shared<const SourceShape>(
+            SourceShape{GridGeometry::fitted(boxOf(extent.get()), width, height), systemOf(reference.get()),
+                        std::vector<SourceBand>(static_cast<size_t>(std::max(bands, 0)), {type, {}})});
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+
+private:
+    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+        const auto bands = static_cast<int32_t>(shape_->bands.size());
+        const Ref<IPixelBlock> block = newPixelBlock({bands, planes[0].width, planes[0].height, planes[0].type});
+        {
+            const std::lock_guard lock(mutex_);
+            check(reader_->put_Level(0));
+            check(reader_->Read(newPnt(static_cast<double>(window.column), static_cast<double>(window.row)).get(),
+                                block.get()));
+        }
+        const std::vector<Plane> read = planesOf(block.get());
+        for (size_t i = 0; i < planes.size(); ++i) convertPlane(read.at(static_cast<size_t>(first - 1) + i), planes[i]);
+    }
+
+    const Ref<IPixelReader> reader_;
+    std::shared_ptr<const SourceShape> shape_;
+    mutable std::mutex mutex_;
+};
 
 class RasterXformer final : public Object<RasterXformer, IRasterXformer2> {
 public:
@@ -88,6 +134,32 @@ public:
         return factor >= 0 ? (tolerance_ = factor, S_OK) : E_INVALIDARG;
     }
 
+    HRESULT get_PixelReader(IPixelReader2** reader) override {
+        if (!reader) return E_POINTER;
+        return guarded([&] {
+            if (!reader_ && !given_.empty()) {
+                const auto native = create<IRaster>(classes::Raster);
+                const auto bands = native.query<IRasterBandCollection>();
+                for (const auto& band : given_) check(bands->AppendBand(band.get()));
+                check(native.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
+                const auto made = create<ISimplePixelReader>(classes::SimplePixelReader);
+                check(made->putref_Raster(native.get()));
+                reader_ = made;
+            }
+            return give(reader, reader_.query<IPixelReader2>());
+        });
+    }
+    HRESULT putref_PixelReader(IPixelReader* reader) override {
+        if (sameObject(reader, reader_.get())) return S_FALSE;
+        return changed([&] {
+            const auto source = reader ? std::make_shared<ReaderSource>(reader) : nullptr;
+            const auto count = source ? static_cast<int32_t>(source->shape()->bands.size()) : 0;
+            reader_ = Ref(reader);
+            bands_.clear();
+            for (int32_t band = 1; band <= count; ++band) bands_.push_back({source, band, 1});
+        });
+    }
+
 private:
     GridGeometry grid() const { return GridGeometry::fitted(extent_, width_, height_); }
     rstResamplingTypes method() const {
@@ -130,16 +202,20 @@ private:
         if (const auto told = resampler_.query<IPixelResampler2>()) check(told->put_ResamplingMethod(method));
         int32_t count = 0;
         check(collection->get_Count(&count));
-        bands_.clear();
+        bands_.clear(), given_.clear();
+        reader_ = nullptr;
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
             check(collection->Item(i, band.out()));
+            given_.push_back(band);
             bands_.push_back(withNoData(pixelsOf(band.get()), noDataOf(noData, i)));
         }
         forget();
     }
 
     IUnknown* raster_ = nullptr;  // only to know it again
+    std::vector<Ref<IRasterBand>> given_;
+    Ref<IPixelReader> reader_;
     std::vector<SourceBands> bands_;
     std::vector<std::unique_ptr<ViewedBands>> views_;
     SpatialReference reference_;

@@ -21,7 +21,4 @@ struct Moment {
 };
 bool readMoment(const std::string& text, Moment& moment);
 
-// Counts from noon, as astronomers do.
-constexpr double julianDay(const Moment& moment) { return moment.day + 2415018.5 + moment.seconds / 86400; }
-
 }  // namespace vexa

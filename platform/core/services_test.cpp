@@ -31,9 +31,6 @@ TEST(Dates, KeepTheirFractionsAndZones) {
         EXPECT_EQ(moment.day, one.day) << one.text;
         EXPECT_NEAR(moment.seconds, one.seconds, 1e-9) << one.text;
     }
-    Moment noon;
-    ASSERT_TRUE(readMoment("2000-01-01T12:00Z", noon));
-    EXPECT_EQ(julianDay(noon), 2451545);
 }
 
 TEST(Compress, ComesBackWholeOrNotAtAll) {

@@ -6,19 +6,14 @@
 
 namespace vexa {
 
-bool IsValidSpatialReference(ISpatialReference* reference);                    // neither null nor unknown
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);       // null is unknown; names don't count
 bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);  // nor does where the longitudes begin
-bool CompareDatums(ISpatialReference* a, ISpatialReference* b);                // true: nothing shifts between them
 Ref<ISpatialReference> GetGeographicCoordinateSystem(ISpatialReference* reference);  // null when there is none
-bool IsEarthGCS(ISpatialReference* reference);  // geographic, on an ellipsoid of the earth's size
 
 bool HasVertical(ISpatialReference* reference);
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
 bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to);  // both count heights, and not alike
 
-// The reference holds all coordinates of this extent, and its longitudes begin where the extent's do.
-void InitializeSpatialDomain(ISpatialReference* reference, const Box2& extent);
 // The size of a cell in another reference, measured in the middle of the extent. False, and nothing changes, when it
 // can't be told.
 bool ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& width, double& height);

@@ -16,36 +16,13 @@ TEST(ReferenceQuestions, CompareWhatMatters) {
                                  unknown = newReference(SpatialReference());
     east->put_LeftLongitude(0);
     EXPECT_TRUE(IsSameSpatialReference(nullptr, unknown.get()));
-    EXPECT_FALSE(IsValidSpatialReference(unknown.get()) || IsValidSpatialReference(nullptr));
     EXPECT_FALSE(IsSameSpatialReference(degrees.get(), unknown.get()));
     EXPECT_FALSE(IsSameSpatialReference(degrees.get(), east.get()));
     EXPECT_TRUE(IsEqualLeftLongitudeNoNames(degrees.get(), east.get()));
-    EXPECT_TRUE(CompareDatums(reference(32633).get(), degrees.get()));
-    EXPECT_FALSE(CompareDatums(reference(4314).get(), degrees.get()));
     EXPECT_TRUE(NeedVerticalProj(reference(4326, 5773).get(), reference(4326, 115700).get()));
     EXPECT_FALSE(NeedVerticalProj(reference(4326, 5773).get(), degrees.get()));
-    EXPECT_TRUE(IsEarthGCS(degrees.get()));
-    EXPECT_FALSE(
-        IsEarthGCS(newReference(SpatialReference::fromText("+proj=longlat +a=3396190 +b=3376200 +type=crs")).get()));
     EXPECT_NEAR(ComputeMetersPerXYUnit(degrees.get(), {0, 59, 1, 61}), 111319.49 * 0.75, 1);
     EXPECT_NEAR(ComputeMetersPerXYUnit(reference(2263).get(), {}), 0.3048, 1e-4);
-}
-
-TEST(ReferenceQuestions, FitDomainsToExtents) {
-    const Ref<ISpatialReference> degrees = reference(4326);
-    InitializeSpatialDomain(degrees.get(), {170, -10, 350, 10});
-    double left = -1, xMin = 0, xMax = 0, yMin = 0, yMax = 0;
-    degrees->get_LeftLongitude(&left);
-    EXPECT_EQ(left, 0);
-    ASSERT_EQ(degrees->GetDomain(&xMin, &xMax, &yMin, &yMax), S_OK);
-    EXPECT_LT(xMin, 170);
-    EXPECT_GT(yMax, 10);
-    // The grid that points are put on is finer than a millimetre, in degrees too.
-    const Ref<IPoint> point = newPoint({179.123456789, 5}, degrees.get());
-    ASSERT_EQ(point->SnapToSpatialReference(), S_OK);
-    double x = 0;
-    point->get_X(&x);
-    EXPECT_NEAR(x, 179.123456789, 1e-9);
 }
 
 TEST(Horizon, EndsWhereProjectionsTear) {

@@ -2,11 +2,8 @@
 
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/raster_describe.h"
-#include "platform/raster_store/window_read.h"
 
 #include <functional>
-#include <mutex>
 
 namespace vexa {
 namespace {
@@ -51,33 +48,6 @@ void visitArrays(const std::shared_ptr<GDALGroup>& group, const std::function<vo
         if (const auto below = group->OpenGroup(name)) visitArrays(below, visit);
 }
 
-// One slice, which GDAL shows as a raster with one band. It serves one thread at a time.
-class SliceSource final : public PixelSource {
-public:
-    SliceSource(const std::string& path, DatasetHandle file, DatasetHandle slice)
-        : path_(path), file_(std::move(file)), slice_(std::move(slice)), info_(describeRaster(path, *slice_)) {
-        shape_ = std::make_shared<const SourceShape>(
-            SourceShape{info_.grid(), info_.gridReference(), {{info_.bands.at(0).type, info_.bands[0].noData}}});
-    }
-    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-
-protected:
-    void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
-                    Resampling resampling) const override {
-        const std::lock_guard lock(mutex_);
-        const GdalErrors errors(path_);
-        for (const Plane& plane : planes)
-            readWindow(*slice_->GetRasterBand(1), info_.bands[0], area, plane, resampling, errors);
-    }
-
-private:
-    const std::string path_;
-    const DatasetHandle file_, slice_;  // the second lives from the first
-    const RasterInfo info_;
-    std::shared_ptr<const SourceShape> shape_;
-    mutable std::mutex mutex_;
-};
-
 }  // namespace
 
 std::vector<Variable> variablesIn(const std::string& path) {
@@ -99,26 +69,6 @@ std::vector<Variable> variablesIn(const std::string& path) {
         variables.push_back(std::move(variable));
     });
     return variables;
-}
-
-std::shared_ptr<PixelSource> sliceOf(const std::string& path, const std::string& variable,
-                                     const std::vector<uint64_t>& positions) {
-    DatasetHandle file = openVariables(path);
-    const GdalErrors errors(path);
-    const auto array = file->GetRootGroup()->OpenMDArrayFromFullname("/" + variable);
-    if (!array) fail(E_INVALIDARG, path + " has no variable \"" + variable + "\".");
-    const std::vector<GUInt64> sizes = sizesOf(*array);
-    bool known = sizes.size() == positions.size() + 2;
-    std::string view = "[";
-    for (size_t i = 0; known && i < positions.size(); ++i) {
-        known = positions[i] < sizes[i];
-        view += std::to_string(positions[i]) + ",";
-    }
-    if (!known) fail(E_INVALIDARG, "The variable \"" + variable + "\" has no such slice.");
-    const auto plane = positions.empty() ? array : array->GetView(view + ":,:]");
-    DatasetHandle slice(plane ? plane->AsClassicDataset(1, 0) : nullptr);
-    if (!slice) errors.raise("can't be read");
-    return std::make_shared<SliceSource>(path, std::move(file), std::move(slice));
 }
 
 }  // namespace vexa

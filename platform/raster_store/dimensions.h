@@ -1,11 +1,10 @@
 // Variables with more dimensions than a raster has, such as temperatures over time, depth and place: what a file (netCDF,
-// HDF, Zarr, GRIB) holds of them, and one slice of a variable as a raster.
+// HDF, Zarr, GRIB) holds of them.
 //
-//     const auto variables = variablesIn("ocean.nc");                 // "temp" over "time", "depth", "lat", "lon"
-//     const auto surface = sliceOf("ocean.nc", "temp", {12, 0});      // the 13th time, the first depth
+//     const auto variables = variablesIn("ocean.nc");  // "temp" over "time", "depth", "lat", "lon"
 #pragma once
 
-#include "platform/raster_core/pixel_source.h"
+#include <vexa/pixel_type.h>
 
 #include <string>
 #include <vector>
@@ -28,9 +27,5 @@ struct Variable {
 
 // Those with two dimensions or more that hold numbers. Raises STG_E_FILENOTFOUND or E_FAIL for what is no such file.
 std::vector<Variable> variablesIn(const std::string& path);
-
-// A position for each dimension before the last two.
-std::shared_ptr<PixelSource> sliceOf(const std::string& path, const std::string& variable,
-                                     const std::vector<uint64_t>& positions);
 
 }  // namespace vexa

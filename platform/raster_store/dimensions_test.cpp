@@ -11,8 +11,7 @@ using namespace vexa;
 
 class DimensionsTest : public TestFolder {};
 
-TEST_F(DimensionsTest, readSlicesOfVariables) {
-    constexpr size_t depths = 2, rows = 4, columns = 5;
+TEST_F(DimensionsTest, listVariables) {
     writeSea(path("sea.nc"));
     const std::vector<Variable> variables = variablesIn(path("sea.nc"));
     ASSERT_EQ(variables.size(), 1u);
@@ -22,16 +21,6 @@ TEST_F(DimensionsTest, readSlicesOfVariables) {
     EXPECT_EQ(temperature.dimensions[0].unit, "days since 1950-01-01");
     EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
 
-    const auto slice = sliceOf(path("sea.nc"), "temp", {2, 1});
-    EXPECT_EQ(slice->shape()->grid, (GridGeometry{7, 53, 1, 1, columns, rows}));
-    const OwnedPlane read(columns, rows, PT_F32);
-    slice->read(1, {0, 0, columns, rows}, read.plane());
-    for (size_t i = 0; i < rows * columns; ++i)
-        EXPECT_EQ(static_cast<float*>(read.plane().pixels)[i],
-                  static_cast<float>((2 * depths + 1) * rows * columns + i));
-    for (const std::vector<uint64_t>& wrong : {std::vector<uint64_t>{3, 0}, {0}, {0, 0, 0}})
-        EXPECT_THROW(sliceOf(path("sea.nc"), "temp", wrong), Failure);
-    EXPECT_THROW(sliceOf(path("sea.nc"), "salt", {0, 0}), Failure);
     EXPECT_THROW(variablesIn(path("none.nc")), Failure);
 }
 

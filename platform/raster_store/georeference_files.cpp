@@ -62,11 +62,6 @@ std::map<std::string, std::vector<double>> namedNumbers(const std::string& text)
 
 }  // namespace
 
-void writeProjectionFile(const std::string& raster, const SpatialReference& reference) {
-    if (!reference.isKnown()) return removeFile(withExtension(raster, "prj"));
-    replaceFile(withExtension(raster, "prj"), reference.prjText());
-}
-
 void storeXform(const std::string& raster, IUnknown* xform) {
     if (!xform) return setAuxElement(raster, xformName, std::nullopt);
     pugi::xml_document document;

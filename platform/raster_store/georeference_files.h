@@ -13,8 +13,6 @@
 
 namespace vexa {
 
-void writeProjectionFile(const std::string& raster, const SpatialReference& reference);  // a.prj for a.tif
-
 // A transform from the raster's own coordinates to the map, in its XML form in the companion a.tif.aux.xml. Null takes it
 // away.
 void storeXform(const std::string& raster, IUnknown* xform);

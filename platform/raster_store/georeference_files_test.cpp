@@ -72,9 +72,6 @@ TEST_F(GeoreferenceFilesTest, readsControlPoints) {
 }
 
 TEST_F(GeoreferenceFilesTest, keepsProjectionsAndTransforms) {
-    writeProjectionFile(path("a.tif"), SpatialReference::fromCode(32633));
-    EXPECT_TRUE(SpatialReference::fromPrjFile(path("a.prj")).sameAs(SpatialReference::fromCode(32633)));
-
     EXPECT_FALSE(storedXform(path("a.tif")));
     const Ref<IPropertySet> object = newPropertySet();  // any object with an XML form
     setProperty(object.get(), "Order", 3);
