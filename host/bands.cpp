@@ -2,6 +2,7 @@
 
 #include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -146,6 +147,7 @@ void computeStatistics(const Arguments& arguments) {
                          : "null");
     }
     std::printf(arguments.json ? "[%s]\n" : "%s", answer.c_str());
+    if (dataset.query<IMosaicDataset>()) check(dataset.query<IMemberDatasets>()->Save(), "keeping the statistics");
 }
 
 std::string number(double value) {

@@ -351,6 +351,31 @@ TEST_F(RasterCommands, RunOverTheImagesOfACatalog) {
     }
 }
 
+TEST_F(RasterCommands, CatalogsKeepTheirStatisticsAndTheirImagesPyramids) {
+    const std::string catalog = path("City.qmd"), image = ramp("a.tif", 1100, 20), later = ramp("b.tif", 4, 3);
+    const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(city->Create(Bstr(catalog), newReference(SpatialReference::fromCode(32633)).get()));
+    check(city->AddItems(newStringArray(std::vector{image}).get(), nullptr, nullptr, nullptr));
+    const auto known = [&](const std::string& name) {  // to whoever opens it anew
+        Ref<IRasterBand> band;
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(openDataset(name).query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->HasStatistics(&has));
+        return has != VARIANT_FALSE;
+    };
+    ASSERT_EQ(run("CalculateStatistics", {{"Raster", catalog}}), S_OK);
+    EXPECT_TRUE(known(catalog) && !known(image));
+    ASSERT_EQ(run("CalculateStatistics", {{"Raster", catalog}, {"SkipMemberDatasets", false}}), S_OK);
+    EXPECT_TRUE(known(image));
+    check(city->AddItems(newStringArray(std::vector{later}).get(), nullptr, nullptr, nullptr));
+    EXPECT_FALSE(known(catalog));
+
+    ASSERT_EQ(run("BuildPyramids", {{"Raster", catalog}, {"Levels", 1}}), S_OK);
+    EXPECT_TRUE(fileExists(image + ".ovr") && !fileExists(later + ".ovr"));
+    ASSERT_EQ(run("DeletePyramids", {{"Raster", catalog}}), S_OK);
+    EXPECT_FALSE(fileExists(image + ".ovr"));
+}
+
 TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {
     const std::string source = ramp("source.tif", 700, 500), target = path("target.tif");
     ASSERT_EQ(shell("gdal_create -co TILED=YES -co SPARSE_OK=YES -ot Byte -outsize 700 500 -a_srs EPSG:32633 "

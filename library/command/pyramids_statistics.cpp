@@ -36,6 +36,11 @@ template<class Work> bool forEachMember(const Ref<IRasterDataset>& dataset, Work
     return true;
 }
 
+// It has no statistics of its own: those of its files count.
+bool isCatalogImage(const Ref<IRasterDataset>& dataset) {
+    return dataset.query<IMemberDatasets>() && !dataset.query<IMosaicDataset>();
+}
+
 constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without pyramids
 
 std::vector<Ref<IRasterBand>> bandsOf(const Ref<IRasterDataset>& dataset) {
@@ -207,14 +212,16 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
 namespace {
 
 void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& args) {
-    if (!args.flag("SkipMemberDatasets", true))
+    if (isCatalogImage(dataset) || !args.flag("SkipMemberDatasets", true))
         forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
+    if (isCatalogImage(dataset)) return;
     const Sample sample(args);
     const bool skip = args.flag("SkipExisting");
     if (skip && hasThem(dataset, sample)) return;
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
     if (!lock || (skip && hasThem(dataset, sample))) return;
     computeStatisticsOf(dataset, args);
+    if (const auto catalog = dataset.query<IMemberDatasets>()) check(catalog->Save());
 }
 
 HRESULT calculateStatistics(const Args& args, Variant& result) {
@@ -230,6 +237,7 @@ CommandHandler calculating{"CalculateStatistics", &calculateStatistics,
 
 void validate(const Ref<IRasterDataset>& dataset, const Args& args, std::vector<std::string>& messages) {
     const bool isWhole = !forEachMember(dataset, [&](const auto& member) { validate(member, args, messages); });
+    if (isCatalogImage(dataset)) return;
     const std::string name = completeName(dataset.get());
     if (!removeStaleLocks(dataset.get(), ".ovr.lock")) messages.push_back("Can't delete old ovr lock file: " + name);
     if (isWhole && args.flag("Pyramids")) {
@@ -244,7 +252,7 @@ void validate(const Ref<IRasterDataset>& dataset, const Args& args, std::vector<
         VARIANT_BOOL statistics = VARIANT_FALSE, histogram = VARIANT_FALSE;
         check(band->HasStatistics(&statistics));
         if (const auto more = band.query<IRasterBandImpl>()) check(more->HasHistogram(&histogram));
-        const std::string bandName = completeName(band.query<IRasterDataset>().get());
+        const std::string bandName = isWhole ? completeName(band.query<IRasterDataset>().get()) : name;
         if (args.flag("Statistics") && !statistics) messages.push_back("Statistics don't exist: " + bandName);
         if (args.flag("Histograms") && !(statistics && histogram))
             messages.push_back("Histograms don't exist: " + bandName);

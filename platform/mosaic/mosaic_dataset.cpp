@@ -17,6 +17,7 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
@@ -122,8 +123,12 @@ public:
         *members = nullptr;
         return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), home_))); });
     }
-    HRESULT Save() override {  // its own changes are kept as they come, and each image saves itself
-        return guarded([&] { store(); });
+    // Its own changes are kept as they come, and each image saves itself; but not what was computed from all pixels.
+    HRESULT Save() override {
+        return guarded([&] {
+            store();
+            if (pixels_ && files::facts(notesOn(shownAs_))) store().setStatistics(files::read(notesOn(shownAs_)));
+        });
     }
     HRESULT get_Files(IStringArray** paths) override {
         return guarded([&] { return store(), give(paths, newStringArray(std::vector{state.path})); });
@@ -225,10 +230,15 @@ protected:
     void fill() override {
         pixels_ = newCatalogSource(store());
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(pixels_))));
+        shownAs_ = nameOf(pixels_);
+        if (const auto known = store().statistics()) files::write(notesOn(shownAs_), *known);
+        check(within<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
     }
 
-    void definitionChanged() override { fillAnew(); }
+    void definitionChanged() override {
+        store().setStatistics({});
+        fillAnew();
+    }
 
     // One text in the catalog keeps them all, so that types and letter case come back as they were.
     static constexpr auto propertiesName = "Properties";
@@ -277,6 +287,7 @@ private:
 
     std::optional<MosaicStore> store_;
     std::shared_ptr<const PixelSource> pixels_;
+    std::string shownAs_;  // by which the dataset inside reads them
     Ref<IPropertySet> properties_;
     Ref<IFeatureWorkspace> home_;  // one for all tables, as it knows which transactions were started
 };

@@ -309,6 +309,27 @@ void MosaicStore::setValue(const std::string& name, const std::optional<std::str
     all.commit();
 }
 
+std::optional<std::string> MosaicStore::statistics() const {
+    Row row;
+    if (!base_.has(tableName("STA")) || !table("STA").search().next(row)) return {};
+    return textOf(row.values.at(0));
+}
+
+void MosaicStore::setStatistics(const std::optional<std::string>& text) {
+    if (text == statistics()) return;
+    Transaction all(base_);
+    if (!base_.has(tableName("STA"))) {
+        const Table images = catalog();
+        base_.createTable(tableName("STA"), {.fields = {{"Statistics"}}})
+            .emptyOnChangeOf(images, {images.schema().shapeName, "Category", "Raster"});
+    }
+    Table kept = table("STA");
+    Row row;
+    for (Cursor rows = kept.search(); rows.next(row);) kept.remove(row.id);
+    if (text) kept.insert({0, {*text}, {}});
+    all.commit();
+}
+
 Shape MosaicStore::boundary() const {
     Table kept = table("BND");
     // What others change meanwhile must not be missed, so they wait.

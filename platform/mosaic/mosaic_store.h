@@ -62,6 +62,10 @@ public:
     std::optional<std::string> value(std::string_view name) const;  // letter case doesn't matter
     void setValue(const std::string& name, const std::optional<std::string>& value);
 
+    // What is said of the pixels of all images together, in GDAL's form. It is gone when the catalog changes.
+    std::optional<std::string> statistics() const;
+    void setStatistics(const std::optional<std::string>& text);
+
     // The area of all images that aren't set aside. It is computed when somebody asks, and kept until the catalog changes.
     Shape boundary() const;
 

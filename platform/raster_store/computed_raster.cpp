@@ -31,7 +31,7 @@ std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
 }
 
 // Where GDAL keeps statistics and whatever else is said of a raster that has no file: in memory, for all who open it.
-std::string notesOn(std::string_view number) { return "/vsimem/function" + std::string(number); }
+std::string notesOf(std::string_view number) { return "/vsimem/function" + std::string(number); }
 
 class ComputedDataset final : public GDALPamDataset {
 public:
@@ -120,7 +120,7 @@ ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, co
     for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
         SetBand(band, new ComputedBand(*this, band, false));
     SetDescription(path);
-    SetPhysicalFilename(notesOn(std::string_view(path).substr(prefix.size())).c_str());
+    SetPhysicalFilename(notesOf(std::string_view(path).substr(prefix.size())).c_str());
     TryLoadXML();
 }
 
@@ -151,11 +151,15 @@ std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     const std::lock_guard lock(namesMutex);
     std::erase_if(names, [](const auto& name) {
         const bool isOver = name.second.expired();
-        if (isOver) VSIUnlink((notesOn(std::to_string(name.first)) + ".aux.xml").c_str());
+        if (isOver) VSIUnlink((notesOf(std::to_string(name.first)) + ".aux.xml").c_str());
         return isOver;
     });
     names[++last] = source;
     return std::string(prefix) + std::to_string(last);
+}
+
+std::string notesOn(const std::string& name) {
+    return notesOf(std::string_view(name).substr(prefix.size())) + ".aux.xml";
 }
 
 bool isComputedRaster(std::string_view path) { return path.starts_with(prefix); }

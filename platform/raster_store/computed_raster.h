@@ -28,7 +28,9 @@ protected:
 Colors colorsOf(const PixelSource& source, int32_t band);  // also of files
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source);  // another one each time
-bool isComputedRaster(std::string_view path);                          // whether it is such a name
+// The file in memory where GDAL keeps what is said of such a raster. Who writes it before the raster is opened has said it.
+std::string notesOn(const std::string& name);
+bool isComputedRaster(std::string_view path);  // whether it is such a name
 
 inline constexpr auto computedRasterDriver = "FunctionRaster";
 std::shared_ptr<const PixelSource> sourceBehind(GDALDataset& dataset);  // null for the dataset of any other driver
