@@ -274,6 +274,7 @@ HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
 HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     if (!xform) return E_INVALIDARG;
     return guarded([&] {
+        if (isComputedRaster(path_)) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
         const auto info = file()->info();
         const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
         storeXform(path_, needless ? nullptr : xform);
