@@ -1,3 +1,4 @@
+#include <vexa/dataset_edit.h>
 #include <vexa/colormap.h>
 
 #include "dataset/ramp_folder.h"
@@ -52,6 +53,20 @@ TEST_F(BandColormap, IsThatOfTheFile) {
     EXPECT_EQ(band->get_Colormap(found.out()), S_FALSE);
 }
 
+TEST_F(BandColormap, KeepsTheLastColorsWhenItIsSaved) {
+    const Ref<IRasterDataset> dataset = make("a.img", 1, PT_U8, "IMAGINE Image");
+    const auto given = create<IRasterColormap>(classes::RasterColormap);
+    check(given->put_Colors(Variant(std::vector<int32_t>{0x0000ff, 0x00ff00, 0xff0000, 0xff0000})));
+    check(dataset.query<IRasterDatasetEdit2>()->AlterColormap(given.get()));
+    Ref<IDataset> saved;
+    check(full(dataset).query<ISaveAs>()->SaveAs(Bstr("b.img"), place.get(), Bstr("IMAGINE Image"), saved.out()));
+    Ref<IRasterBand> band;
+    Ref<IRasterColormap> found;
+    check(saved.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band->get_Colormap(found.out()));
+    EXPECT_GE(colorsOf(found.get()).size(), 4u);
+}
+
 TEST_F(BandColormap, TakesOneColorMore) {
     Ref<IRasterBand> band;
     check(make("a.img", 1, PT_U8, "IMAGINE Image").query<IRasterBandCollection>()->Item(0, band.out()));
@@ -62,6 +77,9 @@ TEST_F(BandColormap, TakesOneColorMore) {
             for (size_t i = 0; i < count; ++i) colors.push_back(step * static_cast<int32_t>(i));
             check(given->put_Colors(Variant(colors)));
             EXPECT_EQ(band.query<IRasterBandColormap>()->AlterColormap(given.get()), S_OK) << count;
+            Ref<IRasterColormap> found;
+            check(band->get_Colormap(found.out()));
+            EXPECT_GE(colorsOf(found.get()).size(), count == 256 && step == 0 ? 1 : count);
         }
     }
 }

@@ -216,10 +216,16 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
 }
 
 void RasterSource::setColors(int32_t band, const Colors& colors) {
-    // Where this driver has one colour less it writes nothing at all.
-    if (info()->driver == "HFA" && colors.size() > 1 && this->colors(band).size() + 1 == colors.size())
-        setColors(band, colors.size() > 2 ? Colors(1) : Colors{{0}, {1}, {2}, {3}});
-    GDALColorTable table = gdalColorsOf(colors);
+    Colors written = colors;
+    if (info()->driver == "HFA" && colors.size() > 1) {
+        // It leaves out colours at the end that repeat the last one, and writes nothing at all where there was one less.
+        const ColorEntry last = colors.back();
+        if (colors.size() < 256 && colors[colors.size() - 2] == last)
+            written.push_back({static_cast<uint8_t>(~last.red), last.green, last.blue, 0});
+        if (this->colors(band).size() + 1 == written.size())
+            setColors(band, written.size() > 2 ? Colors(1) : Colors{{0}, {1}, {2}, {3}});
+    }
+    GDALColorTable table = gdalColorsOf(written);
     change({.make =
                 [&](GDALDataset& dataset) {
                     return bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table);
@@ -229,7 +235,6 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
                     const Colors found = colorsOf(bandOf(dataset, band).GetColorTable());
                     if (found.empty() || colors.empty()) return found.empty() == colors.empty();
                     const auto rest = std::mismatch(colors.begin(), colors.end(), found.begin(), found.end()).first;
-                    // Some drivers leave out colours at the end that repeat the last one.
                     return std::all_of(rest, colors.end(), [&](const ColorEntry& one) {
                         return colors.size() > found.size() && one == found.back();
                     });

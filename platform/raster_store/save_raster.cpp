@@ -203,6 +203,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
                       .reference = info->reference};
     for (const BandInfo& band : info->bands)
         wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+    if (format.driver == "HFA" && info->bands[0].hasColors) wanted.colors = source.colors(1);  // which may lose some
     checkWritten(path, save.path(), wanted, [&](size_t band) { return hasHoles(source, *info, part, band); });
     save.publish(options.replace);
     return RasterSource::open(path);

@@ -45,7 +45,9 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
     for (size_t i = 0; i < wanted.noData.size(); ++i)
         if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
             draft.setNoData(static_cast<int32_t>(i + 1), value);
-    if (!wanted.colors.empty() && !info->bands[0].hasColors) keepColors(draft, wanted.colors);
+    const size_t colors = wanted.colors.size();  // all of 256 are filled up with the last one
+    if (colors > 0 && (!info->bands[0].hasColors || (colors < 256 && draft.colors(1).size() < colors)))
+        keepColors(draft, wanted.colors);
 }
 
 // Nobody has seen whether all of it went into the file: what wasn't can't be read.
