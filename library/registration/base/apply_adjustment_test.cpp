@@ -7,6 +7,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/test_photos.h"
+#include "xform/through.h"
 
 namespace vexa {
 namespace {
@@ -73,6 +74,21 @@ TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
     const auto file = create<IRasterDataset>(classes::RasterDataset);
     check(file->OpenFromFile(Bstr(path("frame1.tif"))));
     EXPECT_FALSE(applyAdjustment(file.get(), {.xform = moved}));
+}
+
+// In the next zone north is 3.5 degrees away, and so is the way that a correction goes.
+TEST_F(ApplyAdjustmentTest, BringsCorrectionsIntoTheMap) {
+    const Ref<IGeodataXform> north = shift(0, 100);
+    const Box2 here{TestBlock::east, TestBlock::north, TestBlock::east + 500, TestBlock::north + 500};
+    const Projection way(testMap(), SpatialReference::fromCode(32632));
+    const Ref<IGeodataXform> there = correctionFor(
+        north.query<IPolynomialXform>().get(), newEnvelope(projected(here, way), newReference(way.to()).get()).get());
+    const Coord place{TestBlock::east + 100, TestBlock::north + 300};
+    std::array<Coord, 1> moved{way.apply(place)};
+    moveThrough(*there, TransformForward, moved);
+    const Coord expected = way.apply(Coord{place.x, place.y + 100});
+    EXPECT_NEAR(moved[0].x, expected.x, 1e-3);
+    EXPECT_NEAR(moved[0].y, expected.y, 1e-3);
 }
 
 }  // namespace

@@ -2,12 +2,24 @@
 
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/tables/objects.h"
+#include "registration/base/records.h"
 
 #include <algorithm>
 #include <numeric>
 
 namespace vexa {
+
+namespace {
+
+struct Shown {
+    int32_t category = static_cast<int32_t>(ItemCategory::setAside);
+    double coarsest = 0;
+    void fields(auto& a) { a("Category", category), a("MaxPS", coarsest); }
+};
+
+}  // namespace
 
 struct CatalogTable {
     Ref<IFeatureClass> object;
@@ -72,6 +84,19 @@ CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order
 const CatalogImage* CatalogImages::find(int64_t id) const {
     const auto found = std::ranges::lower_bound(order_, id, {}, [&](size_t i) { return int64_t{images_[i].id}; });
     return found != order_.end() && images_[*found].id == id ? &images_[*found] : nullptr;
+}
+
+std::vector<std::string> CatalogImages::setAside(const std::vector<int32_t>& ids) const {
+    Records<Shown> rows(table(), {"Category", "MaxPS"});
+    TableChange all(rows);
+    std::vector<std::string> told;
+    for (const int32_t id : ids)
+        if (const CatalogImage* image = find(id)) {
+            rows.update(id, {});
+            told.push_back(numberText(id) + '\t' + image->name);
+        }
+    all.commit();
+    return told;
 }
 
 const Ref<IFeatureClass>& CatalogImages::catalog() const { return table_->object; }

@@ -47,6 +47,10 @@ public:
     const CatalogImage& operator[](size_t index) const { return images_[index]; }
     const CatalogImage* find(int64_t id) const;  // null when it isn't among them
 
+    // These images are shown no more, and take no part; all of them or none. Gives a line for each that is there: its id, a
+    // tabulator and its name.
+    std::vector<std::string> setAside(const std::vector<int32_t>& ids) const;
+
     const Ref<IFeatureClass>& catalog() const;
     Table table() const;  // for those who change rows
     const SpatialReference& reference() const;

@@ -1,10 +1,14 @@
 #include "registration/base/catalog_images.h"
 
 #include "platform/com/attach.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/mask_areas.h"
 #include "registration/base/orientation_table.h"
+#include "registration/base/point_surface.h"
 #include "registration/base/registration_tables.h"
+#include "registration/base/stereo_angle.h"
 #include "registration/base/test_photos.h"
 
 namespace vexa {
@@ -51,6 +55,52 @@ TEST_F(CatalogImagesTest, TellHowTheyWereTaken) {
                 EXPECT_EQ(place[0].z, point.ground[2]);
             }
     }
+}
+
+TEST_F(CatalogImagesTest, AreSetAsideAndMakeStereoPairs) {
+    const auto city = writeTestCatalog(path(""), 3);
+    const CatalogImages all(city.get());
+    // Neighbours fly 32 m apart and 140 m high.
+    const Coord between{(TestBlock::cameraOf(0).centre[0] + TestBlock::cameraOf(1).centre[0]) / 2,
+                        (TestBlock::cameraOf(0).centre[1] + TestBlock::cameraOf(1).centre[1]) / 2};
+    const auto angle = stereoAngle(all[0].view(), all[1].view(), between);
+    ASSERT_TRUE(angle);
+    EXPECT_NEAR(*angle, std::atan(32.0 / 140) * 180 / std::numbers::pi, 1.5);
+    EXPECT_TRUE(hasStereoPair(all, {}, nullptr));
+    EXPECT_FALSE(hasStereoPair(all, {.minimumAngle = 40}, nullptr));
+    EXPECT_FALSE(hasStereoPair(all, {.minimumOverlap = 0.9}, nullptr));
+
+    EXPECT_EQ(all.setAside({2, 99}), std::vector<std::string>{"2\tframe2"});
+    EXPECT_EQ(CatalogImages(city.get(), newQueryFilter("Category = 1 AND MaxPS > 0").get()).size(), 2u);
+    EXPECT_EQ(numberOf(CatalogImages(city.get()).find(2)->value("category")), 5);
+}
+
+TEST(MaskAreas, TellWhereImagesCount) {
+    Database base = Database::inMemory();
+    Table mask = base.createTable("Mask", {.fields = {{"Mask", FieldType::integer}}, .shape = ShapeKind::polygon});
+    for (const auto& [kind, box] : {std::pair(2, Box2{0, 0, 4, 10}), {2, {4, 0, 8, 10}}, {1, {0, 0, 10, 5}}})
+        mask.insert({.values = {int64_t{kind}}, .shape = polygonOf(box)});
+    const MaskAreas areas = MaskAreas::of(newTable(mask).get(), nullptr, {});
+    EXPECT_EQ(areaOf(areas.clip(polygonOf({2, 0, 10, 10}))), 30);
+    EXPECT_TRUE(areas.clip(polygonOf({8, 0, 10, 10})).isEmpty());
+    EXPECT_EQ(areaOf(MaskAreas().clip(polygonOf({8, 0, 10, 10}))), 20);
+}
+
+TEST(PointSurface, ReachesTheCornersOfTheImage) {
+    std::vector<WKSPointZ> points{{100, -100, 50}, {500, -400, 70}, {550, -60, 60}};
+    const auto corners = cornersLike(points, TestBlock::columns, TestBlock::rows);
+    points.insert(points.end(), corners.begin(), corners.end());
+    const auto surface = pointSurface(points, TestBlock::columns, TestBlock::rows, SurfaceTriangles);
+    const SourceBands pixels = pixelsOf(surface.get());
+    const GridGeometry grid = pixels.shape().grid;
+    EXPECT_EQ(grid.columns, 512);
+    EXPECT_EQ(grid.rows, 384);
+    const OwnedPlane read(512, 384, PT_F32);
+    const Plane plane = read.plane();
+    pixels.read({0, 0, 512, 384}, {&plane, 1});
+    EXPECT_NEAR(plane.as<float>().at(0, 0), 50, 0.1);
+    EXPECT_NEAR(plane.as<float>().at(511, 383), 70, 0.1);
+    EXPECT_TRUE(plane.valid.allValid());
 }
 
 TEST(Records, StayTogetherOrNotAtAll) {

@@ -6,6 +6,9 @@
 #include "platform/com/text.h"
 #include "platform/com/variant.h"
 #include "platform/core/record.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/reference_questions.h"
+#include "xform/control_points.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -130,6 +133,34 @@ Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustme
         else steps.insert(at, found);
     }
     return chain.whole();
+}
+
+Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent) {
+    if (!correction || !extent) fail(E_INVALIDARG, "A correction is fitted to an extent.");
+    const auto fitted = copyOf(Ref(correction));
+    Ref<ISpatialReference> map, own;
+    check(extent->get_SpatialReference(map.out()));
+    check(correction->get_SpatialReference(own.out()));
+    if (!IsSameSpatialReference(own.get(), map.get())) {
+        const SpatialReference from = systemOf(own.get()), to = systemOf(map.get());
+        if (from.isKnown() && to.isKnown()) {
+            const Projection way(from, to);
+            const Box2 box = boxIn(extent, own.get());
+            constexpr int side = 5;  // enough for any order
+            std::vector<Coord> points;
+            for (int i = 0; i < side * side; ++i)
+                points.push_back({std::lerp(box.xMin, box.xMax, i % side / (side - 1.0)),
+                                  std::lerp(box.yMin, box.yMax, i / side / (side - 1.0))});
+            std::vector<Coord> moved = points;
+            moveThrough(*correction, TransformForward, moved);
+            way.apply(points), way.apply(moved);
+            int32_t order = 1;
+            check(correction->get_Order(&order));
+            check(fitted->DefineFromControlPoints(newPoints(points).get(), newPoints(moved).get(), order));
+        }
+        check(fitted->putref_SpatialReference(map.get()));
+    }
+    return fitted;
 }
 
 }  // namespace vexa

@@ -18,4 +18,7 @@ inline constexpr auto adjustmentName = "ADJUSTMENT";  // that unnamed ones get
 // adjusted. A correction takes the place of the last one.
 Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustment, AdjustmentPlace place);
 
+// A correction that counts in another reference, or in none, as it is in the map of an image with this extent.
+Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent);
+
 }  // namespace vexa

@@ -1,0 +1,54 @@
+#include "registration/base/flight_strips.h"
+
+#include "platform/com/error.h"
+
+namespace vexa {
+namespace {
+
+constexpr double still = 0.001;  // closer places are one
+constexpr double sharp = 0.15 * std::numbers::pi, slight = 0.06 * std::numbers::pi;
+constexpr double farStep = 6, farStepInTurn = 3;  // beside the average
+
+}  // namespace
+
+std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
+    if (places.size() < 2) fail(E_FAIL, "Strips are found between two images or more.");
+    std::vector<StripPlace> found;
+    int32_t strip = 1;
+    size_t open = 0, waiting = 0;  // images in the strip so far; those just before this one without a heading
+    double total = 0, steps = 0, ahead = NAN;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const bool isLast = i + 1 == places.size();
+        double heading = ahead, step = 0;
+        if (!isLast) {
+            const double dx = places[i + 1].x - places[i].x, dy = places[i + 1].y - places[i].y;
+            if (std::fabs(dx) < still && std::fabs(dy) < still) {
+                if (open == 0) ahead = heading = NAN;
+            } else {
+                step = std::hypot(dx, dy), ahead = std::atan2(dy, dx);
+                if (open == waiting) heading = ahead;  // nothing in this strip tells another
+            }
+        }
+        found.push_back({strip, heading});
+        ++open;
+        if (std::isnan(heading)) {
+            ++waiting;
+        } else {
+            for (; waiting > 0; --waiting) found[i - waiting].heading = heading;
+        }
+        bool ends = isLast;
+        if (step > 0) {
+            const double turn = std::isnan(heading) ? 0 : angleBetween(heading, ahead),
+                         average = total / steps;  // NaN at first
+            ends = turn >= sharp || step > farStep * average || (turn >= slight && step > farStepInTurn * average);
+            if (!ends) total += step, ++steps;
+        }
+        if (!ends) continue;
+        if (open > 1) ++strip;
+        else found.back().strip = 0;
+        open = waiting = 0;
+    }
+    return found;
+}
+
+}  // namespace vexa

@@ -1,0 +1,64 @@
+#include "registration/base/stereo_angle.h"
+
+#include "platform/com/text.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/projection.h"
+#include "registration/base/overlaps.h"
+#include "xform/through.h"
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr double rise = 10;
+
+// Where the ray that shows this place is so much higher.
+Coord placeAbove(const SensorView& view, Coord place) {
+    WKSPointZ pixel{place.x, place.y, noHeight};
+    view.toPixels({&pixel, 1});
+    WKSPointZ ground{pixel.x, pixel.y, noHeight};
+    view.toMap({&ground, 1});
+    pixel.z = ground.z + rise;
+    view.toMap({&pixel, 1});
+    return {pixel.x, pixel.y};
+}
+
+}  // namespace
+
+std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
+    if (!first.model() || !second.model()) return std::nullopt;
+    const SpatialReference& map = first.map();
+    const double apart = distanceIn(map, placeAbove(first, place), placeAbove(second, place)) *
+                         (map.isGeographic() ? 1 : map.unitFactor()) / (rise * map.verticalUnitFactor());
+    if (!std::isfinite(apart)) return std::nullopt;
+    return std::atan(apart) * 180 / std::numbers::pi;
+}
+
+bool hasStereoPair(const CatalogImages& images, const StereoTerms& terms, ITrackCancel* cancel) {
+    std::vector<Shape> footprints;
+    for (const CatalogImage& image : images) footprints.push_back(image.footprint);
+    const Overlaps overlaps(std::move(footprints));
+    std::vector<std::optional<SensorView>> views(images.size());
+    const auto viewOf = [&](size_t i) -> const SensorView& {
+        return views[i] ? *views[i] : views[i].emplace(images[i].view());
+    };
+    RasterStatusHelper status(cancel);
+    for (size_t i = 0; i < images.size(); ++i) {
+        const std::string sensor = textOf(images[i].value("SensorID"));
+        const bool isLine =
+            equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");  // of a scanner, whose others see it again
+        const double area = areaOf(images[i].footprint);
+        for (const Overlaps::Common& common : overlaps.of(images[i].footprint, i + 1)) {
+            status.FirePosition(static_cast<int64_t>(i));
+            if (common.area < terms.minimumOverlap * area ||
+                (isLine && equalNoCase(sensor, textOf(images[common.index].value("SensorID")))))
+                continue;
+            const auto angle = stereoAngle(viewOf(i), viewOf(common.index), centroidOf(common.shape));
+            if (angle && *angle >= terms.minimumAngle && *angle <= terms.maximumAngle) return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace vexa
