@@ -1,0 +1,34 @@
+#include "matching/gray_image.h"
+
+#include "platform/com/numbers.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <algorithm>
+
+namespace vexa {
+
+GrayImage GrayImage::part(const CellWindow& window) const {
+    GrayImage found(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows));
+    const CellWindow inside = window.common({0, 0, columns, rows});
+    for (int64_t y = 0; y < inside.rows; ++y) {
+        const float* from = row(static_cast<int32_t>(inside.row + y)) + inside.column;
+        std::copy_n(from, std::max<int64_t>(inside.columns, 0),
+                    found.row(static_cast<int32_t>(inside.row - window.row + y)) + (inside.column - window.column));
+    }
+    return found;
+}
+
+GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window) {
+    const OwnedPlane read(in32Bits(window.columns), in32Bits(window.rows), PT_F32);
+    source.read(band,
+                {static_cast<double>(window.column), static_cast<double>(window.row),
+                 static_cast<double>(window.columns), static_cast<double>(window.rows)},
+                read.plane());
+    const auto view = read.plane().as<float>();
+    view.fillInvalid(GrayImage::hole);
+    GrayImage image(view.width, view.height);
+    std::copy_n(view.pixels, view.size(), image.pixels.data());
+    return image;
+}
+
+}  // namespace vexa

@@ -1,0 +1,84 @@
+#include "matching/robust_fit.h"
+
+#include "platform/com/error.h"
+
+#include <Eigen/SVD>
+
+namespace vexa {
+namespace {
+
+// Places moved around their middle and brought to a size near 1, as products of pixels leave few digits.
+Eigen::Matrix3d normalizing(std::span<const PlacePair> pairs, Coord PlacePair::*side) {
+    Coord middle;
+    for (const PlacePair& pair : pairs) middle.x += (pair.*side).x, middle.y += (pair.*side).y;
+    middle.x /= static_cast<double>(pairs.size()), middle.y /= static_cast<double>(pairs.size());
+    double size = 0;
+    for (const PlacePair& pair : pairs) size += std::hypot((pair.*side).x - middle.x, (pair.*side).y - middle.y);
+    const double scale = size > 0 ? static_cast<double>(pairs.size()) / size : 1;
+    return Eigen::Matrix3d{{scale, 0, -middle.x * scale}, {0, scale, -middle.y * scale}, {0, 0, 1}};
+}
+
+}  // namespace
+
+double PerspectiveModel::distance(const PlacePair& pair) const {
+    const Coord at = way(pair.from);
+    const double away = std::hypot(at.x - pair.to.x, at.y - pair.to.y);
+    return std::isnan(away) ? std::numeric_limits<double>::infinity() : away;
+}
+
+std::optional<PerspectiveModel> PerspectiveModel::refined(std::span<const PlacePair> pairs) {
+    std::vector<Coord> from, to;
+    for (const PlacePair& pair : pairs) from.push_back(pair.from), to.push_back(pair.to);
+    try {
+        return PerspectiveModel{fitProjective(from, to)};
+    } catch (const Failure&) {
+        return std::nullopt;  // all on a line
+    }
+}
+
+std::vector<PerspectiveModel> PerspectiveModel::through(std::span<const PlacePair> pairs) {
+    const auto found = refined(pairs);
+    return found ? std::vector{*found} : std::vector<PerspectiveModel>{};
+}
+
+double EpipolarModel::distance(const PlacePair& pair) const {
+    const auto [x, y] = pair.from;
+    const auto [u, v] = pair.to;
+    const double a = m[0] * x + m[1] * y + m[2], b = m[3] * x + m[4] * y + m[5], c = m[6] * x + m[7] * y + m[8],
+                 d = m[0] * u + m[3] * v + m[6], e = m[1] * u + m[4] * v + m[7];
+    const double miss = std::abs(u * a + v * b + c), line = std::min(std::hypot(a, b), std::hypot(d, e));
+    return miss <= 0 ? 0 : line > 0 ? miss / line : std::numeric_limits<double>::infinity();
+}
+
+std::optional<EpipolarModel> EpipolarModel::refined(std::span<const PlacePair> pairs) {
+    const Eigen::Matrix3d near = normalizing(pairs, &PlacePair::from), nearTarget = normalizing(pairs, &PlacePair::to);
+    Eigen::Matrix<double, 9, 9> sums = Eigen::Matrix<double, 9, 9>::Zero();
+    for (const PlacePair& pair : pairs) {
+        const Eigen::Vector3d p = near * Eigen::Vector3d(pair.from.x, pair.from.y, 1),
+                              q = nearTarget * Eigen::Vector3d(pair.to.x, pair.to.y, 1);
+        Eigen::Matrix<double, 9, 1> row;
+        row << q.x() * p, q.y() * p, p;
+        sums += row * row.transpose();
+    }
+    const Eigen::JacobiSVD<Eigen::MatrixXd> solved(sums, Eigen::ComputeFullV);
+    const Eigen::VectorXd f = solved.matrixV().col(8);
+    // All lines of an image meet in one place, that of the other camera.
+    const Eigen::JacobiSVD<Eigen::MatrixXd> parts(
+        Eigen::MatrixXd(Eigen::Matrix3d{{f(0), f(1), f(2)}, {f(3), f(4), f(5)}, {f(6), f(7), f(8)}}),
+        Eigen::ComputeFullU | Eigen::ComputeFullV);
+    Eigen::Vector3d sizes = parts.singularValues();
+    if (!(sizes(0) > 0)) return std::nullopt;
+    sizes(2) = 0;
+    const Eigen::Matrix3d m =
+        nearTarget.transpose() * parts.matrixU() * sizes.asDiagonal() * parts.matrixV().transpose() * near;
+    EpipolarModel model;
+    for (int i = 0; i < 9; ++i) model.m[static_cast<size_t>(i)] = m(i / 3, i % 3);
+    return model;
+}
+
+std::vector<EpipolarModel> EpipolarModel::through(std::span<const PlacePair> pairs) {
+    const auto found = refined(pairs);
+    return found ? std::vector{*found} : std::vector<EpipolarModel>{};
+}
+
+}  // namespace vexa

@@ -1,0 +1,108 @@
+// A model that most of the observations obey, however wrong the others are: the best of many that go through a few of them,
+// chosen at random with a seed of its own, so that the same observations always give the same answer.
+//
+//     if (const auto fit = robustFit<PerspectiveModel>(pairs, 3)) use(fit->model, fit->fits);
+//
+// A model names its `Observation` and how many settle it (`needed`); `through` gives those that go through so many, and
+// `distance` says how far off another observation is. `refined` may fit it to all that obey it.
+#pragma once
+
+#include "platform/geometry/planar.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <random>
+#include <span>
+#include <vector>
+
+namespace vexa {
+
+struct PlacePair {
+    Coord from, to;
+};
+
+template<class Model> struct RobustFit {
+    Model model;
+    std::vector<bool> fits;  // which of the observations
+    size_t count = 0;        // of those that fit
+};
+
+template<class Model>
+std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observation> all, double tolerance,
+                                          int rounds = 2000) {
+    using Observation = typename Model::Observation;
+    if (all.size() < Model::needed) return std::nullopt;
+    std::optional<Model> best;
+    size_t most = 0;
+    double least = 0;  // the sum of squares of those that fit, where as many do
+    const auto judge = [&](const Model& model) {
+        size_t count = 0;
+        double sum = 0;
+        for (const Observation& one : all)
+            if (const double d = model.distance(one); d <= tolerance) ++count, sum += d * d;
+        if (count < std::max(most, Model::needed) || (count == most && sum >= least)) return false;
+        best = model, most = count, least = sum;
+        return true;
+    };
+
+    std::mt19937 random(5489);  // its numbers are the same everywhere; those of distributions aren't
+    std::vector<Observation> chosen(Model::needed);
+    std::vector<size_t> places(Model::needed);
+    for (int round = 0; round < rounds; ++round) {
+        for (size_t i = 0; i < places.size();) {
+            places[i] = random() % all.size();
+            if (std::find(places.begin(), places.begin() + static_cast<ptrdiff_t>(i), places[i]) ==
+                places.begin() + static_cast<ptrdiff_t>(i))
+                chosen[i] = all[places[i]], ++i;
+        }
+        bool better = false;
+        for (const Model& model : Model::through(chosen)) better = judge(model) || better;
+        if (!better) continue;
+        // Enough is when one of the samples was free of errors, but for one case in a thousand.
+        const double clean = std::pow(static_cast<double>(most) / static_cast<double>(all.size()), Model::needed);
+        if (clean >= 1) break;
+        rounds = std::min(rounds, static_cast<int>(std::min(std::log(0.001) / std::log(1 - clean), 1e6)) + 1);
+    }
+    if (!best) return std::nullopt;
+
+    const auto obeying = [&] {
+        std::vector<Observation> those;
+        for (const Observation& one : all)
+            if (best->distance(one) <= tolerance) those.push_back(one);
+        return those;
+    };
+    if constexpr (requires { Model::refined(chosen); })
+        for (int round = 0; round < 3; ++round) {
+            const std::optional<Model> refined = Model::refined(obeying());
+            if (!refined || !judge(*refined)) break;
+        }
+    RobustFit<Model> fit{*best, {}, most};
+    for (const Observation& one : all) fit.fits.push_back(best->distance(one) <= tolerance);
+    return fit;
+}
+
+// One plane, seen twice; also all that a camera shows when it only turns. The distance is in pixels of the second image.
+struct PerspectiveModel {
+    using Observation = PlacePair;
+    static constexpr size_t needed = 4;
+
+    Projective way;
+    double distance(const PlacePair& pair) const;  // infinite beyond the horizon
+    static std::vector<PerspectiveModel> through(std::span<const PlacePair> pairs);
+    static std::optional<PerspectiveModel> refined(std::span<const PlacePair> pairs);
+};
+
+// Any ground, seen from two places: what lies at a place of one image lies on a line of the other. The distance is that from
+// both lines, in pixels.
+struct EpipolarModel {
+    using Observation = PlacePair;
+    static constexpr size_t needed = 8;
+
+    std::array<double, 9> m{};  // (x', y', 1) m (x, y, 1) = 0, row after row
+    double distance(const PlacePair& pair) const;
+    static std::vector<EpipolarModel> through(std::span<const PlacePair> pairs);
+    static std::optional<EpipolarModel> refined(std::span<const PlacePair> pairs);
+};
+
+}  // namespace vexa

@@ -1,0 +1,224 @@
+#include "matching/sift.h"
+
+#include "matching/sift_octave.h"
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+using Points = std::vector<SiftPoint>;
+using Order = std::vector<size_t>;  // places in a list of points
+
+float filled(float value) { return value == value ? value : 0; }
+
+// A row of the image in double size. Its pixel 0 lies a quarter of a pixel before the image's.
+void doubleRow(const GrayImage& image, int32_t y, float* pixels) {
+    const int32_t near = y / 2, other = std::clamp(y % 2 ? near + 1 : near - 1, 0, image.rows - 1);
+    const float *at = image.row(near), *beside = image.row(other);
+    float before = 0, here = 0;
+    for (int32_t x = 0; x <= image.columns; ++x, before = here) {
+        if (x < image.columns) here = filled(at[x]) * 0.75f + filled(beside[x]) * 0.25f;
+        if (x == 0) before = here;
+        if (x > 0) pixels[2 * x - 1] = before * 0.75f + here * 0.25f;
+        if (x < image.columns) pixels[2 * x] = here * 0.75f + before * 0.25f;
+    }
+}
+
+// The border of a hole looks like something that stands out.
+bool nearHole(const GrayImage& image, const SiftPoint& point) {
+    const float reach = 3 * point.scale;
+    const auto first = [&](float at) { return static_cast<int32_t>(std::max(std::floor(at - reach), 0.0f)); };
+    const auto last = [&](float at, int32_t count) {
+        return std::min(static_cast<int32_t>(std::ceil(at + reach)), count - 1);
+    };
+    for (int32_t y = first(point.row); y <= last(point.row, image.rows); ++y)
+        for (int32_t x = first(point.column); x <= last(point.column, image.columns); ++x)
+            if (std::isnan(image.row(y)[x])) return true;
+    return false;
+}
+
+void search(const GrayImage& image, int64_t left, int64_t top, const SiftTerms& terms, Points& found) {
+    const bool doubled = terms.skipLevels < 2,
+               holes = std::any_of(
+                   image.pixels.begin(), image.pixels.end(), [](float value) { return std::isnan(value); });
+    const int32_t factor = doubled ? 2 : 1, first = std::max(terms.skipLevels - 2, 0);
+    SiftOctave octave{image.columns * factor, image.rows * factor};
+    const float already = doubled ? 1 : 0.5f;  // is what a camera shows smoothed
+    octave.smoothing = std::sqrt(SiftOctave::firstScale * SiftOctave::firstScale - already * already);
+    octave.peakThreshold = static_cast<float>(terms.peakThreshold);
+    octave.allDirections = terms.extraKeypoints != 0;
+    octave.source = [&](int32_t y, float* pixels) {
+        if (doubled) doubleRow(image, y, pixels);
+        else std::transform(image.row(y), image.row(y) + image.columns, pixels, filled);
+    };
+
+    GrayImage current, next;
+    float size = doubled ? 0.5f : 1;  // of the octave's pixels
+    const float start = doubled ? -0.25f : 0;
+    for (int32_t i = 0; std::min(octave.columns, octave.rows) > 2 * SiftOctave::border; ++i, size *= 2) {
+        next = GrayImage(octave.columns / 2, octave.rows / 2);
+        octave.search(
+            [&](SiftPoint point) {
+                if (i < first) return;
+                point.column = point.column * size + start, point.row = point.row * size + start, point.scale *= size;
+                if (holes && nearHole(image, point)) return;
+                point.column += static_cast<float>(left), point.row += static_cast<float>(top);
+                found.push_back(point);
+            },
+            &next);
+        current = std::move(next);
+        octave.columns = current.columns, octave.rows = current.rows, octave.smoothing = 0;
+        octave.source = [&](int32_t y, float* pixels) { std::copy_n(current.row(y), current.columns, pixels); };
+    }
+}
+
+bool isStronger(const Points& points, size_t a, size_t b) {
+    return points[a].peak != points[b].peak ? points[a].peak > points[b].peak : a < b;
+}
+
+// Of points near to each other the strongest stays; those of one place that differ in direction are one point.
+void thin(const Points& points, double radius, double scale, Order& order) {
+    Order byPeak = order;
+    std::sort(byPeak.begin(), byPeak.end(), [&](size_t a, size_t b) { return isStronger(points, a, b); });
+    std::map<std::pair<int64_t, int64_t>, Order> kept;  // by squares as wide as the radius
+    std::vector<bool> stays(points.size());
+    for (const size_t i : byPeak) {
+        const SiftPoint& point = points[i];
+        const auto column = static_cast<int64_t>(point.column / radius), row = static_cast<int64_t>(point.row / radius);
+        const auto hides = [&](size_t k) {
+            const SiftPoint& other = points[k];
+            const double away = std::hypot(point.column - other.column, point.row - other.row);
+            return away > 0 && away < radius && point.scale < other.scale * scale && other.scale < point.scale * scale;
+        };
+        bool hidden = false;
+        for (int64_t r = row - 1; r <= row + 1; ++r)
+            for (int64_t c = column - 1; c <= column + 1; ++c)
+                if (const auto there = kept.find({c, r}); there != kept.end())
+                    hidden = hidden || std::any_of(there->second.begin(), there->second.end(), hides);
+        if (hidden) continue;
+        stays[i] = true;
+        kept[{column, row}].push_back(i);
+    }
+    std::erase_if(order, [&](size_t i) { return !stays[i]; });
+}
+
+// How many of the points, the largest first, stay: at least `limit`, and all others of the last one's class of size.
+size_t largest(const Points& points, const Order& order, size_t limit, float firstClass) {
+    if (order.size() <= limit) return order.size();
+    const float least = points[order[limit - 1]].scale;
+    float size = firstClass;
+    while (size * 1.5f <= least) size *= 1.5f;
+    size_t count = limit;
+    while (count < order.size() && points[order[count]].scale > size) ++count;
+    return count;
+}
+
+// Keeps the strongest of those from `first` on, as many in each part of the image.
+void keepStrongest(const Points& points, int32_t columns, int32_t rows, int64_t limit, size_t first, Order& order) {
+    constexpr int32_t side = 128;
+    if (static_cast<int64_t>(order.size() - first) <= limit) return;
+    const int64_t across = std::max(1, (columns + side / 2) / side), down = std::max(1, (rows + side / 2) / side);
+    std::vector<Order> parts(static_cast<size_t>(across * down));
+    for (size_t i = first; i < order.size(); ++i) {
+        const auto partOf = [](float at, int32_t size, int64_t count) {
+            return std::clamp<int64_t>(static_cast<int64_t>(at / static_cast<float>(size) * static_cast<float>(count)),
+                                       0, count - 1);
+        };
+        const SiftPoint& point = points[order[i]];
+        parts[static_cast<size_t>(partOf(point.row, rows, down) * across + partOf(point.column, columns, across))]
+            .push_back(order[i]);
+    }
+    const auto each = static_cast<size_t>(std::max<int64_t>(limit / down / across, 1));
+    std::vector<bool> stays(points.size());
+    for (size_t i = 0; i < first; ++i) stays[order[i]] = true;
+    for (Order& part : parts) {
+        const size_t count = std::min(each, part.size());
+        std::partial_sort(part.begin(), part.begin() + static_cast<ptrdiff_t>(count), part.end(),
+                          [&](size_t a, size_t b) { return isStronger(points, a, b); });
+        for (size_t i = 0; i < count; ++i) stays[part[i]] = true;
+    }
+    std::erase_if(order, [&](size_t i) { return !stays[i]; });
+}
+
+void reduce(const Points& points, int32_t columns, int32_t rows, const SiftTerms& terms, Order& order) {
+    using enum SiftTerms::Reduction;
+    if (terms.reduction == none) return;
+    size_t large = 0;
+    if (terms.reduction != peak && terms.limit > 0)
+        large = largest(points, order, static_cast<size_t>(terms.limit), terms.skipLevels < 2 ? 0.5f : 1);
+    const int32_t strong = terms.reduction == peak ? terms.limit : terms.secondLimit;
+    if (terms.reduction != scale && strong > 0) keepStrongest(points, columns, rows, strong, large, order);
+    else if (large > 0) order.resize(large);
+}
+
+int32_t limitOf(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    if (text.starts_with('+')) text.remove_prefix(1);
+    int32_t value = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc{})
+        fail(E_INVALIDARG, "\"" + std::string(text) + "\" doesn't say how many features shall stay.");
+    return value;
+}
+
+}  // namespace
+
+void SiftTerms::reduceTo(std::string_view method, std::string_view limits) {
+    const auto is = [&](std::string_view name) {
+        return std::equal(method.begin(), method.end(), name.begin(), name.end(),
+                          [](char a, char b) { return (a | 0x20) == (b | 0x20); });
+    };
+    reduction = is("Scale")       ? Reduction::scale
+                : is("Peak")      ? Reduction::peak
+                : is("ScalePeak") ? Reduction::scaleThenPeak
+                                  : Reduction::none;
+    limit = secondLimit = 0;
+    if (limits.empty()) return;
+    const size_t slash = limits.find('/');
+    limit = limitOf(limits.substr(0, slash));
+    if (slash == limits.npos) return;
+    secondLimit = limitOf(limits.substr(slash + 1));
+    if (reduction != Reduction::scaleThenPeak) limit = secondLimit = 0;  // two limits are for two steps
+}
+
+FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
+                       const SiftTerms& terms) {
+    if (columns < 1 || rows < 1) fail(E_FAIL, "An image without pixels has no features.");
+    int64_t width = columns, height = rows;
+    if (const int64_t side = terms.tileSide; width * height > side * side) {
+        width = columns / ((columns + side - 1) / side) + 1;
+        height = rows / ((rows + side - 1) / side) + 1;
+    }
+    Points points;
+    for (int64_t top = 0; top < rows; top += height)
+        for (int64_t left = 0; left < columns; left += width)
+            search(read({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top, terms,
+                   points);
+
+    Order order(points.size());
+    std::iota(order.begin(), order.end(), size_t{0});
+    std::stable_sort(order.begin(), order.end(), [&](size_t a, size_t b) { return points[a].scale > points[b].scale; });
+    if (terms.thinRadius > 0) thin(points, terms.thinRadius, terms.thinScale, order);
+    reduce(points, columns, rows, terms, order);
+
+    FeatureSet set{siftCorrelator, {}, std::tuple_size_v<decltype(SiftPoint::descriptor)>, {}};
+    set.features.reserve(order.size());
+    set.descriptors.reserve(order.size() * set.descriptorLength);
+    for (const size_t i : order) {
+        const SiftPoint& point = points[i];
+        set.features.push_back({static_cast<int32_t>(i + 1), point.column, point.row, point.orientation, point.scale});
+        set.descriptors.insert(set.descriptors.end(), point.descriptor.begin(), point.descriptor.end());
+    }
+    return set;
+}
+
+FeatureSet extractSift(const GrayImage& image, const SiftTerms& terms) {
+    return extractSift(
+        image.columns, image.rows, [&](const CellWindow& window) { return image.part(window); }, terms);
+}
+
+}  // namespace vexa

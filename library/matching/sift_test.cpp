@@ -1,0 +1,83 @@
+#include "matching/sift.h"
+
+#include "matching/match_features.h"
+#include "matching/test_frames.h"
+#include "platform/com/error.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+size_t rightOf(const std::vector<FeatureMatch>& matches, int from, int to) {
+    return static_cast<size_t>(std::count_if(matches.begin(), matches.end(), [&](const FeatureMatch& m) {
+        return missOf(from, m.from.column, m.from.row, to, m.to.column, m.to.row) < 1;
+    }));
+}
+
+TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
+    const FeatureSet here = extractSift(testFrame(9)), next = extractSift(testFrame(10)),
+                     back = extractSift(testFrame(6));
+    EXPECT_GT(here.features.size(), 5000u);
+    EXPECT_TRUE(std::is_sorted(here.features.begin(), here.features.end(),
+                               [](const Feature& a, const Feature& b) { return a.scale > b.scale; }));
+
+    // The neighbour in the strip; one that was flown the other way, so that all is turned by 180 degrees.
+    for (const auto& [other, frame, least] : {std::tuple{&next, 10, 2000u}, std::tuple{&back, 6, 100u}})
+        for (const bool bothWays : {false, true}) {
+            const auto matches = matchFeatures(here, *other, {.bothWays = bothWays});
+            EXPECT_GT(matches.size(), least);
+            EXPECT_GT(rightOf(matches, 9, frame), matches.size() * 98 / 100);
+        }
+}
+
+TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
+    GrayImage image = testFrame(9);
+    const FeatureSet whole = extractSift(image);
+    const auto known = [&](const Feature& feature) {
+        return std::any_of(whole.features.begin(), whole.features.end(), [&](const Feature& one) {
+            return std::hypot(one.column - feature.column, one.row - feature.row) < 0.5;
+        });
+    };
+
+    const FeatureSet tiled = extractSift(image, {.tileSide = 300});
+    EXPECT_GT(tiled.features.size(), whole.features.size() * 85 / 100);
+    EXPECT_GT(std::count_if(tiled.features.begin(), tiled.features.end(), known), tiled.features.size() * 95 / 100);
+
+    for (int y = 0; y < image.rows; ++y) std::fill_n(image.row(y), y, GrayImage::hole);
+    const FeatureSet holed = extractSift(image);
+    EXPECT_GT(holed.features.size(), whole.features.size() / 3);
+    EXPECT_GT(std::count_if(holed.features.begin(), holed.features.end(), known), holed.features.size() * 95 / 100);
+    for (const Feature& feature : holed.features) ASSERT_GT(feature.column, feature.row);
+}
+
+TEST(Sift, ReductionKeepsWhatItSays) {
+    const GrayImage image = testFrame(9).part({0, 0, 384, 256});
+    const auto reduced = [&](const char* method, const char* limits) {
+        SiftTerms terms;
+        terms.reduceTo(method, limits);
+        return extractSift(image, terms);
+    };
+    const size_t all = reduced("Peak", "").features.size();
+    ASSERT_GT(all, 1000u);
+    EXPECT_EQ(reduced("none", "100").features.size(), all);
+    EXPECT_EQ(reduced("Peak", "100/50").features.size(), all);
+
+    const FeatureSet strong = reduced("peak", "120");  // 3 x 2 parts
+    EXPECT_EQ(strong.features.size(), 120u);
+    EXPECT_EQ(std::count_if(strong.features.begin(), strong.features.end(),
+                            [](const Feature& f) { return f.column < 128 && f.row < 128; }),
+              20);
+
+    const FeatureSet large = reduced("Scale", "100"), both = reduced("ScalePeak", "100/60");
+    EXPECT_GE(large.features.size(), 100u);
+    EXPECT_LT(large.features.size(), all / 2);
+    EXPECT_EQ(both.features.size(), large.features.size() + 60);
+    EXPECT_EQ(both.features[50].id, large.features[50].id);
+    EXPECT_THROW(reduced("Peak", "many"), Failure);
+}
+
+}  // namespace
+}  // namespace vexa
