@@ -62,17 +62,13 @@ void fillMosaic(const Arguments& arguments) {
     const auto names = create<IStringArray>(classes::StringArray);
     for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
     Ref<IStringArray> refused, reasons;
-    if (std::filesystem::exists(path)) {
-        check(mosaic->Open(Bstr(path)), "opening " + path);
-        const Bar bar;
-        Interrupt interrupt;
-        check(edit->AddItems(names.get(), &interrupt, refused.out(), reasons.out()), "adding the images");
-    } else {
-        const Ref<ISpatialReference> reference = referenceFor(images);
+    const Ref<ISpatialReference> reference =
+        std::filesystem::exists(path) ? Ref<ISpatialReference>() : referenceFor(images);
+    {
         const Bar bar;
         Interrupt interrupt;
         check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
-              "making " + path);
+              "adding the images");
     }
     const std::vector<std::string> which = textsOf(refused.get()), why = textsOf(reasons.get());
     const size_t added = images.size() - which.size();

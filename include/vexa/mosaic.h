@@ -71,8 +71,8 @@ struct IMosaicDatasetEdit : IUnknown {
     // may be null. When the caller cancels, none is added.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
-    // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When
-    // somebody else was sooner, they are added to his. Opens it.
+    // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When there
+    // is one, or somebody else is sooner, they are added to that. Opens it.
     virtual HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
                              IStringArray** refused, IStringArray** reasons) = 0;
     // For images that were moved: folders as they were, and in the same order as they are now. The longest that fits

@@ -99,8 +99,6 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     return place;
 }
 
-[[noreturn]] void taken(const std::string& path) { fail(E_FAIL, path + " exists."); }
-
 struct Found {  // what opening an image brought
     Blob record;
     Place place;
@@ -155,7 +153,6 @@ private:
     static void checkName(const std::string& path) {
         if (!hasExtension(path, ".qmd") || stemOf(path).empty())
             fail(E_INVALIDARG, "The file of a mosaic dataset is called like \"City.qmd\", not \"" + path + "\".");
-        if (fileExists(path)) taken(path);
     }
 
     const std::string name_, target_;
@@ -165,12 +162,13 @@ private:
 }  // namespace
 
 MosaicStore MosaicStore::create(const std::string& path, const SpatialReference& reference) {
-    if (!NewDataset(path, reference).publish()) taken(path);
+    if (fileExists(path) || !NewDataset(path, reference).publish()) fail(E_FAIL, path + " exists.");
     return open(path);
 }
 
 MosaicStore::Added MosaicStore::createOf(const std::string& path, const SpatialReference& reference,
                                          const std::vector<std::string>& images, ITrackCancel* cancel) {
+    if (fileExists(path)) return open(path).add(images, cancel);
     const NewDataset made(path, reference);
     Added added;
     {

@@ -41,8 +41,8 @@ public:
     // the caller cancels, none does.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
-    // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When somebody else was
-    // sooner, they are added to his.
+    // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or
+    // somebody else is sooner, they are added to that.
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
