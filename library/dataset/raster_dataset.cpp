@@ -11,6 +11,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
@@ -212,9 +213,18 @@ HRESULT RasterDataset::get_Format(BSTR* format) {
 }
 HRESULT RasterDataset::get_SensorType(BSTR* type) {
     return guarded([&] {
-        const auto metadata = file()->metadata("IMAGERY");
-        const auto sensor = metadata.find("SATELLITEID");
-        return give(type, sensor == metadata.end() ? std::string() : sensor->second);
+        const auto told = [&](const char* domain, const char* name) {
+            const auto metadata = file()->metadata(domain);
+            const auto sensor = metadata.find(name);
+            return sensor == metadata.end() ? std::string() : sensor->second;
+        };
+        const std::string driver = file()->info()->driver;
+        for (const auto& [product, name] : {std::pair("SAFE", "MISSION_ID"),
+                                            {"SENTINEL2", "DATATAKE_1_SPACECRAFT_NAME"},
+                                            {"DIMAP", "MISSION"},
+                                            {"RS2", "SATELLITE_IDENTIFIER"}})
+            if (driver == product) return give(type, told("", name));
+        return give(type, told("IMAGERY", "SATELLITEID"));
     });
 }
 HRESULT RasterDataset::get_CompressionType(BSTR* type) {
@@ -259,6 +269,10 @@ HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
         const auto info = file()->info();
         return give(extent, newEnvelope(info->grid().extent(), newReference(info->gridReference()).get()));
     });
+}
+// Where files can stand beside it.
+HRESULT RasterDataset::get_CanAlterGeodataXform(VARIANT_BOOL* can) {
+    return give(can, !isComputedRaster(path_) && !isWholeName(path_));
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;

@@ -7,7 +7,6 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
-#include "platform/raster_store/computed_raster.h"
 #include "raster/band_collection.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
@@ -58,7 +57,7 @@ public:
     HRESULT get_NativeExtent(IEnvelope** extent) override;
     HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return get_CanAlterGeodataXform(can); }
     HRESULT AlterSpatialReference(ISpatialReference* reference) override;
-    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override { return give(can, !isComputedRaster(path_)); }
+    HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override;
     HRESULT AlterGeodataXform(IGeodataXform* xform) override;
     HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) override;
     HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) override;

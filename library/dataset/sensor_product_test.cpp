@@ -100,7 +100,8 @@ struct SensorProducts : TestFolder {
              "<xfdu:XFDU xmlns:xfdu=\"urn:ccsds:schema:xfdu:1\"><!-- sentinel-2 --></xfdu:XFDU>");
         text(folder + "/MTD_MSIL1C.xml",
              "<n1:Level-1C_User_Product xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/User_Product_Level-1C.xsd\">"
-             "<n1:General_Info><Product_Info><PROCESSING_LEVEL>Level-1C</PROCESSING_LEVEL><Query_Options>"
+             "<n1:General_Info><Product_Info><PROCESSING_LEVEL>Level-1C</PROCESSING_LEVEL><Datatake>"
+             "<SPACECRAFT_NAME>Sentinel-2A</SPACECRAFT_NAME></Datatake><Query_Options>"
              "<PRODUCT_FORMAT>SAFE_COMPACT</PRODUCT_FORMAT>" +
                  element("Band_List", bands) +
                  "</Query_Options><Product_Organisation><Granule_List><Granule "
@@ -120,7 +121,9 @@ struct SensorProducts : TestFolder {
         image(folder + "/IMAGERY.TIF", 30, 20, 3);
         text(folder + "/METADATA.DIM",
              "<Dimap_Document><Metadata_Id><METADATA_FORMAT version=\"1.1\">DIMAP</METADATA_FORMAT></Metadata_Id>"
-             "<Raster_Dimensions><NCOLS>30</NCOLS><NROWS>20</NROWS><NBANDS>1</NBANDS></Raster_Dimensions><Data_Access>"
+             "<Dataset_Sources><Source_Information><Scene_Source><MISSION>SPOT</MISSION></Scene_Source>"
+             "</Source_Information></Dataset_Sources><Raster_Dimensions><NCOLS>30</NCOLS><NROWS>20</NROWS><NBANDS>1</"
+             "NBANDS></Raster_Dimensions><Data_Access>"
              "<DATA_FILE_FORMAT>GEOTIFF</DATA_FILE_FORMAT><Data_File><DATA_FILE_PATH href=\"IMAGERY.TIF\"/></Data_File>"
              "</Data_Access></Dimap_Document>");
     }
@@ -131,7 +134,9 @@ struct SensorProducts : TestFolder {
         for (int i = 0; i < 30; ++i) gains += "1 ";
         text(folder + "/lutSigma.xml", "<lut><offset>0</offset>" + element("gains", gains) + "</lut>");
         text(folder + "/product.xml",
-             "<product xmlns=\"http://www.rsi.ca/rs2/prod/xml/schemas\"><imageGenerationParameters>"
+             "<product "
+             "xmlns=\"http://www.rsi.ca/rs2/prod/xml/schemas\"><sourceAttributes><satellite>RADARSAT-2</satellite>"
+             "</sourceAttributes><imageGenerationParameters>"
              "<generalProcessingInformation><productType>SGF</productType></generalProcessingInformation>"
              "</imageGenerationParameters><imageAttributes><productFormat>GeoTIFF</productFormat><rasterAttributes>"
              "<dataType>Magnitude Detected</dataType><bitsPerSample dataStream=\"Magnitude\">16</bitsPerSample>"
@@ -177,11 +182,12 @@ TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
         size_t parts;
         const char* part;  // one of them
         int partValue;
-    } products[] = {{"a.SAFE", 5, 3, "UNCALIB:IW_VH:AMPLITUDE", 6},
-                    {"b.SAFE", 10, 4, "60m:EPSG_32632", 60},
-                    {"c", 3, 0, "", 0},
-                    {"d", 4, 2, "UNCALIB", 4},
-                    {"e.ntf", 7, 2, "1", 8}};
+        std::string sensor;
+    } products[] = {{"a.SAFE", 5, 3, "UNCALIB:IW_VH:AMPLITUDE", 6, "S1A"},
+                    {"b.SAFE", 10, 4, "60m:EPSG_32632", 60, "Sentinel-2A"},
+                    {"c", 3, 0, "", 0, "SPOT"},
+                    {"d", 4, 2, "UNCALIB", 4, "RADARSAT-2"},
+                    {"e.ntf", 7, 2, "1", 8, ""}};
     Ref<IWorkspace> workspace;
     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, workspace.out()));
     Ref<IEnumDatasetName> names;
@@ -197,6 +203,9 @@ TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
         Ref<IUnknown> opened;
         ASSERT_EQ(name.query<IName>()->Open(opened.out()), S_OK);
         EXPECT_EQ(valueOf(opened), product.value);
+        Bstr sensor;
+        check(opened.query<IRasterDataset>()->get_SensorType(sensor.out()));
+        EXPECT_EQ(sensor.str(), product.sensor);
 
         Ref<IEnumDatasetName> parts;
         check(name->get_SubsetNames(parts.out()));
