@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -117,7 +118,7 @@ private:
         return results;
     }
     int32_t workers() const {
-        int32_t count = 0;
+        auto count = static_cast<int32_t>(std::thread::hardware_concurrency());
         if (const auto told = executor_.query<ICommandExecutor>()) check(told->get_WorkerCount(&count));
         return std::max(count, 1);
     }

@@ -286,6 +286,18 @@ TEST_F(Stores, SiteTellsItsOwn) {
         check(helper->Refresh(0));
         EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);
         EXPECT_EQ(site->asked, 6);
+
+        // Another user may see other stores: the first command for him asks anew.
+        const auto environment = newPropertySet(), argument = newPropertySet();
+        const ServerEnvironment serving(environment.get());
+        for (const char* user : {"org::a", "org::a", "org::b"}) {
+            Variant result;
+            setProperty(argument.get(), "OrgAndUserId", user);
+            check(create<IRasterCommander>(classes::RasterCommander)
+                      ->Execute(Bstr("NoOp"), Variant(argument), result.out()));
+            EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);
+        }
+        EXPECT_EQ(site->asked, 12);
     })
         .join();
 }
