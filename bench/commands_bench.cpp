@@ -25,7 +25,7 @@ namespace {
 constexpr int32_t workers = 8;
 
 HRESULT nothing(const Args&, Variant&) { return S_OK; }
-CommandHandler empty{"Empty", &nothing};
+CommandHandler empty{"Empty", &nothing, ""};
 
 class Commands final : public Object<Commands, IRasterCommands> {
 public:
