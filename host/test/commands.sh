@@ -38,6 +38,9 @@ open(sys.argv[1][:-3] + "hdr", "w").write("NROWS 30\nNCOLS 40\nNBANDS 1\nNBITS 3
 END
 cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 ramp.bil ramp.tif -stats || exit 1
 cp ramp.tif other.tif
+gdal_translate -q -outsize 1200 1000 -co TILED=YES -co COMPRESS=LZW ramp.tif packed.tif || exit 1
+expect "a packed file where no thread can be made" 0 '' \
+  bash -c 'ulimit -s 100000000000; timeout 60 "$0" copy packed.tif unpacked.tif' "$vexa"
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json

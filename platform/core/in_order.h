@@ -30,10 +30,10 @@ template<class Make, class Take> void inOrder(size_t count, size_t threads, Make
             return true;
         }
     };
-    if (threads == 0 || count < 2) {
+    const auto workAlone = [&] {
         for (size_t i = 0; i < count && goesOn(i, make(i)); ++i) {}
-        return;
-    }
+    };
+    if (threads == 0 || count < 2) return workAlone();
     std::mutex mutex;
     std::condition_variable changed;
     std::map<size_t, Result> made;
@@ -78,7 +78,11 @@ template<class Make, class Take> void inOrder(size_t count, size_t threads, Make
         std::vector<std::thread> threads;
         const LiveThread alive;
     } crew{mutex, changed, stop};
-    while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);
+    try {
+        while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);
+    } catch (const std::system_error&) {  // the process may have no more of them
+        if (crew.threads.empty()) return workAlone();
+    }
 
     for (size_t i = 0; i < count; ++i) {
         std::unique_lock lock(mutex);

@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal.h"
 
 #include "platform/core/draft.h"
+#include "platform/core/usable_memory.h"
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
@@ -9,9 +10,11 @@
 
 #include <atomic>
 #include <cerrno>
+#include <condition_variable>
 #include <cstring>
 #include <mutex>
 #include <pthread.h>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -33,6 +36,51 @@ void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
 
 std::atomic<int> forks = 0;
 
+// For unpacked blocks, as it was set here; 0 where somebody else has set it. Memory that is new to the process takes longer
+// than most of what is done with the blocks, so there is little until a raster needs more.
+std::mutex roomMutex;
+int64_t room = 0, mostRoom = 0;
+
+// So many at once, beside those that run already.
+bool canHaveThreads(int count) {
+    std::mutex mutex;
+    std::condition_variable ended;
+    bool end = false;
+    std::vector<std::thread> threads;
+    try {
+        while (threads.size() < static_cast<size_t>(count))
+            threads.emplace_back([&] {
+                std::unique_lock lock(mutex);
+                ended.wait(lock, [&] { return end; });
+            });
+    } catch (const std::system_error&) {}
+    {
+        const std::lock_guard lock(mutex);
+        end = true;
+    }
+    ended.notify_all();
+    for (std::thread& thread : threads) thread.join();
+    return threads.size() == static_cast<size_t>(count);
+}
+
+// GDAL makes its threads when it has work for them, and waits for ever when they don't come. So they are all made here, by
+// a file with a block for each, or there are none.
+void startThreads() {
+    const char* option = CPLGetConfigOption("GDAL_NUM_THREADS", "1");
+    const int count = EQUAL(option, "ALL_CPUS") ? CPLGetNumCPUs() : atoi(option);
+    if (count < 2) return;
+    if (!canHaveThreads(count)) return CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+    constexpr int size = 16;
+    constexpr const char* path = "/vsimem/vexa_threads.tif";
+    const char* const options[] = {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW", nullptr};
+    const GdalErrors errors(path);
+    if (const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path, size * count, size, 1, GDT_Byte, const_cast<char**>(options)));
+        file)
+        file->GetRasterBand(1)->Fill(1);
+    VSIUnlink(path);
+}
+
 }  // namespace
 
 int processNumber() { return forks; }
@@ -43,11 +91,18 @@ void setUpGdal() {
         ::pthread_atfork(nullptr, nullptr, [] { ++forks; });
         projContext();  // opens PROJ's database, and lets forks wait for it; GDAL wouldn't
         const auto suggest = [](const char* name, const char* value) {
-            if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
+            const bool isFree = !CPLGetConfigOption(name, nullptr);
+            if (isFree) CPLSetConfigOption(name, value);
+            return isFree;
         };
         suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
         watchWrites();
+        mostRoom = usableMemory() / 20;
+        const int64_t least = std::min<int64_t>(128 << 20, mostRoom);
+        const bool decidesRoom = suggest("GDAL_CACHEMAX", std::to_string(least).c_str());
         GDALAllRegister();
+        if (decidesRoom && GDALGetCacheMax64() == least) room = least;
+        startThreads();
         registerBlockStore();
         registerComputedRasters();
         registerVariables();
@@ -58,6 +113,21 @@ void setUpGdal() {
     // GDAL would wait for its threads, which stayed with the parent.
     static std::atomic<int> ready = 0;
     if (const int now = forks; ready.exchange(now) != now) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+}
+
+void makeRoomFor(GDALDataset& dataset) {
+    if (dataset.GetRasterCount() == 0) return;
+    constexpr int64_t tile = 2048;  // as large as the parts get that rasters are read and written in
+    GDALRasterBand& band = *dataset.GetRasterBand(1);
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const int64_t rows = std::min<int64_t>(height + (width > tile ? tile : 0), dataset.GetRasterYSize()),
+                  cellBytes = int64_t{GDALGetDataTypeSizeBytes(band.GetRasterDataType())} * dataset.GetRasterCount(),
+                  wanted = rows * dataset.GetRasterXSize() * cellBytes * CPLGetNumCPUs();
+    const std::lock_guard lock(roomMutex);
+    if (room == 0 || wanted <= room || room == mostRoom || GDALGetCacheMax64() != room) return;
+    room = std::min(wanted, mostRoom);
+    GDALSetCacheMax64(room);
 }
 
 GdalErrors::GdalErrors(std::string_view name) : name_(name) {

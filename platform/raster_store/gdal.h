@@ -15,6 +15,10 @@ namespace vexa {
 // Registers the drivers and sets cache and threads, once a process; what the user's environment says of them stands.
 void setUpGdal();
 
+// Has GDAL keep as many unpacked blocks as parts of this raster share that lie beside each other, on each thread. Otherwise
+// they would be unpacked anew for each part.
+void makeRoomFor(GDALDataset& dataset);
+
 // While it lives, GDAL's errors on this thread are kept instead of printed. Every call of GDAL stands under one.
 //
 //     const GdalErrors errors("a.tif");

@@ -196,6 +196,7 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
                                                      std::string(strchr(parts[0], '=') + 1) + "."
                                                : " holds no raster."));
     }
+    makeRoomFor(*dataset);
     return dataset;
 }
 

@@ -118,6 +118,7 @@ void RasterWriter::State::begin() {
                                 const_cast<char**>(options.List())));
     if (!dataset) errors.raise("can't be written");
     if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);  // nobody can read a file that got no pixels
+    makeRoomFor(*dataset);
     describeDraft(*dataset, shape, noData, roles);
     if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
     // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
