@@ -49,6 +49,10 @@ TEST_F(CatalogImagesTest, TellHowTheyWereTaken) {
                 view.toPixels(place);
                 EXPECT_NEAR(place[0].x, pixel.column, isElsewhere ? 0.5 : 1e-6);
                 EXPECT_NEAR(place[0].y, pixel.row, isElsewhere ? 0.5 : 1e-6);
+                std::array<WKSPointZ, 1> plain{{{point.ground[0], point.ground[1], point.ground[2]}}};
+                view.camera()->toImage(plain);
+                EXPECT_NEAR(plain[0].x, pixel.column, isElsewhere ? 0.5 : 1e-6);
+                EXPECT_NEAR(-plain[0].y, pixel.row, isElsewhere ? 0.5 : 1e-6);
                 view.toMap(place);
                 EXPECT_NEAR(place[0].x, point.ground[0], 1e-3);
                 EXPECT_NEAR(place[0].y, point.ground[1], 1e-3);

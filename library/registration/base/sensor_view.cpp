@@ -159,6 +159,16 @@ std::optional<SensorView::Pose> SensorView::pose() const {
     return pose;
 }
 
+std::optional<PreparedCamera> SensorView::camera() const {
+    const auto seen = pose();
+    if (!seen) return std::nullopt;
+    PreparedCamera prepared = PreparedCamera::of(*frame());
+    prepared.frame = nullptr;
+    prepared.camera.position = seen->centre;
+    prepared.camera.rotation = prepared.camera.polarity > 0 ? lookingForward(seen->rotation) : seen->rotation;
+    return prepared;
+}
+
 Coord SensorView::pixelSize() const {
     Ref<IGeodataXform> interior;
     if (const auto camera = frame()) check(camera->get_InteriorOrientation(interior.out()));

@@ -16,7 +16,7 @@
 
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_core/grid_geometry.h"
-#include "sensor/camera/frame_camera.h"
+#include "sensor/camera/prepared_camera.h"
 
 #include <optional>
 #include <span>
@@ -56,6 +56,9 @@ public:
         OrientationAngles angles() const { return anglesOf(rotation, true); }
     };
     std::optional<Pose> pose() const;  // of frame cameras
+    // The same camera as plain values in the map, where nobody asks an object for each point: for an image's size that is as good.
+    // It takes and gives image coordinates.
+    std::optional<PreparedCamera> camera() const;
     Coord pixelSize() const;           // on their film; not-a-number for all others
 
 private:

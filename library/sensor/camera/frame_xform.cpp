@@ -129,17 +129,6 @@ template<size_t N> void takeNumbers(std::array<double, N>& to, const VARIANT& va
         fail(E_INVALIDARG, "This takes an array of " + std::to_string(N) + " doubles.");
     std::ranges::copy(elementsOf<double>(arrayOf(value)), to.begin());
 }
-Coord planeOf(IPoint* point) {
-    Coord place{};
-    if (point) check(point->QueryCoords(&place.x, &place.y));
-    return place;
-}
-Vector3 placeOf(IPoint* point) {
-    const Coord place = planeOf(point);
-    double z = 0;
-    if (point) check(point->get_Z(&z));
-    return {place.x, place.y, z};
-}
 
 // The length of each ray of an image taken from the ground: one for all, or a raster of them.
 struct Depths {
@@ -409,7 +398,7 @@ public:
     }
     HRESULT get_InverseKonradyParameters(VARIANT* six) override {
         if (!six) return E_POINTER;
-        return guarded([&] { *six = arrayOfNumbers(lens().inverse()).detach(); });
+        return guarded([&] { *six = arrayOfNumbers(lensOf(*this).inverse()).detach(); });
     }
     HRESULT get_DistortionDirection(int32_t* direction) override { return give(direction, state.distortionDirection); }
     HRESULT put_DistortionDirection(int32_t direction) override { return put(state.distortionDirection, direction); }
@@ -712,39 +701,11 @@ private:
         return out ? (std::ranges::copy(values, out), S_OK) : E_INVALIDARG;
     }
 
-    // The film from the principal point, as far as the interior orientation or the size of the image tells it.
-    KonradyLens lens() const {
-        const PlaneXform interior(state.interior.get());
-        const Coord middle = planeOf(state.principalPoint.get());
-        if (!interior.forward()) return KonradyLens(state.terms, state.distortionDirection == 1, {}, 1);
-        const auto& a = *interior.forward();
-        const double pixel = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 2;
-        Box2 film;
-        if (state.width > 1 && state.height > 1)
-            for (const double x : {0.0, state.width - 1.0})
-                for (const double y : {0.0, 1.0 - state.height})
-                    film.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
-        else if (a[0] != 0 && a[3] != 0) {
-            const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
-            film = {-x, -y, x, y};
-        }
-        return KonradyLens(state.terms, state.distortionDirection == 1, film, pixel);
-    }
     std::shared_ptr<const PreparedCamera> prepared() const {
         std::shared_ptr<const PreparedCamera> ready = prepared_.load();
         if (ready) return ready;
-        if (!state.interior || !state.position) fail(E_FAIL, "The camera has no interior orientation or no position.");
-        auto made = std::make_shared<PreparedCamera>();
-        made->interior = PlaneXform(state.interior.get());
-        made->correction = PlaneXform(state.correction.get());
-        made->frame = state.frame.query<IGeodataXform3D>();
-        FrameCamera& camera = made->camera;
-        camera.position = placeOf(state.position.get());
-        camera.rotation = state.rotation, camera.focalLength = state.focalLength, camera.polarity = state.polarity;
-        camera.principalPoint = planeOf(state.principalPoint.get());
-        if (state.konrady && state.konradyType == KonradyEven) camera.lens = lens();
-        if (state.curvature) camera.atmosphere = FrameCamera::Atmosphere{state.earthRadius, state.constantZ};
-        if (state.rolling) camera.shutter = FrameCamera::RollingShutter{state.height, state.rates};
+        const auto made = std::make_shared<const PreparedCamera>(
+            PreparedCamera::of(const_cast<FrameXform&>(*this)));  // getters change nothing
         prepared_.store(made);
         return made;
     }

@@ -26,6 +26,85 @@ bool coefficientsOf(IGeodataXform* xform, vexaTransformDirection direction, std:
 
 }  // namespace
 
+Coord planeOf(IPoint* point) {
+    Coord place{};
+    if (point) check(point->QueryCoords(&place.x, &place.y));
+    return place;
+}
+Vector3 placeOf(IPoint* point) {
+    const Coord place = planeOf(point);
+    double z = 0;
+    if (point) check(point->get_Z(&z));
+    return {place.x, place.y, z};
+}
+
+// The film from the principal point, as far as the interior orientation or the size of the image tells it.
+KonradyLens lensOf(IFrameXform5& xform) {
+    Ref<IGeodataXform> film;
+    Ref<IPoint> principal;
+    check(xform.get_InteriorOrientation(film.out()));
+    check(xform.get_PrincipalPoint(principal.out()));
+    const PlaneXform interior(film.get());
+    const Coord middle = planeOf(principal.get());
+    KonradyLens::Terms terms{};
+    int32_t direction = 0, width = 0, height = 0;
+    check(xform.QueryKonradyParameters(terms.data()));
+    check(xform.get_DistortionDirection(&direction));
+    check(xform.get_ImageWidth(&width));
+    check(xform.get_ImageHeight(&height));
+    if (!interior.forward()) return KonradyLens(terms, direction == 1, {}, 1);
+    const auto& a = *interior.forward();
+    const double pixel = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 2;
+    Box2 frame;
+    if (width > 1 && height > 1)
+        for (const double x : {0.0, width - 1.0})
+            for (const double y : {0.0, 1.0 - height})
+                frame.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
+    else if (a[0] != 0 && a[3] != 0) {
+        const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
+        frame = {-x, -y, x, y};
+    }
+    return KonradyLens(terms, direction == 1, frame, pixel);
+}
+
+PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
+    Ref<IGeodataXform> interior, correction, frame;
+    Ref<IPoint> position, principal;
+    check(xform.get_InteriorOrientation(interior.out()));
+    check(xform.get_SensorPosition(position.out()));
+    if (!interior || !position) fail(E_FAIL, "The camera has no interior orientation or no position.");
+    check(xform.get_FilmCorrection(correction.out()));
+    check(xform.get_PrincipalPoint(principal.out()));
+    check(xform.get_LSR(frame.out()));
+    PreparedCamera made{.interior = PlaneXform(interior.get()),
+                        .correction = PlaneXform(correction.get()),
+                        .frame = frame.query<IGeodataXform3D>()};
+    FrameCamera& camera = made.camera;
+    camera.position = placeOf(position.get());
+    camera.principalPoint = planeOf(principal.get());
+    check(xform.QueryExteriorOrientation(camera.rotation.data()));
+    check(xform.get_FocalLength(&camera.focalLength));
+    check(xform.get_Polarity(&camera.polarity));
+    VARIANT_BOOL isBent = 0, curves = 0, rolls = 0;
+    int32_t kind = 0;
+    check(xform.get_Konrady(&isBent));
+    check(xform.get_KonradyType(&kind));
+    if (isBent && kind == KonradyEven) camera.lens = lensOf(xform);
+    check(xform.get_CurvatureAndRefraction(&curves));
+    if (curves) {
+        FrameCamera::Atmosphere& air = camera.atmosphere.emplace();
+        check(xform.get_EarthRadius(&air.earthRadius));
+        check(xform.get_AverageZ(&air.groundHeight));
+    }
+    check(xform.get_RollingShutter(&rolls));
+    if (rolls) {
+        FrameCamera::RollingShutter& shutter = camera.shutter.emplace();
+        check(xform.get_ImageHeight(&shutter.rows));
+        check(xform.QueryRollingShutterCorrection(shutter.rates.data()));
+    }
+    return made;
+}
+
 PlaneXform::PlaneXform(IGeodataXform* xform)
     : xform_(xform),
       plain_(xform && coefficientsOf(xform, TransformForward, forward_) &&

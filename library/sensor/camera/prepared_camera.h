@@ -2,6 +2,7 @@
 // local frame. It is made once of a transform's properties, and then moves points for any number of threads.
 #pragma once
 
+#include <vexa/camera.h>
 #include <vexa/ref.h>
 #include <vexa/xforms.h>
 
@@ -30,11 +31,18 @@ private:
     bool plain_ = false;
 };
 
+Coord planeOf(IPoint* point);  // null lies at 0
+Vector3 placeOf(IPoint* point);
+KonradyLens lensOf(IFrameXform5& xform);  // whether or not it is applied
+
 struct PreparedCamera {
     FrameCamera camera;
     PlaneXform interior;  // pixels to film
     PlaneXform correction;
     Ref<IGeodataXform3D> frame;  // from the object space to the map
+
+    // As the transform has it now. Raises E_FAIL when it has no interior orientation or no position.
+    static PreparedCamera of(IFrameXform5& xform);
 
     // Image points with the heights of their ground to the map, and back. What the camera doesn't see becomes not-a-number.
     void toMap(std::span<WKSPointZ> points) const;
