@@ -59,7 +59,7 @@ public:
     // The same camera as plain values in the map, where nobody asks an object for each point: for an image's size that is as good.
     // It takes and gives image coordinates.
     std::optional<PreparedCamera> camera() const;
-    Coord pixelSize() const;           // on their film; not-a-number for all others
+    Coord pixelSize() const;  // on their film; not-a-number for all others
 
 private:
     SpatialReference own_, map_;
