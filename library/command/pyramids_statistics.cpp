@@ -1,11 +1,13 @@
 #include "command/pyramids_statistics.h"
 
+#include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
 #include "command/commander.h"
 #include "command/dataset_lock.h"
 #include "command/holes.h"
+#include "command/images_below.h"
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
@@ -39,6 +41,14 @@ template<class Work> bool forEachMember(const Ref<IRasterDataset>& dataset, Work
 // It has no statistics of its own: those of its files count.
 bool isCatalogImage(const Ref<IRasterDataset>& dataset) {
     return dataset.query<IMemberDatasets>() && !dataset.query<IMosaicDataset>();
+}
+
+// For pyramids: those of the files that a raster is computed from serve it, too.
+template<class Work> bool forEachBelow(const Ref<IRasterDataset>& dataset, Work&& work) {
+    if (forEachMember(dataset, work)) return true;
+    if (!dataset.query<IFunctionRasterDataset>()) return false;
+    for (const auto& image : imagesBelow(dataset.get())) work(image);
+    return true;
 }
 
 constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without pyramids
@@ -86,7 +96,7 @@ namespace {
 
 // `needsThem`: one that is too small for pyramids fails.
 void buildWantedPyramids(const Ref<IRasterDataset>& dataset, const Args& args, bool needsThem) {
-    if (forEachMember(dataset, [&](const auto& member) { buildWantedPyramids(member, args, false); })) return;
+    if (forEachBelow(dataset, [&](const auto& image) { buildWantedPyramids(image, args, false); })) return;
     const bool skip = args.flag("SkipExisting");
     if (skip && hasPyramids(dataset)) return;
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".ovr.lock");
@@ -112,9 +122,14 @@ HRESULT buildPyramids(const Args& args, Variant& result) {
 }
 CommandHandler building{"BuildPyramids", &buildPyramids, "Raster [SkipExisting:flag Lock:text]", pyramidArguments};
 
+void dropPyramids(const Ref<IRasterDataset>& dataset) {
+    if (forEachBelow(dataset, dropPyramids)) return;
+    if (const auto storage = dataset.query<IRasterStorage>()) check(storage->DeletePyramids());
+}
+
 HRESULT deletePyramids(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset>(args, "Raster");
-    if (const auto storage = dataset.query<IRasterStorage>()) check(storage->DeletePyramids());
+    dropPyramids(dataset);
     result = nameOf(dataset);
     return S_OK;
 }

@@ -342,6 +342,12 @@ TEST_F(RasterDatasetTest, FollowsTheBandsUntilCallersSayOtherwise) {
     EXPECT_EQ(width, cell);
 
     EXPECT_EQ(properties->put_Extent(newEnvelope({}).get()), E_FAIL);
+    const auto emptied = make("emptied.tif").query<IRasterBandCollection>();
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    EXPECT_EQ(emptied.query<IRasterDataset2>()->get_IsEmpty(&isEmpty), S_FALSE);
+    check(emptied->Clear());
+    EXPECT_EQ(emptied.query<IRasterDataset2>()->get_IsEmpty(&isEmpty), S_OK);
+    EXPECT_TRUE(isEmpty);
     check(bands->Clear());
     Ref<IClone> clone;  // of nothing: it follows its own bands
     check(raster.query<IClone>()->Clone(clone.out()));

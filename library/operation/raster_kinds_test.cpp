@@ -9,6 +9,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <cmath>
 
@@ -219,11 +220,20 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
             run(name, raster, {{"OutputURI", target}});
             expectSame(shown(target), expected);
         }
-        // What is kept with it.
+        // What is kept with it, or with the files that its pixels come from.
         run("CalculateStatistics", raster, {});
+        Ref<IRasterBand> band;
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(openDataset(raster).query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->HasStatistics(&has));
+        EXPECT_TRUE(has || kind == "item" || kind == "function");  // which keep none of their own
+        const std::string file = kind == "function" || kind == "mosaic dataset" || kind == "item" ? kinds.at("north-up")
+                                                                                                  : rasterNamed(raster);
         run("BuildPyramids", raster, {});
+        EXPECT_FALSE(RasterSource::open(file)->info()->bands[0].pyramids.empty());
         run("ValidatePyramidsStatistics", raster, {});
         run("DeletePyramids", raster, {});
+        EXPECT_TRUE(RasterSource::open(file)->info()->bands[0].pyramids.empty());
     }
 }
 

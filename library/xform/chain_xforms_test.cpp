@@ -115,6 +115,10 @@ TEST(ApproximationXform, InterpolatesOnTheWayBack) {
     double x = 0;
     EXPECT_EQ(xform->Transform(TransformForward, 1, reinterpret_cast<WKSPoint*>(&x)), E_PENDING);
     ASSERT_EQ(xform->putref_GeodataXform(inner.get()), S_OK);
+    Ref<IGeometryCollection> domains;
+    check(xform.query<IRasterXform>()->put_FullExtent(newEnvelope({0, 0, 1000, 1000}).get()));
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    EXPECT_TRUE(domains);
     const auto settings = xform.query<IGeodataXformApproximation>();
     EXPECT_EQ(settings->put_GridSize(0), E_INVALIDARG);
     EXPECT_EQ(settings->put_Tolerance(-1), E_INVALIDARG);

@@ -122,6 +122,13 @@ TEST(CoordinateXform, ChecksItsReferencesAndIsStored) {
     EXPECT_FALSE(xform.query<ISensorXform>());
     EXPECT_FALSE(xform.query<IGeodataXform2>()) << "only with heights";
     checkPersisted(xform);
+
+    const auto heights = [](int code) { return newReference(SpatialReference::fromCode(4326, code)); };
+    const auto one = between(heights(5773), heights(115700)), other = between(heights(5773), heights(115700));
+    check(other.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
+    VARIANT_BOOL same = VARIANT_TRUE;
+    EXPECT_EQ(one.query<IClone>()->IsEqual(other.query<IClone>().get(), &same), S_FALSE);
+    EXPECT_FALSE(same);
 }
 
 }  // namespace
