@@ -241,6 +241,10 @@ void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& arg
 
 HRESULT calculateStatistics(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    const bool isComputed = dataset.query<IFunctionRasterDataset>() && !dataset.query<IMemberDatasets>();
+    if (isComputed && args.value("Raster").type() == VT_BSTR)
+        fail(E_NOTIMPL, completeName(dataset.get()) +
+                            " is computed while it is read: only the open dataset keeps its statistics.");
     result = nameOf(dataset);
     computeWantedStatistics(dataset, args);
     return S_OK;

@@ -221,7 +221,12 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
             expectSame(shown(target), expected);
         }
         // What is kept with it, or with the files that its pixels come from.
-        run("CalculateStatistics", raster, {});
+        if (kind == "function") {
+            EXPECT_THROW(run("CalculateStatistics", raster, {}), Failure) << "nobody would keep them";
+            run("CalculateStatistics", raster, {{"Raster", Variant(openDataset(raster))}});
+        } else {
+            run("CalculateStatistics", raster, {});
+        }
         Ref<IRasterBand> band;
         VARIANT_BOOL has = VARIANT_FALSE;
         check(openDataset(raster).query<IRasterBandCollection>()->Item(0, band.out()));
@@ -229,7 +234,7 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
         EXPECT_TRUE(has || kind == "item" || kind == "function");  // which keep none of their own
         const std::string file = kind == "function" || kind == "mosaic dataset" || kind == "item" ? kinds.at("north-up")
                                                                                                   : rasterNamed(raster);
-        run("BuildPyramids", raster, {});
+        run("BuildPyramids", raster, {{"Levels", 2}});
         EXPECT_FALSE(RasterSource::open(file)->info()->bands[0].pyramids.empty());
         run("ValidatePyramidsStatistics", raster, {});
         run("DeletePyramids", raster, {});

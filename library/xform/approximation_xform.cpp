@@ -79,15 +79,17 @@ public:
         const HRESULT result = ForwardingXform::get_Domains(domains);
         if (failed(result) || *domains || isIdentity()) return result;
         return guarded([&] {
-            Ref<IEnvelope> full;
-            check(get_FullExtent(full.out()));
-            if (boxOf(full.get()).isEmpty()) return S_FALSE;
+            if (full_.isEmpty()) return S_FALSE;
             const Ref<ISpatialReference> reference = referenceBehind(*state.members.front(), TransformForward);
             const auto made = create<IGeometryCollection>(classes::GeometryBag);
-            check(made->AddGeometry(newGeometry(shapeOf(full.get()), reference.get()).get()));
+            check(made->AddGeometry(newGeometry(polygonOf(full_), reference.get()).get()));
             setReference(made.get(), reference.get());
             return give(domains, made);
         });
+    }
+    HRESULT put_FullExtent(IEnvelope* extent) override {
+        full_ = boxOf(extent);
+        return ForwardingXform::put_FullExtent(extent);
     }
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
         if (state.members.empty()) return E_PENDING;
@@ -110,6 +112,8 @@ public:
     }
 
 private:
+    Box2 full_;  // as far as somebody will ask
+
     HRESULT whenEmpty() override { return E_PENDING; }
     void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
         moveNearly(direction, points);
