@@ -9,6 +9,8 @@
 
 namespace vexa {
 
+inline constexpr const char* siftCorrelator = "SIFT";
+
 struct Feature {
     int32_t id = 0;
     double column = 0, row = 0;

@@ -12,8 +12,6 @@
 
 namespace vexa {
 
-inline constexpr const char* siftCorrelator = "SIFT";
-
 struct SiftTerms {
     int32_t skipLevels = 0;        // below 2 the image is doubled first; 2 takes it as it is, each more halves it once
     int32_t extraKeypoints = 1;    // not 0: a feature for each direction that stands out, else for the strongest alone

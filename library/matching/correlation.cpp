@@ -1,0 +1,249 @@
+#include "matching/correlation.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t half = 5;  // of the window around a chip's middle
+constexpr double possible = 0.5, certain = 0.6;
+constexpr int lanes = 8;
+
+// One place of a pattern, or several side by side.
+struct One {
+    using Pixel = float;
+    using Number = double;
+};
+struct Many {
+    using Pixel = VectorOf<float, sizeof(float) * lanes>::type;
+    using Number = VectorOf<double, sizeof(double) * lanes>::type;
+};
+
+// What a score is made of, over the pixels that both show.
+template<class Places> struct Sums {
+    using Number = typename Places::Number;
+    Number count{}, a{}, aa{}, b{}, bb{}, ab{};
+
+    void add(const float* pattern, int32_t columns, int32_t rows, const float* image, size_t stride) {
+        const Number one = Number{} + 1, none{};
+        for (int32_t y = 0; y < rows; ++y, pattern += columns, image += stride)
+            for (int32_t x = 0; x < columns; ++x) {
+                const double value = pattern[x];
+                if (value != value) continue;
+                const auto& pixel = *reinterpret_cast<const typename Places::Pixel*>(image + x);
+                Number there;
+                if constexpr (std::is_same_v<Places, One>) there = pixel;
+                else there = __builtin_convertvector(pixel, Number);
+                const Number counts = there == there ? one : none, other = there == there ? there : none;
+                count += counts, a += counts * value, aa += counts * (value * value);
+                b += other, bb += other * other, ab += other * value;
+            }
+    }
+};
+
+double scoreOf(double count, double a, double aa, double b, double bb, double ab, size_t pixels) {
+    if (count * 2 < static_cast<double>(pixels)) return 0;
+    // Rounding leaves traces of a spread where there is none.
+    const double spreadA = aa - a * a / count, spreadB = bb - b * b / count;
+    if (!(spreadA > aa * 1e-12 && spreadB > bb * 1e-12)) return 0;
+    return std::clamp((ab - a * b / count) / std::sqrt(spreadA * spreadB), -1.0, 1.0);
+}
+
+void scoreRow(const GrayImage& pattern, const GrayImage& image, int32_t column, int32_t row, int32_t count,
+              double* scores) {
+    vectorized([=, a = pattern.pixels.data(), columns = pattern.columns, rows = pattern.rows,
+                b = image.row(row) + column, stride = static_cast<size_t>(image.columns)] {
+        const size_t pixels = static_cast<size_t>(columns) * static_cast<size_t>(rows);
+        int32_t i = 0;
+        for (; i + lanes <= count; i += lanes) {
+            Sums<Many> s;
+            s.add(a, columns, rows, b + i, stride);
+            for (int k = 0; k < lanes; ++k)
+                scores[i + k] = scoreOf(s.count[k], s.a[k], s.aa[k], s.b[k], s.bb[k], s.ab[k], pixels);
+        }
+        for (; i < count; ++i) {
+            Sums<One> s;
+            s.add(a, columns, rows, b + i, stride);
+            scores[i] = scoreOf(s.count, s.a, s.aa, s.b, s.bb, s.ab, pixels);
+        }
+    });
+}
+
+// The best, and those that don't lie on it.
+std::vector<Spot> peaksOf(std::vector<Spot> found, size_t most) {
+    std::vector<Spot> peaks;
+    while (peaks.size() < most && !found.empty()) {
+        const Spot best = *std::max_element(found.begin(), found.end(),
+                                            [](const Spot& a, const Spot& b) { return a.correlation < b.correlation; });
+        if (!(best.correlation > certain)) break;
+        peaks.push_back(best);
+        std::erase_if(found, [&](const Spot& spot) {
+            return std::abs(spot.column - best.column) <= half && std::abs(spot.row - best.row) <= half;
+        });
+    }
+    return peaks;
+}
+
+GrayImage middleOf(const GrayImage& chip, int32_t column, int32_t row) {
+    return chip.part({column - half, row - half, 2 * half + 1, 2 * half + 1});
+}
+
+bool fits(const GrayImage& pattern, const GrayImage& image) {
+    return pattern.columns > 0 && pattern.rows > 0 && pattern.columns <= image.columns && pattern.rows <= image.rows;
+}
+
+// A turned rectangle around a place.
+struct Band {
+    Coord middle, direction{1, 0};
+    int32_t along = 0, across = 0;
+};
+
+std::vector<Spot> searchBand(const GrayImage& pattern, const GrayImage& image, const Band& band) {
+    std::vector<Spot> found;
+    if (!fits(pattern, image)) return found;
+    const auto [c, s] = band.direction;
+    std::vector<double> scores(static_cast<size_t>(image.columns));
+    if (!std::isfinite(band.middle.x + band.middle.y)) return found;
+    const double reach = std::hypot(band.along, band.across) + 1;
+    const auto cut = [&](double at, int32_t count) {
+        return static_cast<int32_t>(std::clamp<double>(at, half, std::max(count - half, half)));
+    };
+    const int32_t left = cut(band.middle.x - reach, image.columns), right = cut(band.middle.x + reach, image.columns);
+    for (int32_t y = cut(band.middle.y - reach, image.rows); y < cut(band.middle.y + reach, image.rows); ++y) {
+        const auto isInside = [&](int32_t x) {
+            const double dx = x - band.middle.x, dy = band.middle.y - y;
+            return std::abs(dx * c + dy * s) <= band.along + 0.5 && std::abs(dy * c - dx * s) <= band.across + 0.5;
+        };
+        int32_t first = left, end = right;
+        while (first < end && !isInside(first)) ++first;
+        while (end > first && !isInside(end - 1)) --end;
+        if (first == end) continue;
+        scoreRow(pattern, image, first - half, y - half, end - first, scores.data());
+        for (int32_t x = first; x < end; ++x)
+            if (const double score = scores[static_cast<size_t>(x - first)]; score > possible)
+                found.push_back({static_cast<double>(x), static_cast<double>(y), score});
+    }
+    return found;
+}
+
+std::vector<Spot> searchAll(const GrayImage& pattern, const GrayImage& image) {
+    std::vector<Spot> found;
+    const GrayImage scores = correlations(pattern, image);
+    for (int32_t y = 0; y < scores.rows; ++y)
+        for (int32_t x = 0; x < scores.columns; ++x)
+            if (const float score = scores.row(y)[x]; score > possible)
+                found.push_back({static_cast<double>(x + half), static_cast<double>(y + half), score});
+    return found;
+}
+
+// From the smallest copies of both to the images themselves. `line` is missing when all of the image is searched.
+std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Band* line, size_t most) {
+    const int32_t chipSide = std::min(chip.columns, chip.rows), side = std::min(image.columns, image.rows);
+    if (chipSide <= 2 * half) return {};
+    const int shrunk = side > 500 && chipSide >= 44 ? 2 : side > 125 && chipSide >= 22 ? 1 : 0;
+
+    struct Step {
+        GrayImage image, pattern;
+        int32_t column, row;  // of the chip's middle
+    };
+    std::vector<Step> steps{{image, middleOf(chip, chip.columns / 2, chip.rows / 2), chip.columns / 2, chip.rows / 2}};
+    GrayImage smaller = chip;
+    for (int i = 0; i < shrunk; ++i) {
+        smaller = Downsample2x(smaller);
+        const int32_t column = (steps.back().column - 1) / 2, row = (steps.back().row - 1) / 2;
+        steps.push_back({Downsample2x(steps.back().image), middleOf(smaller, column, row), column, row});
+    }
+
+    std::vector<Spot> found;
+    if (line) {
+        Band band = *line;
+        for (int i = 0; i < shrunk; ++i) band.middle = {(band.middle.x - 1) / 2, (band.middle.y - 1) / 2};
+        const GrayImage& first = steps.back().image;
+        band.along = static_cast<int32_t>(std::hypot(first.columns, first.rows) / 2);
+        band.across = 5 - shrunk;
+        found = searchBand(steps.back().pattern, first, band);
+    } else found = searchAll(steps.back().pattern, steps.back().image);
+    found = peaksOf(std::move(found), most);
+
+    for (; steps.size() > 1; steps.pop_back()) {
+        const Step &here = steps.back(), &finer = steps[steps.size() - 2];
+        std::vector<Spot> refined;
+        for (const Spot& spot : found) {
+            const Band around{{2 * (spot.column - here.column) + finer.column, 2 * (spot.row - here.row) + finer.row},
+                              line ? line->direction : Coord{1, 0},
+                              half,
+                              half};
+            const auto nearest = peaksOf(searchBand(finer.pattern, finer.image, around), 1);
+            refined.insert(refined.end(), nearest.begin(), nearest.end());
+        }
+        found = peaksOf(std::move(refined), most);
+    }
+    return found;
+}
+
+}  // namespace
+
+double correlation(const GrayImage& a, const GrayImage& b) {
+    if (a.columns != b.columns || a.rows != b.rows || a.pixels.empty()) return 0;
+    double score = 0;
+    scoreRow(a, b, 0, 0, 1, &score);
+    return score;
+}
+
+GrayImage correlations(const GrayImage& pattern, const GrayImage& image) {
+    if (!fits(pattern, image)) return {};
+    GrayImage found(image.columns - pattern.columns + 1, image.rows - pattern.rows + 1);
+    std::vector<double> scores(static_cast<size_t>(found.columns));
+    for (int32_t y = 0; y < found.rows; ++y) {
+        scoreRow(pattern, image, 0, y, found.columns, scores.data());
+        std::transform(scores.begin(), scores.end(), found.row(y), [](double s) { return static_cast<float>(s); });
+    }
+    return found;
+}
+
+Spot findPattern(const GrayImage& pattern, const GrayImage& image) {
+    const GrayImage scores = correlations(pattern, image);
+    if (scores.pixels.empty()) return {0, 0, -1};
+    const auto best = std::max_element(scores.pixels.begin(), scores.pixels.end());
+    const auto place = best - scores.pixels.begin();
+    return {static_cast<double>(place % scores.columns), static_cast<double>(place / scores.columns), *best};
+}
+
+std::vector<Spot> SearchChipGlobal(const GrayImage& chip, const GrayImage& image, size_t most) {
+    return search(chip, image, nullptr, most);
+}
+
+std::vector<Spot> SearchAlongDirection(const GrayImage& chip, const GrayImage& image, Coord estimate, Coord direction,
+                                       size_t most) {
+    const Band line{estimate, direction};
+    return search(chip, image, &line, most);
+}
+
+std::vector<Spot> SearchAlongDirectionLocal(const GrayImage& chip, const GrayImage& image, Coord estimate,
+                                            Coord direction, size_t most, int32_t along, int32_t across) {
+    if (std::min(chip.columns, chip.rows) <= 2 * half) return {};
+    return peaksOf(
+        searchBand(middleOf(chip, chip.columns / 2, chip.rows / 2), image, {estimate, direction, along, across}), most);
+}
+
+GrayImage Downsample2x(const GrayImage& image) {
+    GrayImage small(image.columns / 2, image.rows / 2);
+    for (int32_t y = 0; y < small.rows; ++y)
+        for (int32_t x = 0; x < small.columns; ++x) {
+            float sum = 0, weights = 0;
+            for (int32_t r = 0; r < 3; ++r)
+                for (int32_t c = 0; c < 3; ++c) {
+                    const float value = image.at(2 * x + c, 2 * y + r),
+                                weight = (r == 1 ? 2.0f : 1) * (c == 1 ? 2.0f : 1);
+                    if (std::isnan(value)) continue;
+                    sum += value * weight, weights += weight;
+                }
+            small.row(y)[x] = weights > 0 ? sum / weights : GrayImage::hole;
+        }
+    return small;
+}
+
+}  // namespace vexa
