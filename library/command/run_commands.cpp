@@ -173,8 +173,8 @@ void runCommands(IRasterCommands* commands, const CommandTerms& terms,
     try {
         Run(terms).run(commands, take);
     } catch (const Failure& failure) {
-        if (failure.code() == E_CANCELLED) fail(E_ABORT, failure.text());
-        throw;
+        if (failure.code() != E_CANCELLED && failure.code() != E_ABORT) throw;
+        fail(E_ABORT, failure.text().empty() ? "The operation was cancelled." : failure.text());
     }
 }
 

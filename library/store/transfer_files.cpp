@@ -1,19 +1,19 @@
 // The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
 #include <vexa/elevation.h>
-#include <vexa/job_listeners.h>
 #include <vexa/mosaic.h>
 #include <vexa/stores.h>
 #include <vexa/transfer.h>
 
 #include "command/data_stores.h"
-#include "command/local_results.h"
 #include "command/new_command.h"
+#include "command/run_commands.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/files.h"
 #include "store/connection_file.h"
@@ -99,11 +99,8 @@ public:
         });
     }
 
-    HRESULT Next(IUnknown** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return results_ ? results_->Next(result) : S_FALSE;
-    }
+    // Each transfer takes the results of its commands itself.
+    HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
     // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input, and
@@ -162,48 +159,41 @@ private:
         const auto commands = create<ITransferFilesCommands>(classes::TransferFilesCommands);
         check(commands->Init(Bstr("TransferFiles"), common.get(), newStringArray(inputs).get(), Bstr(filter),
                              pairwise ? VARIANT_TRUE : VARIANT_FALSE));
-        // Whatever runs on this thread tells the thread's status object, and asks it whether to go on.
-        const auto listener = cancel ? create<ICancelListener>(classes::CancelListener) : nullptr;
-        if (listener) check(listener->putref_TrackCancel(cancel));
-        start(commands.get(), cancel);
-        try {
-            await();
-        } catch (const Failure& failure) {
-            results_ = nullptr;
-            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT)
-                fail(E_ABORT, "The transfer was cancelled.");
-            throw;
-        }
-        results_ = nullptr;
-    }
-
-    void start(ITransferFilesCommands* commands, ITrackCancel* cancel) {
+        CommandTerms terms{.cancel = cancel, .failuresToo = true};
         VARIANT_BOOL large = VARIANT_FALSE;
         check(commands->get_IsLarge(&large));
-        if (threads_ < 1 || !large) {
-            results_ = runHere(commands, cancel);
-            return;
+        if (threads_ > 0 && large) terms.executor = executor();
+        try {
+            run(commands.get(), terms);
+        } catch (const Failure& failure) {
+            if (failure.code() == E_ABORT) fail(E_ABORT, "The transfer was cancelled.");
+            throw;
         }
-        const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
-        check(executor->put_InstanceCount(threads_));
-        if (!options_ && !worker_.empty()) check(executor->put_WorkerType(Bstr(worker_)));
-        check(executor->putref_Options(options_.get()));
-        check(executor->Execute(commands, cancel, results_.out()));
     }
 
-    void await() {
-        RasterStatusHelper status;
+    Ref<ICommandExecution> executor() const {
+        const auto workers = create<ICommandExecutor>(classes::CommandExecutor);
+        check(workers->put_InstanceCount(threads_));
+        if (!options_ && !worker_.empty()) check(workers->put_WorkerType(Bstr(worker_)));
+        check(workers->putref_Options(options_.get()));
+        return workers;
+    }
+
+    static void run(IRasterCommands* commands, const CommandTerms& terms) {
+        RasterStatusHelper status(terms.cancel);
         status.FireStart(100, messageText(743));
         TransferResult all;
         int64_t expected = 100, position = 0;  // how many there are shows only on the way
-        for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
-            const TransferResult one = resultOf(next.query<IRasterCommandResult>().get());
+        runCommands(commands, terms, [&](CommandResult& result) {
+            check(LoadErrorInfoFromBlob(result.value));
+            check(result.status);
+            const TransferResult one = TransferResult::unpack(result.value);
             all.processed += one.processed;
             all.errors.insert(all.errors.end(), one.errors.begin(), one.errors.end());
             while (all.processed >= expected) expected += expected / 4;
             position = std::max(position, all.processed * 100 / expected);
             status.FirePosition(position);
-        }
+        });
         if (all.errors.empty()) return;
         std::string text;
         for (size_t i = 0; i < std::min(all.errors.size(), mostTexts); ++i) text += all.errors[i].text + "\n";
@@ -212,22 +202,10 @@ private:
         fail(E_COPY_FAILED, text);
     }
 
-    static TransferResult resultOf(IRasterCommandResult* result) {
-        if (!result) fail(E_FAIL, "A transfer answered something else than its result.");
-        int32_t status = S_OK;
-        Variant value;
-        check(result->get_Status(&status));
-        check(result->get_Result(value.out()));
-        check(LoadErrorInfoFromBlob(value));
-        check(status);
-        return TransferResult::unpack(value);
-    }
-
     int32_t threads_ = 0;
     bool overwrite_ = false;
     std::string worker_;
     Ref<IPropertySet> options_;
-    Ref<IRasterCommandResults> results_;  // of the transfer that runs
 };
 REGISTER_CLASS(TransferFiles);
 
