@@ -5,6 +5,7 @@
 
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/raster_input.h"
 
 namespace vexa {
 namespace {
@@ -13,13 +14,9 @@ constexpr int32_t blockSize = 256;
 
 Ref<IRaster> rasterOf(IUnknown* object) {
     if (!object) fail(E_INVALIDARG);
-    Ref<IRaster> raster = queryAs<IRaster>(object);
-    if (raster) return raster;
-    if (const auto all = queryAs<IRasterDataset2>(object)) check(all->CreateFullRaster(raster.out()));
-    else if (const auto dataset = queryAs<IRasterDataset>(object)) check(dataset->CreateDefaultRaster(raster.out()));
-    else fail(E_FAIL, "The object is neither a raster nor a raster dataset.");
-    if (!raster) fail(E_POINTER);
-    return raster;
+    if (!queryAs<IRaster>(object) && !queryAs<IRasterDataset>(object))
+        fail(E_FAIL, "The object is neither a raster nor a raster dataset.");
+    return rasterBehind(Variant(Ref(object)));
 }
 
 std::vector<std::optional<double>> noDataOf(IRasterProps& properties, int32_t bands, rstPixelType type) {

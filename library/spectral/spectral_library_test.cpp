@@ -131,6 +131,7 @@ TEST_F(SpectralLibraries, ImportsFoldersOneAfterTheOtherAndKeepsThemInAFile) {
     text.replace(text.rfind("ScaleFactor"), 5, "Shade");
     replaceFile(file, text);
     EXPECT_EQ(opened->Open(Bstr(file)), E_FAIL);
+    EXPECT_EQ(opened->Open(Bstr("none.vsl")), E_FAIL);
     EXPECT_EQ(opened->ImportUSGSLibrary(Bstr(path("nowhere")), VARIANT_TRUE), E_FAIL);
     EXPECT_EQ(samplesOf(opened).size(), 3u);
     EXPECT_EQ(sensorsOf(opened).size(), 2u);
