@@ -183,6 +183,11 @@ protected:
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);
             chain.arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+            // Of a photo the catalog alone knows where it was taken.
+            Ref<IGeodataXform> own;
+            if (const auto image = image_.query<IGeoDataset2>()) check(image->get_GeodataXform(own.out()));
+            if (const Ref<IUnknown> known = UnpackObject(record_.xform); known && !own)
+                check(chain.arguments->PutValue(Bstr("GeodataXform"), Variant(known)));
         } else {
             const auto stored = UnpackObject(record_.function).query<IFunctionTemplate>();
             if (!stored) fail(E_FAIL, "The function of an image in " + place_.catalog + " is damaged.");

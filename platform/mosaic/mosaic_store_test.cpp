@@ -1,7 +1,10 @@
 #include "platform/mosaic/mosaic_store.h"
 
+#include <vexa/mosaic.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/geometry/objects.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
@@ -104,6 +107,7 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
 
 // A photo tells where its camera was: 300 m above the ground as long as it says no more, and as wide as that.
 TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
     writer.finish();
     for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", "(45) (9) (0)"),
@@ -121,6 +125,16 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     EXPECT_NEAR(area.width(), 300, 1e-3);
     EXPECT_NEAR(area.height(), 200, 1e-3);
     EXPECT_NEAR(numberOf(valueIn(catalog, row, "LowPS")), 0.5, 1e-6);
+
+    // As a dataset it lies there, too, also when something else was changed of it.
+    for (int time = 0; time < 2; ++time) {
+        const auto photo = create<IRasterDataset>(classes::MosaicItem);
+        Ref<IEnvelope> extent;
+        check(photo->OpenFromFile(Bstr(path("City.qmd/Raster.Name = 'photo'"))));
+        check(photo.query<IGeoDataset>()->get_Extent(extent.out()));
+        EXPECT_NEAR(boxOf(extent.get()).centre().y, 4999613.719, 1e-3);
+        check(photo.query<IRasterKeyProperties>()->SetProperty(Bstr("Seen"), Variant(true)));
+    }
 }
 
 // All that is said of an image stands in its row: it is read without the file.
