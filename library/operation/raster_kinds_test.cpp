@@ -96,6 +96,14 @@ void expectSame(const Shown& found, const Shown& expected) {
     EXPECT_TRUE(found.cells == expected.cells);
 }
 
+Variant given(const std::string& path, std::string_view as) {
+    if (as == "path") return Variant(path);
+    const Ref<IUnknown> dataset = openDataset(path);
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    return as == "band" ? Variant(band) : Variant(dataset);
+}
+
 Raster heights() {
     Raster raster{columns, rows, {}};
     for (int32_t y = 0; y < rows; ++y)
@@ -138,15 +146,15 @@ TEST_F(RasterKinds, AreTakenByAllOperations) {
     for (const auto& one : cases) {
         std::optional<Shown> expected;
         for (const char* kind : {"north-up", "south-up", "turned", "function", "mosaic dataset", "item", "variable"})
-            for (const bool isOpen : {false, true}) {
-                SCOPED_TRACE(one.output + " of operation " + std::to_string(&one - cases) + " on " + kind +
-                             (isOpen ? ", open" : ""));
+            for (const char* as : {"path", "dataset", "band"}) {
+                SCOPED_TRACE(one.output + " of operation " + std::to_string(&one - cases) + " on " + kind + " as a " +
+                             as);
                 const std::string result = path("result" + std::to_string(++number) + ".tif");
                 const Ref<IPropertySet> set = newPropertySet();
                 for (const auto& [name, value] : one.others) setProperty(set.get(), name, value);
                 for (const auto& [name, raster] : one.inputs) {
                     const std::string& input = rasters[raster][kind];
-                    setProperty(set.get(), name, isOpen ? Variant(openDataset(input)) : Variant(input));
+                    setProperty(set.get(), name, given(input, as));
                 }
                 if (one.operation == classes::LocateDepressionsOperation)
                     setProperty(set.get(), "Depressions", path("table" + std::to_string(number) + ".gpkg"));
