@@ -141,33 +141,39 @@ struct NewHeights {
     NewHeights(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
         const auto camera = terms.xform.query<IFrameXform5>();
         const double old = heightIn(arguments, "ConstantZ");
+        const double offset = heightIn(arguments, "ZOffset"),
+                     nextOffset = isHeight(terms.zOffset) ? terms.zOffset : offset;
         if (terms.elevation) {
             Ref<IEnvelope> extent;
             Ref<ISpatialReference> map, heights;
             if (dataset) check(dataset->get_Extent(extent.out())), check(dataset->get_SpatialReference(map.out()));
-            if (const auto found = GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get())))
-                z = found->mean, lowest = found->lowest, highest = found->highest;
             if (const auto below = terms.elevation.query<IGeoDataset>())
                 check(below->get_SpatialReference(heights.out()));
             const int level = systemOf(heights.get()).verticalCode();
             constexpr int aboveGeoid = 5773;
             if (camera || level == SpatialReference::ellipsoidalHeights) correctGeoid = false;
             else if (level == aboveGeoid) correctGeoid = true;
+            const GroundScale scale{
+                .offset = isHeight(nextOffset) ? nextOffset : 0,
+                .aboveSea = correctGeoid.empty() ? flag(arguments, "CorrectGeoid") : correctGeoid.as<bool>()};
+            if (const auto found =
+                    GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
+                z = found->mean, lowest = found->lowest, highest = found->highest;
         }
         if (!isHeight(z) && camera) {
-            double offset = noHeight;
+            double own = noHeight;
             check(camera->get_AverageZ(&z));
             const auto sensor = camera.query<ISensorXform2>();
-            check(sensor->get_ZOffset(&offset));
+            check(sensor->get_ZOffset(&own));
             check(sensor->get_MinimumZ(&lowest));
             check(sensor->get_MaximumZ(&highest));
-            if (isHeight(z) && isHeight(offset)) z += offset;
-            if (isHeight(z) && !(isHeight(lowest) && isHeight(highest))) moveRange(arguments, z - old);
+            if (isHeight(z) && isHeight(own)) z += own;
+            if (isHeight(z) && !(isHeight(lowest) && isHeight(highest)))
+                moveRange(arguments, isHeight(old) ? z - old : NAN);
         }
         if (isHeight(terms.zOffset) && !isHeight(z) && isHeight(old)) {
-            const double before = heightIn(arguments, "ZOffset");
             z = old;
-            moveRange(arguments, terms.zOffset - (isHeight(before) ? before : 0));
+            moveRange(arguments, terms.zOffset - (isHeight(offset) ? offset : 0));
         }
     }
     void store(const Arguments& arguments) const {

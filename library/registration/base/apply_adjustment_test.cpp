@@ -76,6 +76,38 @@ TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
     EXPECT_FALSE(applyAdjustment(file.get(), {.xform = moved}));
 }
 
+TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
+    const auto city = writeTestCatalog(path(""), 1);
+    RasterWriter writer(path("ground.tif"), formatNamed("TIFF"),
+                        {.columns = 40,
+                         .rows = 40,
+                         .type = PT_F32,
+                         .transform = transformOf({TestBlock::east - 400, TestBlock::north + 400, 20, 20, 40, 40}),
+                         .reference = testMap()});
+    const OwnedPlane pixels(40, 40, PT_F32);
+    const Plane plane = pixels.plane();
+    for (int i = 0; i < 1600; ++i) static_cast<float*>(plane.pixels)[i] = i % 40 < 20 ? 310 : 320;
+    plane.valid.setAll();
+    writer.write(0, 0, {&plane, 1});
+    writer.finish();
+    const auto ground = create<IRasterDataset>(classes::RasterDataset);
+    check(ground->OpenFromFile(Bstr(path("ground.tif"))));
+    const auto heightAfter = [&](const AdjustmentTerms& terms) {
+        const auto item = CatalogImages(city.get())[0].dataset();
+        EXPECT_TRUE(applyAdjustment(item.get(), terms));
+        check(item.query<IMemberDatasets>()->Save());
+        const SensorView view = CatalogImages(city.get())[0].view();
+        std::vector<WKSPointZ> middle{{319.5, 239.5, noHeight}};
+        view.toMap(middle);
+        double lowest = 0;
+        check(view.model().query<ISensorXform2>()->get_MinimumZ(&lowest));
+        return std::pair(std::round(100 * middle[0].z) / 100, std::round(100 * lowest) / 100);
+    };
+    EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
+    EXPECT_EQ(heightAfter({.elevation = ground, .zOffset = -5}), std::pair(305.0, 305.0));
+    EXPECT_EQ(heightAfter({.mode = AdjustmentTerms::reset}).first, TestBlock::level);
+}
+
 // In the next zone north is 3.5 degrees away, and so is the way that a correction goes.
 TEST_F(ApplyAdjustmentTest, BringsCorrectionsIntoTheMap) {
     const Ref<IGeodataXform> north = shift(0, 100);

@@ -1,15 +1,15 @@
 #include "registration/base/ground_heights.h"
 
 #include "platform/raster_store/raster_input.h"
-#include "xform/ground.h"
 
 namespace vexa {
 
-std::optional<GroundHeights> GroundHeights::of(IUnknown* elevation, const Box2& area, const SpatialReference& map) {
+std::optional<GroundHeights> GroundHeights::of(IUnknown* elevation, const Box2& area, const SpatialReference& map,
+                                               const GroundScale& scale) {
     if (!elevation || area.isEmpty()) return std::nullopt;
     constexpr double parts = 256;  // more wouldn't change a mean
     const auto ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area,
-                                     {area.width() / parts, area.height() / parts}, newReference(map).get(), {});
+                                     {area.width() / parts, area.height() / parts}, newReference(map).get(), scale);
     const auto [lowest, highest] = ground->heightsIn(area);
     double sum = 0, count = 0;
     for (double x = 0.5; x < 32; ++x)

@@ -5,7 +5,7 @@
 #include <vexa/unknown.h>
 
 #include "platform/geometry/spatial_reference.h"
-#include "platform/geometry/shape.h"
+#include "xform/ground.h"
 
 #include <optional>
 
@@ -15,7 +15,8 @@ struct GroundHeights {
     double mean, lowest, highest;
 
     // `elevation` is anything that stands for a raster; none where it knows no height there.
-    static std::optional<GroundHeights> of(IUnknown* elevation, const Box2& area, const SpatialReference& map);
+    static std::optional<GroundHeights> of(IUnknown* elevation, const Box2& area, const SpatialReference& map,
+                                           const GroundScale& scale = {});
 };
 
 }  // namespace vexa
