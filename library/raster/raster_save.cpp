@@ -196,13 +196,14 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
 
     NewRaster shape;
     shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
-    shape.type = type();
+    shape.type =
+        filter_ ? std::max<rstPixelType>(type(), PT_U8) : type();  // few bits don't hold all that a filter gives
     shape.transform = transformOf(target);
     shape.reference = place_.reference;
     shape.options = std::move(options);
     Variant noData;
-    // Where a filter gave pixels the codes of other colours, the bands' own value may be one of them.
-    if (!filter_ || !colormap_ || settings_.noData) check(get_NoDataValue(noData.out()));
+    check(get_NoDataValue(noData.out()));
+    shape.noDataMayGo = true;  // filters and mixing may give valid pixels any value
     // Values that the pixels can hold; a mask tells where no band has one.
     for (int32_t i = 0; i < shape.bands; ++i) {
         std::optional<double>& value = shape.noDataOfBands.emplace_back(noDataOf(noData, i));

@@ -36,6 +36,10 @@ struct RasterWriter::State {
 
     void begin();
     void write(int32_t column, int32_t row, std::span<const Plane> planes);
+    void tellByMask();
+    void noteHoles(std::span<const Plane> planes) {
+        for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
+    }
     bool needsNoData() const;
     void writeAgain();
     std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
@@ -50,11 +54,19 @@ struct RasterWriter::State {
     WantedFile wanted;
     std::vector<bool> hasHoles;  // of each band: something invalid was written, or may be there by its value
     bool laterNoData = false;    // when the file is finished: its format has one value for all bands
-    bool keepsHoles = true;      // of single bands, by a value: there is one mask for all
+    std::vector<std::optional<double>> tells;  // the values by which holes are told; none: by a mask
+    bool isToldByMask = false, mayTellByMask = true;
+    std::vector<CellWindow> written;  // while values tell
+    bool keepsHoles = true;           // of single bands, by a value: there is one mask for all
     OwnHoles holes;
 };
 
 namespace {
+
+// Others forget masks, or make other pixels of them.
+bool canHaveMask(const RasterFormat& format) {
+    return format.driver != "netCDF" && (format.canCreate || format.driver == "COG" || format.driver == "JPEG");
+}
 
 // What the format refuses here is seen when the raster is finished.
 void describeDraft(GDALDataset& dataset, const NewRaster& shape, std::optional<double> noData,
@@ -92,8 +104,13 @@ void RasterWriter::State::begin() {
     wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
     for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
         wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
-    laterNoData = std::ranges::any_of(wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
+    // A value that is in the file can't be taken back in this format.
+    laterNoData = (format.driver == "HFA" && shape.noDataMayGo) ||
+                  std::ranges::any_of(wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
     if (laterNoData) noData.reset();
+    tells = wanted.noData;
+    isToldByMask = false;
+    written.clear();
     hasHoles.assign(static_cast<size_t>(shape.bands), noData.has_value());
 
     const GdalErrors errors(save.target());
@@ -106,8 +123,8 @@ void RasterWriter::State::begin() {
     roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    keepsHoles = format.driver != "CRF" && std::ranges::count(roles, GCI_AlphaBand) == 0 &&
-                 !changesPixels(format, wantedOptions);
+    mayTellByMask = std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions);
+    keepsHoles = format.driver != "CRF" && mayTellByMask;
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
@@ -135,6 +152,7 @@ void RasterWriter::State::begin() {
 // A variable of a netCDF file always has a value that stands for no data, but for bytes, and nothing else tells of holes.
 bool RasterWriter::State::needsNoData() const {
     const auto isMissing = [&](size_t i) { return !wanted.noData[i] && (type != PT_U8 || hasHoles[i]); };
+    if (isToldByMask && !canHaveMask(format)) return true;
     if (format.driver != "netCDF") return holes.any();
     for (size_t i = 0; i < hasHoles.size(); ++i)
         if (isMissing(i) || !sameNoData(wanted.noData[i], wanted.noData[0])) return true;
@@ -148,7 +166,7 @@ void RasterWriter::State::writeAgain() {
         if (file.path() != oldFolder()) fs::rename(file.path(), oldFolder() / file.path().filename());
     holes.finish();
     const auto old = RasterSource::open(oldFolder() / fs::path(draft()).filename());
-    const auto forEachPart = [&, type = type, noData = wanted.noData](auto&& work) {
+    const auto forEachPart = [&, type = type, noData = tells](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             std::vector<OwnedPlane> owned;
             std::vector<Plane> planes;
@@ -201,13 +219,60 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     s.write(column, row, planes);
 }
 
+// Whether a valid pixel has the value.
+bool holds(const Plane& plane, double value) {
+    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
+    std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
+    Plane left = plane;
+    left.valid = {bits.data(), plane.size()};
+    maskNoData(left, value);
+    return left.valid.countValid() != plane.valid.countValid();
+}
+
 void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes) {
-    for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
+    const bool byValues = shape.noDataMayGo && mayTellByMask &&
+                          std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
+    // A value tells nothing any more once a valid pixel has it, and a mask for the holes of one band counts for all.
+    bool isAmbiguous = false;
+    for (size_t i = 0; i < planes.size() && byValues && !isAmbiguous; ++i)
+        isAmbiguous = tells[i] ? holds(planes[i], *tells[i]) : !planes[i].valid.allValid();
+    if (isAmbiguous) tellByMask();
+    noteHoles(planes);
     const GdalErrors errors(save.target());
-    writePlanes(
-        *dataset, 1, column, row, planes, errors,
-        laterNoData ? std::span<const std::optional<double>>(wanted.noData) : std::span<const std::optional<double>>());
-    if (keepsHoles) holes.keep(column, row, planes, wanted.noData);
+    writePlanes(*dataset, 1, column, row, planes, errors,
+                laterNoData ? std::span<const std::optional<double>>(tells) : std::span<const std::optional<double>>());
+    if (byValues && !isAmbiguous) written.push_back({column, row, planes[0].width, planes[0].height});
+    if (keepsHoles) holes.keep(column, row, planes, tells);
+}
+
+// Until now the values did; so the holes of what is written are found by them.
+void RasterWriter::State::tellByMask() {
+    const auto before = std::exchange(tells, std::vector<std::optional<double>>(wanted.noData.size()));
+    wanted.noData = tells;
+    hasHoles.assign(hasHoles.size(), false);
+    isToldByMask = true;
+    const GdalErrors errors(save.target());
+    if (!std::exchange(laterNoData, false))
+        for (GDALRasterBand* band : dataset->GetBands()) band->DeleteNoDataValue();
+    for (const CellWindow& part : std::exchange(written, {})) {
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (size_t i = 0; i < before.size(); ++i) {
+            const Plane& plane = planes.emplace_back(
+                owned.emplace_back(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), type).plane());
+            plane.valid.setAll();
+            if (!before[i]) continue;
+            if (dataset->GetRasterBand(static_cast<int>(i + 1))
+                    ->RasterIO(GF_Read, static_cast<int>(part.column), static_cast<int>(part.row), plane.width,
+                               plane.height, plane.pixels, plane.width, plane.height, gdalTypeOf(type), 0, 0,
+                               nullptr) != CE_None)
+                errors.raise("can't be written");
+            maskNoData(plane, *before[i]);
+        }
+        noteHoles(planes);
+        writeMask(*dataset, static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes, errors);
+        if (keepsHoles) holes.keep(static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes, tells);
+    }
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(RasterSource& made)>& complete) {

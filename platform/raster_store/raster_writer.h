@@ -17,7 +17,8 @@ struct NewRaster {
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
     std::optional<double> noData;
-    bool hasHoles = true;  // there may be invalid pixels; without a NoData value the file gets a mask for them
+    bool noDataMayGo = false;  // it only came along: where a valid pixel has it, a mask tells of the holes instead
+    bool hasHoles = true;      // there may be invalid pixels; without a NoData value the file gets a mask for them
     std::vector<std::optional<double>> noDataOfBands;  // in place of `noData`, where they have different ones
     bool hasAlpha = false;                             // the last band tells how opaque the pixels are
     std::vector<int32_t> colorRoles;                   // of the bands (BandInfo::colorRole); none: they have none

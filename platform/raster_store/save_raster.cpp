@@ -75,6 +75,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .transform = partTransform(*info, part),
                          .reference = info->reference,
                          .noData = noData[0],
+                         .noDataMayGo = true,
                          .hasHoles = hasMask,
                          .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
                          .colorRoles = roles,

@@ -208,6 +208,25 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
 
 }  // namespace
 
+void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
+               const GdalErrors& errors) {
+    const auto put = [&](GDALRasterBand& to, const BitMask& valid) {
+        std::vector<uint8_t> mask(planes[0].size());
+        maskToBytes(valid, 0, mask.size(), mask.data());
+        if (to.RasterIO(GF_Write, column, row, planes[0].width, planes[0].height, mask.data(), planes[0].width,
+                        planes[0].height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be written", STG_E_WRITEFAULT);
+    };
+    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
+    const BitMask anyValid(bits.data(), planes[0].size());
+    for (const Plane& plane : planes) anyValid.add(plane.valid);
+    GDALRasterBand& first = *dataset.GetRasterBand(1);
+    if (first.GetMaskFlags() & GMF_ALL_VALID) makeMask(dataset, first, errors);
+    if (first.GetMaskFlags() & GMF_PER_DATASET) return put(*first.GetMaskBand(), anyValid);
+    for (size_t i = 0; i < planes.size(); ++i)
+        put(*dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), planes[i].valid);
+}
+
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {

@@ -20,6 +20,10 @@ void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {});
 
+// Which pixels are valid alone, of all bands.
+void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
+               const GdalErrors& errors);
+
 // Masks of TIFF files go into the file, as long as this lives.
 class InternalMasks {
 public:
