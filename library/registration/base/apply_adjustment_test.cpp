@@ -8,6 +8,7 @@
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/test_photos.h"
 #include "xform/through.h"
+#include "xform/transform_chain.h"
 
 namespace vexa {
 namespace {
@@ -106,6 +107,28 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
     EXPECT_EQ(heightAfter({.elevation = ground, .zOffset = -5}), std::pair(305.0, 305.0));
     EXPECT_EQ(heightAfter({.mode = AdjustmentTerms::reset}).first, TestBlock::level);
+}
+
+// Never two models in a row, and never none: an adjusted model is called an adjustment, too.
+TEST_F(ApplyAdjustmentTest, KeepsOneModel) {
+    const auto stepsOf = [](const Ref<IGeodataXform>& xform) { return TransformChain::of(xform.get()).steps; };
+    const auto camera = testCamera(0);
+    check(camera.query<IGeodataXformInfo>()->put_Name(Bstr(adjustmentName)));
+    const auto rational = create<IGeodataXform>(classes::RPCXform);
+    using enum AdjustmentPlace;
+    for (const auto& [adjusted, before] :
+         {std::pair<Ref<IGeodataXform>, Ref<IGeodataXform>>(camera, rational), {rational, camera}, {camera, camera}}) {
+        Ref<IGeodataXform> own = composeAdjustment(before.get(), shift(1, 0).get(), beforeSensor);
+        EXPECT_EQ(stepsOf(own).size(), 2u);
+        own = composeAdjustment(own.get(), adjusted.get(), beforeSensor);
+        EXPECT_EQ(stepsOf(own).size(), 1u);
+        for (int time = 0; time < 2; ++time) {
+            own = composeAdjustment(own.get(), shift(2, 0).get(), beforeSensor);
+            own = composeAdjustment(own.get(), shift(3, 0).get(), atEnd);
+            ASSERT_EQ(stepsOf(own).size(), 3u);
+            EXPECT_EQ(!!stepsOf(own)[1].query<IFrameXform>(), adjusted == camera);
+        }
+    }
 }
 
 // In the next zone north is 3.5 degrees away, and so is the way that a correction goes.

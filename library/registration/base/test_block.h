@@ -2,7 +2,8 @@
 //
 // Three strips of eight frames, the middle one flown back. The cameras tilt by some two degrees and fly a few metres higher or
 // lower, as exact ones wouldn't settle a focal length. Image 4 has 16 bits a pixel, image 11 is grey with an opacity, and the
-// last is meant to be handed over in another reference. Nothing else is needed but this header:
+// last is meant to be handed over in another reference. Nothing else is needed but this header; tests of modules that don't see this
+// one include it as "library/registration/base/test_block.h":
 //
 //     for (int i = 0; i < TestBlock::images; ++i)
 //         for (int row ...) for (int column ...) pixel = TestBlock::colourAt(TestBlock::groundAt(i, column, row), band);
