@@ -67,21 +67,16 @@ public:
     };
     State state;
 
-    HRESULT get_PointID(int32_t* id) override { return give(id, state.pointID); }
-    HRESULT put_PointID(int32_t id) override { return state.pointID = id, S_OK; }
-    HRESULT get_GCPType(int32_t* type) override { return give(type, state.type); }
-    HRESULT put_GCPType(int32_t type) override { return state.type = type, S_OK; }
-    HRESULT get_Tag(BSTR* tag) override { return give(tag, state.tag); }
-    HRESULT put_Tag(BSTR tag) override { return keep(state.tag, tag); }
-    HRESULT get_GCP(IPoint** point) override { return give(point, state.ground); }
-    HRESULT putref_GCP(IPoint* point) override { return state.ground = Ref(point), S_OK; }
+    PROPERTY(int32_t, PointID, state.pointID);
+    PROPERTY(int32_t, GCPType, state.type);
+    PROPERTY(BSTR, Tag, state.tag);
+    PROPERTY_OBJECT(IPoint, GCP, state.ground);
     HRESULT get_Accuracy(double* xy, double* z) override {
         if (!xy || !z) return E_POINTER;
         return *xy = state.xyAccuracy, *z = state.zAccuracy, S_OK;
     }
     HRESULT put_Accuracy(double xy, double z) override { return state.xyAccuracy = xy, state.zAccuracy = z, S_OK; }
-    HRESULT get_ImagePoints(IArray** points) override { return give(points, state.imagePoints); }
-    HRESULT putref_ImagePoints(IArray* points) override { return state.imagePoints = Ref(points), S_OK; }
+    PROPERTY_OBJECT(IArray, ImagePoints, state.imagePoints);
 
     HRESULT putref_ImagePointSpatialReference(ISpatialReference* reference) override {
         const bool defined = isDefined(reference);

@@ -33,21 +33,15 @@ public:
     };
     State state;
 
-    HRESULT get_Location(IPoint** location) override { return give(location, state.location); }
-    HRESULT putref_Location(IPoint* location) override { return state.location = Ref(location), S_OK; }
-    HRESULT get_Signature(VARIANT* signature) override { return give(signature, state.signature); }
-    HRESULT put_Signature(VARIANT signature) override {
-        return guarded([&] { state.signature = Variant(signature); });
-    }
+    PROPERTY_OBJECT(IPoint, Location, state.location);
+    PROPERTY(VARIANT, Signature, state.signature);
     HRESULT QueryImageCoords(double* x, double* y) override {
         if (!x || !y) return E_POINTER;
         return *x = state.imageX, *y = state.imageY, S_OK;
     }
     HRESULT PutImageCoords(double x, double y) override { return state.imageX = x, state.imageY = y, S_OK; }
-    HRESULT get_FeaturePointID(int32_t* id) override { return give(id, state.id); }
-    HRESULT put_FeaturePointID(int32_t id) override { return state.id = id, S_OK; }
-    HRESULT get_Scale(double* scale) override { return give(scale, state.scale); }
-    HRESULT put_Scale(double scale) override { return state.scale = scale, S_OK; }
+    PROPERTY(int32_t, FeaturePointID, state.id);
+    PROPERTY(double, Scale, state.scale);
 };
 REGISTER_CLASS(ImageFeaturePoint);
 

@@ -72,8 +72,7 @@ public:
     HRESULT get_Count(int32_t* count) override {
         return native_ && !complete_ ? give(count, native_->features.size()) : Collection::get_Count(count);
     }
-    HRESULT get_ImageID(int32_t* id) override { return give(id, state.imageID); }
-    HRESULT put_ImageID(int32_t id) override { return state.imageID = id, S_OK; }
+    PROPERTY(int32_t, ImageID, state.imageID);
     HRESULT get_Extent(IEnvelope** extent) override {
         return guarded([&] { return give(extent, copyOf(state.extent)); });
     }

@@ -24,12 +24,9 @@ public:
     };
     State state;
 
-    HRESULT get_From(IImageFeaturePoint** point) override { return give(point, state.from); }
-    HRESULT putref_From(IImageFeaturePoint* point) override { return state.from = Ref(point), S_OK; }
-    HRESULT get_To(IImageFeaturePoint** point) override { return give(point, state.to); }
-    HRESULT putref_To(IImageFeaturePoint* point) override { return state.to = Ref(point), S_OK; }
-    HRESULT get_Score(double* score) override { return give(score, state.score); }
-    HRESULT put_Score(double score) override { return state.score = score, S_OK; }
+    PROPERTY_OBJECT(IImageFeaturePoint, From, state.from);
+    PROPERTY_OBJECT(IImageFeaturePoint, To, state.to);
+    PROPERTY(double, Score, state.score);
 };
 REGISTER_CLASS(ImageMatchPoint);
 
@@ -123,10 +120,8 @@ public:
     static constexpr auto typeName = "ArrayOfImageMatchPoint";
     static constexpr Versions versions{-1, -1, -1, -1, -1, 1, 1, 1, 1, 1, 1, 1, 2};
 
-    HRESULT get_FromImageID(int32_t* id) override { return give(id, state.fromID); }
-    HRESULT put_FromImageID(int32_t id) override { return state.fromID = id, S_OK; }
-    HRESULT get_ToImageID(int32_t* id) override { return give(id, state.toID); }
-    HRESULT put_ToImageID(int32_t id) override { return state.toID = id, S_OK; }
+    PROPERTY(int32_t, FromImageID, state.fromID);
+    PROPERTY(int32_t, ToImageID, state.toID);
 };
 REGISTER_CLASS(ImageMatchPoints);
 

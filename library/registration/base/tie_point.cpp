@@ -35,20 +35,13 @@ public:
     };
     State state;
 
-    HRESULT get_PointID(int32_t* id) override { return give(id, state.pointID); }
-    HRESULT put_PointID(int32_t id) override { return state.pointID = id, S_OK; }
-    HRESULT get_ImageID(int32_t* id) override { return give(id, state.imageID); }
-    HRESULT put_ImageID(int32_t id) override { return state.imageID = id, S_OK; }
-    HRESULT get_Location(IPoint** location) override { return give(location, state.location); }
-    HRESULT putref_Location(IPoint* location) override { return state.location = Ref(location), S_OK; }
-    HRESULT get_Score(double* score) override { return give(score, state.score); }
-    HRESULT put_Score(double score) override { return state.score = score, S_OK; }
-    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, tolerance_); }
-    HRESULT put_Tolerance(double tolerance) override { return tolerance_ = tolerance, S_OK; }
-    HRESULT get_FeaturePointID(int32_t* id) override { return give(id, state.featureID); }
-    HRESULT put_FeaturePointID(int32_t id) override { return state.featureID = id, S_OK; }
-    HRESULT get_Scale(double* scale) override { return give(scale, state.scale); }
-    HRESULT put_Scale(double scale) override { return state.scale = scale, S_OK; }
+    PROPERTY(int32_t, PointID, state.pointID);
+    PROPERTY(int32_t, ImageID, state.imageID);
+    PROPERTY_OBJECT(IPoint, Location, state.location);
+    PROPERTY(double, Score, state.score);
+    PROPERTY(double, Tolerance, tolerance_);
+    PROPERTY(int32_t, FeaturePointID, state.featureID);
+    PROPERTY(double, Scale, state.scale);
     HRESULT PutImageCoords(double x, double y) override { return state.imageX = x, state.imageY = y, S_OK; }
     HRESULT QueryImageCoords(double* x, double* y) override {
         if (!x || !y) return E_POINTER;

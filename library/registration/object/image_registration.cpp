@@ -22,14 +22,10 @@ public:
     static constexpr auto className = "ImageRegistration";
     static constexpr bool raisesErrors = true;
 
-    HRESULT get_MatchMethod(int32_t* method) override { return give(method, settings_.matchMethod); }
-    HRESULT put_MatchMethod(int32_t method) override { return settings_.matchMethod = method, S_OK; }
-    HRESULT get_GenerationMode(int32_t* mode) override { return give(mode, settings_.generationMode); }
-    HRESULT put_GenerationMode(int32_t mode) override { return settings_.generationMode = mode, S_OK; }
-    HRESULT get_ThreadCount(int32_t* count) override { return give(count, settings_.threads); }
-    HRESULT put_ThreadCount(int32_t count) override { return settings_.threads = count, S_OK; }
-    HRESULT get_ServerObject(IUnknown** server) override { return give(server, settings_.server); }
-    HRESULT putref_ServerObject(IUnknown* server) override { return settings_.server = Ref(server), S_OK; }
+    PROPERTY(int32_t, MatchMethod, settings_.matchMethod);
+    PROPERTY(int32_t, GenerationMode, settings_.generationMode);
+    PROPERTY(int32_t, ThreadCount, settings_.threads);
+    PROPERTY_OBJECT(IUnknown, ServerObject, settings_.server);
 
     HRESULT get_Parameters(IPropertySet** parameters) override { return give(parameters, parameters_); }
     HRESULT putref_Parameters(IPropertySet* parameters) override {
