@@ -1,5 +1,9 @@
 // Rasters that are stored as the names of their datasets, and what becomes of names that can't be opened.
+#include <vexa/pixel_filters.h>
+
 #include "dataset/ramp_folder.h"
+#include "platform/core/xml.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/persisted_check.h"
@@ -69,6 +73,38 @@ TEST_F(GenericRasterTest, StandsForPlainRastersThatTravel) {
     const auto raster = property(there.get(), "Raster").object<IRaster>();
     ASSERT_TRUE(raster);
     EXPECT_EQ(namesOf(raster), "a.tif 0 1, b.tif 0, a.tif 2");
+}
+
+// Its size, place, type and holes, and a filter, also one that has no text form.
+TEST_F(GenericRasterTest, ComesBackAsItWas) {
+    const auto plain = create<IRaster>(classes::Raster);
+    check(plain.query<IRasterBandCollection>()->AppendBands(make("a.tif").query<IRasterBandCollection>().get()));
+    const auto properties = plain.query<IRasterProps>();
+    check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(25833)).get()));
+    check(properties->put_Width(30));
+    check(properties->put_PixelType(PT_S32));
+    check(properties->put_NoDataValue(Variant(valueAt(8, 8)).get()));
+    const auto table = create<ILutFilter>(classes::LutFilter);
+    check(table->put_Size(20000));
+    for (int32_t i = 0; i < 20000; ++i) check(table->put_Value(i, 20000 - i));
+    check(plain.query<IPixelOperation>()->putref_PixelFilter(table.query<IPixelFilter>().get()));
+
+    const Ref<IPropertySet> argument = newPropertySet();
+    setProperty(argument.get(), "Raster", plain);
+    const auto there = UnpackObject(PackObject(argument.get())).query<IPropertySet>();
+    const auto travelled = property(there.get(), "Raster").object<IRaster>();
+    ASSERT_TRUE(travelled);
+    const auto asText = fromXml(toXml(travelled.get())).query<IRaster>();
+    ASSERT_TRUE(asText);
+    const Ref<IPixelBlock> expected = read(plain, 0, 0, 30, rows);
+    for (const Ref<IRaster>& raster : {travelled, asText}) {
+        EXPECT_EQ(gridOf(raster.get()), gridOf(plain.get()));
+        const Ref<IPixelBlock> found = read(raster, 0, 0, 30, rows);
+        const auto a = planeOf(expected.get(), 0), b = planeOf(found.get(), 0);
+        ASSERT_EQ(b.type, PT_S32);
+        EXPECT_EQ(b.valid.countValid(), a.valid.countValid());
+        EXPECT_EQ(b.as<int32_t>().at(20, 20), a.as<int32_t>().at(20, 20));
+    }
 }
 
 TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {

@@ -282,6 +282,24 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     EXPECT_TRUE(near(extentOf(full(open("k.img"))), extentOf(imagine)));
 }
 
+// Who warps an image again gives the points of the image again, not those of the map.
+TEST_F(RasterGeometryTest, ControlPointsComeBackWithTheirImage) {
+    const auto points = listed({{0, 0}, {10, 0}, {0, 10}}),
+               there = listed({{left, top}, {left + 90, top}, {left, top + 90}});
+    check(there.query<IGeometry>()->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
+    Ref<IRaster> raster = full(image("i.tif"));
+    ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, raster.get()), S_OK);
+    const Box2 first = extentOf(raster);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    raster = full(open("i.tif"));
+    EXPECT_TRUE(near(extentOf(raster), first));
+    VARIANT_BOOL has = VARIANT_FALSE;
+    ASSERT_EQ(proc.query<IDatasetXformOps>()->HasControlPointTransform(raster.get(), &has), S_OK);
+    EXPECT_TRUE(has);
+    ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, raster.get()), S_OK);
+    EXPECT_TRUE(near(extentOf(raster), first));
+}
+
 TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {
     const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
     const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);

@@ -12,6 +12,7 @@
 #include "raster/key_properties.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
+#include "raster/stored_settings.h"
 #include "raster/sliced_raster.h"
 
 namespace vexa {
@@ -96,7 +97,11 @@ public:
     }
     void stateChanged() {
         check(Clear());
-        waiting_ = state.names;
+        waiting_.clear();
+        for (const auto& name : state.names) {
+            if (const auto said = name.query<IPropertySet>()) settings_ = settingsIn(said.get());
+            else waiting_.push_back(name);
+        }
         check(putref_PixelFilter(state.filter.get()));
         Ref<IUnknown> table;
         const bool opened = state.table && state.table->Open(table.out()) == S_OK;
@@ -228,6 +233,7 @@ private:
     }
     void collectState() {
         state.names = currentNames();
+        if (const auto said = propertiesOf(settings_)) state.names.push_back(said);
         check(get_PixelFilter(state.filter.out()));
         const Ref<ITable>& table = givenTable();  // that of a band comes back with the band
         state.table = table ? nullptr : missingTable_;

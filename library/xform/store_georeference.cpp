@@ -136,11 +136,14 @@ HRESULT storeGeoreference(IRaster* raster) {
     const auto polynomial = chain.steps.size() == 1 ? chain.steps[0].query<IPolynomialXform>() : nullptr;
     int32_t order = 0;
     if (polynomial) check(polynomial->get_Order(&order));
+    // Whoever warps the image again begins with its control points, which a world file has no room for.
+    Ref<IPointCollection> source, target;
+    const bool hasPoints = polynomial && polynomial->GetControlPoints(source.out(), target.out()) == S_OK;
 
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
     const std::string worldFile = worldFileOf(bstrToUtf8(path));
-    if (order == 1 && !worldFile.empty() && hasNoPlace(edited, columns, rows) &&
+    if (order == 1 && !hasPoints && !worldFile.empty() && hasNoPlace(edited, columns, rows) &&
         storeInWorldFile(path.str(), worldFile, edited, *polynomial, columns, rows))
         return S_OK;
     check(schema->AlterGeodataXform(chain.whole().get()));

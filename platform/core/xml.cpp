@@ -5,13 +5,14 @@
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
+#include "platform/core/pack.h"
 #include "platform/com/numbers.h"
 #include "platform/core/xml_text.h"
 
 namespace vexa {
 namespace {
 
-constexpr char namespaceStart[] = "urn:vexa:document:";
+constexpr char namespaceStart[] = "urn:vexa:document:", packedType[] = "StoredObject";
 
 class XmlData final : public Object<XmlData, IXMLSerializeData> {
 public:
@@ -91,7 +92,12 @@ void XmlElement::set(std::string_view name, std::span<const std::string> texts) 
     writeList(node_, name, "String", texts, [](const std::string& text) -> const std::string& { return text; });
 }
 void XmlElement::set(std::string_view name, IUnknown* object) {
-    if (object) add(name).setObject(object);
+    if (!object) return;
+    XmlElement member = add(name);
+    if (queryAs<IXMLSerialize>(object) || !queryAs<IPersistStream>(object)) return member.setObject(object);
+    // What only has a stored form goes as its bytes.
+    node(member.node_).text().set(base64(PackObject(object).list<uint8_t>()).c_str());
+    member.setTypeName(packedType);
 }
 XmlElement XmlElement::add(std::string_view name) { return {addChild(node_, name).internal_object(), version_}; }
 
@@ -152,6 +158,7 @@ Ref<IUnknown> XmlElement::object(std::string_view defaultType) const {
     const std::string_view type = own.empty() ? defaultType : std::string_view(own);
     if (type.empty() && children().empty()) return nullptr;
     const Deeper here;
+    if (type == packedType) return UnpackObject(Variant(fromBase64(node(node_).text().get())));
     const Ref<IXMLSerialize> object = newOfType(type).query<IXMLSerialize>();
     if (!object) fail(E_FAIL, "The type " + std::string(type) + " has no XML form.");
     check(object->Deserialize(make<XmlData>(*this).get()));

@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/stand_in.h"
+#include "platform/raster_core/raster_settings.h"
 
 #include <vexa/dataset.h>
 
@@ -25,7 +26,13 @@ Ref<IRaster> storableRaster(IRaster* raster) {
     if (!bands) fail(E_FAIL, "This raster has no bands that could be stored by name.");
     const auto stored = create<IRaster>(classes::GenericRaster);
     check(stored.query<IRasterBandCollection>()->AppendBands(bands.get()));
-    check(stored.query<IRasterImpl>()->CopyProperties(raster));
+    if (const auto own = queryAs<IRasterSettings>(raster)) {
+        RasterSettings said;
+        check(own->GetSettings(&said));
+        check(stored.query<IRasterSettings>()->PutSettings(said));
+    } else {
+        check(stored.query<IRasterImpl>()->CopyProperties(raster));
+    }
     const auto from = queryAs<IPixelOperation>(raster);
     Ref<IPixelFilter> filter;
     if (from) check(from->get_PixelFilter(filter.out()));

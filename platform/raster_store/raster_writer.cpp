@@ -63,6 +63,16 @@ struct RasterWriter::State {
 
 namespace {
 
+// Whether a valid pixel has the value.
+bool holds(const Plane& plane, double value) {
+    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
+    std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
+    Plane left = plane;
+    left.valid = {bits.data(), plane.size()};
+    maskNoData(left, value);
+    return left.valid.countValid() != plane.valid.countValid();
+}
+
 // Others forget masks, or make other pixels of them.
 bool canHaveMask(const RasterFormat& format) {
     return format.driver != "netCDF" && (format.canCreate || format.driver == "COG" || format.driver == "JPEG");
@@ -217,16 +227,6 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
     s.write(column, row, planes);
-}
-
-// Whether a valid pixel has the value.
-bool holds(const Plane& plane, double value) {
-    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
-    std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
-    Plane left = plane;
-    left.valid = {bits.data(), plane.size()};
-    maskNoData(left, value);
-    return left.valid.countValid() != plane.valid.countValid();
 }
 
 void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes) {
