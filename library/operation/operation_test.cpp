@@ -156,6 +156,30 @@ TEST(Operations, the_slope_of_a_plane_has_its_angle_and_its_drop) {
     }
 }
 
+TEST(Operations, water_takes_the_steepest_way_between_oblong_cells) {
+    const Raster ground = landscape(60, 40, 0.001, 3);
+    for (const auto& [width, height] : {std::pair(10.0, 30.0), {30.0, 10.0}, {10.0, 10.0}}) {
+        auto results = runOperation(classes::FlowDirectionOperation,
+                                    {{"Surface", object(ground, PT_F64, width, height)}}, {"Direction", "Drop"});
+        for (int32_t y = 1; y < 39; ++y)
+            for (int32_t x = 1; x < 59; ++x) {
+                double most = 0, taken = 0;
+                bool inside = ground.hasData(x, y);
+                const int way = directionOf(results["Direction"].at(x, y));
+                for (int k = 0; k < 8; ++k) {
+                    inside = inside && ground.hasData(x + dx[k], y + dy[k]);
+                    const double slope =
+                        (ground.at(x, y) - ground.at(x + dx[k], y + dy[k])) / std::hypot(dx[k] * width, dy[k] * height);
+                    most = std::max(most, slope);
+                    if (k == way) taken = slope;
+                }
+                if (!inside || most == 0) continue;
+                ASSERT_EQ(taken, most) << x << ' ' << y;
+                ASSERT_NEAR(results["Drop"].at(x, y), 100 * most, 0.05 * most);
+            }
+    }
+}
+
 TEST(Operations, what_drains_into_a_cell_is_counted_and_named) {
     Raster codes = runOperation(classes::FlowDirectionOperation, {{"Surface", object(landscape(80, 60, 1), PT_F32)}},
                                 {"Direction"})["Direction"];
@@ -416,6 +440,8 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
         }
     surface.at(118, 60) = 60;  // a hole at the edge of the world: the only place below the deepest pit
     surface.at(119, 60) = 60;
+    Raster roads{120, 80, std::vector<double>(9600, none)};
+    for (int32_t x = 0; x < 120; ++x) roads.at(x, 64) = 1;
 
     std::string first;
     for (const Cut& cut : {Cut{}, Cut{32, 4}, Cut{25, 1, 0}}) {
@@ -425,6 +451,8 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
                                         {{"Surface", object(surface, PT_F32, 2)},
                                          {"Depressions", path},
                                          {"ConnectionPoints", path},
+                                         {"Roads", object(roads, PT_U8, 2)},
+                                         {"MaxRoadDistance", cut.threads == 4 ? 50 : 1000},
                                          {"MinArea", 250}},
                                         {"Fill"}, cut)["Fill"];
         EXPECT_EQ(ids.at(90, 12), none);
@@ -447,19 +475,21 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
             EXPECT_NEAR(value("Volume"), area * pit.depth / 3, 0.15 * area * pit.depth / 3);
 
             // By looking at every two cells.
-            double lower = 1e9, other = 1e9;
+            double lower = 1e9, other = 1e9, road = 1e9;
             for (int32_t y = 0; y < 80; ++y)
                 for (int32_t x = 0; x < 120; ++x) {
                     if (ids.at(x, y) != value("Value")) continue;
                     for (int32_t r = 0; r < 80; ++r)
                         for (int32_t c = 0; c < 120; ++c) {
                             const double far = 2 * std::hypot(c - x, r - y);
+                            if (roads.hasData(c, r)) road = std::min(road, far);
                             if (float(surface.at(c, r)) < float(surface.at(pit.x, pit.y))) lower = std::min(lower, far);
                             if (ids.at(c, r) != none && ids.at(c, r) != value("Value")) other = std::min(other, far);
                         }
                 }
             EXPECT_NEAR(value("DistConn"), lower, 1e-6);
             EXPECT_NEAR(value("DeprDist"), other, 1e-6);
+            EXPECT_NEAR(value("RoadDist"), road, 1e-6);
             for (const Value& cell : row.values) all += textOf(cell) + ' ';
         }
         if (first.empty()) first = all;
@@ -553,6 +583,9 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
           {"VerticalFactor", "Kind=2 Zero=1 Coefficient=0.01 Low=-80 Hi=80"},
           {"UseNetworkDistance", true}},
          {"Distance", "Allocation", "LocalDirection", "Backlink"}},
+        {classes::ZhaoDistanceOperation,
+         {{"Source", object(points, PT_U8)}, {"Cost", object(fine, PT_F32)}, {"Surface", smooth}},
+         {"Distance", "Allocation", "LocalDirection"}},
         {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}, {"Zone", zones}}, {"Nibble"}},
     };
     for (size_t i = 0; i < cases.size(); ++i) {

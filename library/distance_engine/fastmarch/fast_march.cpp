@@ -43,12 +43,11 @@ private:
 template<class Rule> void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
     Echoes echoes(run);
-    const bool alike = tiles.settings().sourceCharacteristics.empty();
     bool warned = false;
     while (rule.settle(run, warned), run.PopCheapest()) {
         tiles.LoadAround(run.cell, Rule::reach);
         const Cell& cell = tiles.cells[run.cell];
-        const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics, alike};
+        const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
         rule.offer(run, taken, warned);
         echoes.around(taken);
     }

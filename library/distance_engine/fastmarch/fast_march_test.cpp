@@ -197,6 +197,30 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
     }
 }
 
+// A line between cells of two sources would reach those beside both too early.
+TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
+    for (const bool surface : {false, true}) {
+        DistanceCase request = marchCase(40, 40, {{1, 1}, {2, 2}});
+        const Box& raster = request.settings.raster;
+        MemoryRaster& sources = request.inputs[Input::source];
+        std::mt19937 random(3);
+        for (std::size_t i = 0; i < sources.values.size(); ++i) {
+            sources.values[i] = static_cast<double>(i);
+            sources.valid[i] = sources.valid[i] || (i > 200 && random() % 10 == 0);
+        }
+        if (surface) request.bind(Input::surface, rasterOf(raster, [](int, int) { return 0; }));
+        const std::vector<double> distance = runDistance(request).distance();
+        EXPECT_EQ(distance[40 + 2], 1);
+        for (int i = 0; i < 1600; ++i) {
+            double nearest = 1e9;
+            for (int k = 0; k < 1600; ++k)
+                if (sources.valid[k]) nearest = std::min(nearest, std::hypot(i % 40 - k % 40, i / 40 - k / 40));
+            ASSERT_GE(distance[i], nearest - 1e-6) << i;
+            ASSERT_LE(distance[i], nearest * 1.25) << i;
+        }
+    }
+}
+
 TEST(FastMarch, DirectionsPointBack) {
     const int n = 31, middle = n / 2;
     for (const bool surface : {false, true}) {
@@ -238,8 +262,6 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             SCOPED_TRACE(testing::Message() << surface << ' ' << seed);
             DistanceCase request = marchCase(57, 43, {{3, 40}, {50, 2}, {28, 21}});
             const Box& raster = request.settings.raster;
-            for (std::size_t i = 0; i < request.inputs[Input::source].values.size(); ++i)
-                request.inputs[Input::source].values[i] = static_cast<double>(i);  // each its own
             request.bind(Input::cost, roughRaster(raster, seed, 1, seed % 2 ? 3 : 40, 9));
             if (surface) request.bind(Input::surface, roughRaster(raster, seed + 100, 0, 2));
             const std::vector<double> whole = runDistance(request).distance();

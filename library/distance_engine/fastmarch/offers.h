@@ -15,11 +15,11 @@ struct Taken {
     double value;
     std::uint32_t source;
     const SourceCharacteristicsEntry& characteristics;
-    bool alike;  // all sources: their fronts are one, and nobody can tell from a distance whose it is
 
-    // Whether another cell was taken earlier and belongs to the same front: between two such cells it is a line.
+    // Whether another cell was taken earlier and belongs to the same front: between two such cells it is a line. Fronts of
+    // different sources only touch; a line between them would come to cells before either does.
     bool isFrontWith(const Cell& other, CellIndex place) const {
-        return (alike || other.source == source) && (other.value < value || (other.value == value && place < cell)) &&
+        return other.source == source && (other.value < value || (other.value == value && place < cell)) &&
                other.value != closed;
     }
 };

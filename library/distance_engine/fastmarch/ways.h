@@ -40,11 +40,7 @@ public:
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
-        : cells_(tiles.cells.data()),
-          steps_(tiles.steps()),
-          value_(taken.value),
-          here_(taken.cell),
-          alike_(taken.alike) {}
+        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), here_(taken.cell) {}
 
     template<class Use> void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
@@ -65,7 +61,7 @@ public:
     }
 
 private:
-    bool ofOneFront(CellIndex a, CellIndex b) const { return alike_ || cells_[a].source == cells_[b].source; }
+    bool ofOneFront(CellIndex a, CellIndex b) const { return cells_[a].source == cells_[b].source; }
     bool isClosed(CellIndex cell) const { return cells_[cell].value == closed; }
     bool isOpen(CellIndex cell) const {
         return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
@@ -137,7 +133,6 @@ private:
     const std::array<CellIndex, directions>& steps_;
     double value_;
     CellIndex here_;
-    bool alike_;
 };
 
 }  // namespace vexa::fmm

@@ -105,7 +105,8 @@ struct DistanceSettings {
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;
     }
     // Whether the result is the same however the raster is cut. Otherwise a cell that one source has taken from another
-    // may have spread before, and on ground with factors a front is searched for beyond the margin.
+    // may have spread before, and on ground with factors a front is searched for beyond the margin. By fast
+    // marching it is so for a single source alone: between two their fronts end, and whose a cell is decides how it goes on.
     bool canBeCut() const {
         return sourceCharacteristics.empty() && !costsGrow() && (networkDistance || !hasFactors());
     }

@@ -8,6 +8,7 @@
 #include "operation/engine/operation_object.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_core/read_tiles.h"
 
 #include <cmath>
 #include <atomic>
@@ -98,6 +99,7 @@ private:
         if (settings_.inputs.horizontal) settings_.horizontalFactor = horizontalFactorOf(horizontal);
         if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
         settings_.networkDistance = !argument("UseNetworkDistance").empty() && !settings_.geodesic;
+        severalSources_.reset();
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
         threads_ = argument("ThreadsPerOperation", static_cast<int32_t>(std::thread::hardware_concurrency()));
         bindOutputs(*inputs_[settings_.inputs.value ? fmm::Input::value : fmm::Input::source]);
@@ -158,7 +160,8 @@ private:
     // so none is narrower than that.
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
-        if (!settings_.canBeCut()) return {grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
+        const BlockGrid whole{grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
+        if (!settings_.canBeCut()) return whole;
         const auto fit = [&](int32_t size, int32_t all) {
             const int32_t least = 2 * settings_.margin, quarter = (all / 4 / 256 + 1) * 256;
             size = std::max(std::min(size, std::max(quarter, usualBlock)), least);
@@ -167,7 +170,25 @@ private:
         };
         grid.blockWidth = fit(grid.blockWidth, grid.area.width);
         grid.blockHeight = fit(grid.blockHeight, grid.area.height);
-        return grid;
+        return grid.count() > 1 && !settings_.networkDistance && hasSeveralSources() ? whole : grid;
+    }
+    bool hasSeveralSources() const {
+        if (severalSources_) return *severalSources_;
+        const OperationInput& ids = *inputs_.at(settings_.inputs.value ? fmm::Input::value : fmm::Input::source);
+        std::optional<double> first;
+        bool several = false;
+        readTiles(*ids.source, 1024, 1024, [&](const CellWindow&, std::span<const Plane> bands) {
+            visitPlane(bands[static_cast<size_t>(ids.band - 1)], [&](const auto& cells) {
+                for (size_t i = 0; i < cells.size() && !several; ++i) {
+                    if (!cells.valid.isValid(i)) continue;
+                    const double id = std::trunc(static_cast<double>(cells.pixels[i]));
+                    if (!std::isnan(id)) several = id != *(first ? first : first = id);
+                }
+            });
+            return !several;
+        });
+        severalSources_ = several;
+        return several;
     }
 
     void prepare(const BlockGrid& grid) override {
@@ -311,6 +332,7 @@ private:
     std::map<fmm::Input, const OperationInput*> inputs_;
     int32_t threads_ = 1;  // of a single block
     std::optional<Projection> toGeographic_;
+    mutable std::optional<bool> severalSources_;  // once somebody has asked
     std::vector<std::unique_ptr<BlockCells>> cells_;
     std::vector<News> inbox_, news_;  // of each block: for this round, for the next
     std::mutex mutex_;

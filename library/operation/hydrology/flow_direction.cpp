@@ -8,14 +8,15 @@
 namespace vexa {
 namespace {
 
-// Lengths of ways over flats: whole numbers, so that their sums don't depend on the order. Their ratio is the root of 2 but
-// for 4e-7.
-constexpr uint32_t sideLength = 985, cornerLength = 1393, endless = 0xFFFFFFFF;
-constexpr uint32_t lengthOf(int direction) { return direction & 1 ? cornerLength : sideLength; }
+// Lengths of ways over flats are whole numbers, so that their sums don't depend on the order: so many for the shorter side of
+// a cell. With them the ratio of 1393, a square's corner, is the root of 2 but for 4e-7.
+constexpr uint32_t sideLength = 985, endless = 0xFFFFFFFF;
 
 class FlowDirection final : public StateOperation {
     // The length of a cell's way to where it gets down, and how far down that is.
-    enum : size_t { length, drop, height, way };  // `way`: the direction of cells that lie on no flat
+    enum : size_t { length, drop, height, way };
+    // What `way` holds: the direction of cells that lie on no flat, counted from 1.
+    static constexpr uint8_t flat = 0;
 
     void bindInputs() override {
         surface_ = &input("Surface");
@@ -25,6 +26,11 @@ class FlowDirection final : public StateOperation {
         wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
         force_ = argument("ForceFlow", false);
         shared = 2;
+        side_ = std::min(cellWidth(), cellHeight());
+        for (int k = 0; k < 8; ++k) {
+            steps_[size_t(k)] = stepLength(k, cellWidth() / side_, cellHeight() / side_);
+            lengths_[size_t(k)] = static_cast<uint32_t>(std::lround(sideLength * std::min(steps_[size_t(k)], 100.0)));
+        }
         const double lowest = rangeOf(PT_F32).least;
         output("Direction", {.type = PT_U8, .noData = 0});
         output("MFD", {.type = PT_U8, .bands = 8});
@@ -48,8 +54,8 @@ class FlowDirection final : public StateOperation {
                 if (!valid.isValid(i)) return;
                 const Descent down = descent(block, heights, i);
                 if (down.direction < 0) return;
-                block.cells<uint8_t>(way)[i] = static_cast<uint8_t>(down.direction);
-                block.cells<uint32_t>(length)[i] = lengthOf(down.direction);
+                block.cells<uint8_t>(way)[i] = static_cast<uint8_t>(down.direction + 1);
+                block.cells<uint32_t>(length)[i] = lengths_[size_t(down.direction)];
                 block.cells<float>(drop)[i] = static_cast<float>(down.drop);
             });
         });
@@ -68,7 +74,7 @@ class FlowDirection final : public StateOperation {
     // Of a cell that doesn't lie on a flat or in a pit.
     template<class Number> Descent descent(const Block& block, const Number* heights, size_t i) const {
         const Drops drops = dropsOf(block, heights, i);
-        const Descent down = steepest(drops);
+        const Descent down = steepest(drops, steps_);
         if (down.direction >= 0 && !force_) return down;
         for (const int k : {0, 2, 4, 6, 1, 3, 5, 7})
             if (std::isnan(drops[k])) return {k, 0};
@@ -82,18 +88,19 @@ class FlowDirection final : public StateOperation {
         const BitMask& valid = block.valid(height);
         uint32_t* const lengths = block.cells<uint32_t>(length);
         float* const drops = block.cells<float>(drop);
+        const uint8_t* const ways = block.cells<uint8_t>(way);
         MonotoneQueue<uint32_t, uint32_t> queue;
         // Takes over a way that leads through a neighbour when it is better.
         const auto improve = [&](size_t i, size_t n, int back) {
-            if (!valid.isValid(i) || lengths[i] <= cornerLength || heights[i] != heights[n]) return;
-            const uint32_t way = lengths[n] + lengthOf(back);
-            if (way > lengths[i] || (way == lengths[i] && drops[n] <= drops[i])) return;
-            lengths[i] = way;
+            if (!valid.isValid(i) || ways[i] != flat || heights[i] != heights[n]) return;
+            const uint32_t length = lengths[n] + lengths_[size_t(back)];
+            if (length > lengths[i] || (length == lengths[i] && drops[n] <= drops[i])) return;
+            lengths[i] = length;
             drops[i] = drops[n];
-            queue.add(way, static_cast<uint32_t>(i));
+            queue.add(length, static_cast<uint32_t>(i));
         };
         block.forEachOwn([&](size_t i) {
-            if (!valid.isValid(i) || lengths[i] <= cornerLength) return;
+            if (!valid.isValid(i) || ways[i] != flat) return;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
                 if (valid.isValid(n) && lengths[n] != endless) improve(i, n, k);
@@ -113,12 +120,12 @@ class FlowDirection final : public StateOperation {
     template<class Number> int directionOf(const Block& block, const Number* heights, size_t i) const {
         const uint32_t* const lengths = block.cells<uint32_t>(length);
         const float* const drops = block.cells<float>(drop);
-        if (lengths[i] <= cornerLength) return block.cells<uint8_t>(way)[i];
+        if (const uint8_t own = block.cells<uint8_t>(way)[i]; own != flat) return own - 1;
         if (lengths[i] != endless)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
                 if (block.valid(height).isValid(n) && heights[n] == heights[i] && lengths[n] != endless &&
-                    lengths[n] + lengthOf(k) == lengths[i] && drops[n] == drops[i])
+                    lengths[n] + lengths_[size_t(k)] == lengths[i] && drops[n] == drops[i])
                     return k;
             }
         return -1;
@@ -150,12 +157,13 @@ class FlowDirection final : public StateOperation {
             const uint8_t code = direction < 0 ? d8::undecided : d8::codeOf(direction);
             if (!codes.empty()) put(codes[0], i, code);
             const uint32_t far = block.cells<uint32_t>(length)[i];
+            const bool isFlat = block.cells<uint8_t>(way)[i] == flat;
             double percent = far == endless ? 0
                                             : 200.0 * static_cast<double>(block.cells<float>(drop)[i]) /
-                                                  ((width + high) * far / sideLength);
+                                                  (2 * side_ * far / sideLength);
             if (!weights.empty() || !angles.empty() || !parts.empty()) {
                 const Drops drops = dropsOf(block, heights, i);
-                const bool descends = steepest(drops).direction >= 0 && far <= cornerLength &&
+                const bool descends = steepest(drops, steps_).direction >= 0 && !isFlat &&
                                       !(force_ && std::ranges::any_of(drops, [](double d) { return std::isnan(d); }));
                 if (!angles.empty()) {
                     Slope slope = descends ? infiniteDirections(drops, width, high) : Slope();
@@ -174,7 +182,7 @@ class FlowDirection final : public StateOperation {
                         shares[size_t(direction)] = 200;
                     for (size_t k = 0; k < 8; ++k) put(parts[k], i, shares[k]);
                     put(parts[8], i, direction < 0 ? uint8_t{0} : code);
-                    put(parts[9], i, far > cornerLength ? d8::undecided : uint8_t{0});
+                    put(parts[9], i, isFlat ? d8::undecided : uint8_t{0});
                 }
             }
             if (!slopes.empty()) put(slopes[0], i, static_cast<float>(percent));
@@ -193,6 +201,9 @@ class FlowDirection final : public StateOperation {
 
     const OperationInput* surface_ = nullptr;
     bool wide_ = false, force_ = false;
+    double side_ = 1;                  // the shorter one of a cell
+    std::array<double, 8> steps_;      // by direction, in such sides
+    std::array<uint32_t, 8> lengths_;  // the same on ways over flats
 };
 
 struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, FlowDirection> {

@@ -11,11 +11,11 @@ double stepLength(int direction, double cellWidth, double cellHeight) {
     return direction % 4 == 0 ? cellWidth : cellHeight;
 }
 
-Descent steepest(const Drops& drops) {
+Descent steepest(const Drops& drops, const std::array<double, 8>& lengths) {
     Descent best;
     double steep = 0;
     for (int k = 0; k < 8; ++k) {
-        const double slope = k & 1 ? drops[k] / std::numbers::sqrt2 : drops[k];
+        const double slope = drops[k] / lengths[k];
         if (slope > steep) steep = slope, best = {k, drops[k]};
     }
     return best;

@@ -14,8 +14,8 @@ struct Descent {
     int direction = -1;  // none is lower
     double drop = 0;
 };
-// The steepest one; of equal ones the first, clockwise from east.
-Descent steepest(const Drops& drops);
+// The steepest one, where steps have these lengths; of equal ones the first, clockwise from east.
+Descent steepest(const Drops& drops, const std::array<double, 8>& lengths);
 
 struct Slope {
     double angle = -1;  // degrees counterclockwise from east; -1 where nothing leads down

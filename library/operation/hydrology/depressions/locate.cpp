@@ -88,6 +88,7 @@ private:
             case Stage::gather: join(); return go(Stage::number);
             case Stage::number: return go(Stage::measure);
             case Stage::measure:
+                mergeParts();
                 if (roads_) return go(Stage::roads);
                 filter();
                 return go(Stage::descend);
@@ -250,7 +251,6 @@ private:
     }
 
     void filter() {
-        mergeParts();
         size_t left = 0;
         for (Depression& one : found_) {
             const double depth = one.rim == unlimited ? unlimited : std::max(one.rim, one.greatest) - one.least;
