@@ -270,6 +270,8 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
     return table;
 }
 
+Table tableInMemory(const AttributeTable& columns) { return tableOf("Values", columns); }
+
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion) {
     Table table = tableOf(splitPath(file->path()).name + ".vat", columns);

@@ -25,6 +25,8 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion = {});
 
+Table tableInMemory(const AttributeTable& columns);
+
 // The values that occur, in rising order, with their counts. Raises E_TOO_MANY_VALUES beyond a limit.
 AttributeTable countValues(const SourceBands& band);
 

@@ -121,4 +121,15 @@ bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, do
     return turn && std::fabs((xMax - xMin) - (turn->second - turn->first)) < cellWidth;
 }
 
+bool isTornAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {
+    if (!reference.isProjected() || turnOf(reference)) return false;
+    const SpatialReference flat = reference.withVertical(0);
+    const double middle = centralLongitude(reference);
+    constexpr double edge = 1e-7;
+    Coord ends[] = {{middle - 180 + edge, 0}, {middle + 180 - edge, 0}, {middle - 90, 0}, {middle + 90, 0}};
+    Projection(flat.geographic().inDegrees(), flat).apply(ends);
+    const double width = ends[1].x - ends[0].x;
+    return ends[0].x < ends[2].x && ends[3].x < ends[1].x && std::fabs((xMax - xMin) - width) < cellWidth;
+}
+
 }  // namespace vexa

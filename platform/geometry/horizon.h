@@ -18,5 +18,7 @@ Horizon horizonOf(const SpatialReference& reference);
 std::optional<std::pair<double, double>> turnOf(const SpatialReference& reference);
 // Whether a raster goes all the way round, so that its last column is a neighbour of its first.
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth);
+// The same of a projection on no such cylinder: the raster has the whole equator, but its columns are no meridians.
+bool isTornAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth);
 
 }  // namespace vexa

@@ -301,8 +301,8 @@ std::string packingLike(const RasterInfo& info) {
 }  // namespace
 
 // Half of the levels would be read as if they were whole, so they are made aside.
-void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression,
-                                 int32_t quality) {
+void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression, int32_t quality,
+                                 bool skipFirst) {
     flush();
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
@@ -310,7 +310,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
          levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512
                     : factor <= 1 << std::min(levels, 29) && factor / 2 < std::max(info->columns, info->rows);
          factor *= 2)
-        factors.push_back(factor);
+        if (factor > 2 || !skipFirst) factors.push_back(factor);
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();

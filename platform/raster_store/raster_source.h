@@ -77,9 +77,9 @@ public:
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);
     // Levels of half the size each, until one side is below 256 cells; no levels takes them away. Those asked for end
-    // with a single cell.
+    // with a single cell. `skipFirst`: without the largest one.
     void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1,
-                       const std::string& compression = "", int32_t quality = 0);
+                       const std::string& compression = "", int32_t quality = 0, bool skipFirst = false);
     void dropPyramids();
 
     // The file was changed behind this object's back: looks at it again.

@@ -4,6 +4,7 @@
 #include "distance_engine/frame/engine.h"
 #include "operation/distance/factor_arguments.h"
 #include "operation/distance/source_table.h"
+#include "operation/distance/sources_in_cells.h"
 #include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
 #include "platform/geometry/horizon.h"
@@ -68,6 +69,8 @@ private:
     using News = std::map<int32_t, std::vector<fmm::StatePixels>>;  // by the block that they come from
 
     void bindInputs() override {
+        withoutInput = E_INVALIDARG;
+        resultsKeepPlaces = true;
         settings_ = {};
         const OperationInput& source = input("Source");
         inputs_ = {{fmm::Input::source, &source}};
@@ -87,6 +90,17 @@ private:
             if (!isReal(found->info().type))
                 fail(E_NOTIMPL, "The cells of \"" + found->name + "\" have to be real numbers.");
         defineFrom(*inputs_[fmm::Input::cost], {"Surface", "Vertical"});
+        for (const fmm::Input which : {fmm::Input::source, fmm::Input::value}) {
+            if (!inputs_.contains(which)) continue;
+            const OperationInput& found = *inputs_[which];
+            const double across = cellWidth() / found.shape->grid.cellWidth,
+                         down = cellHeight() / found.shape->grid.cellHeight;
+            if (std::min(across, down) > 1 - 1e-6 && std::max(across, down) > 1 + 1e-6)
+                readThrough(found.name, std::make_shared<SourcesInCells>(found.source, shape().grid));
+        }
+        // What callers tell those who share their work between processes; here nothing is shared by files.
+        for (const char* name : {"WorkData", "Messages", "MessageManager"}) argument(name);
+        isWhole_ = argument("SingleBlock", false);
 
         bindPlaces();
         const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
@@ -101,7 +115,8 @@ private:
         settings_.networkDistance = !argument("UseNetworkDistance").empty() && !settings_.geodesic;
         severalSources_.reset();
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
-        threads_ = argument("ThreadsPerOperation", static_cast<int32_t>(std::thread::hardware_concurrency()));
+        threads_ = argument("ThreadsPerOperation",
+                            threads() > 0 ? threads() : static_cast<int32_t>(std::thread::hardware_concurrency()));
         bindOutputs(*inputs_[settings_.inputs.value ? fmm::Input::value : fmm::Input::source]);
     }
 
@@ -122,6 +137,7 @@ private:
         const Variant method =
             argument("DistanceMethod");  // taken by the letter; whatever else is said means the plane
         const bool seamless = argument("WrapAroundSupport", true);
+        isTorn_ = false;
         settings_.geodesic = !method.empty() && method.text() == "GEODESIC";
         if (!settings_.geodesic) return;
         if (!reference.isGeographic() && !reference.isProjected())
@@ -132,6 +148,7 @@ private:
         settings_.flattening = reference.ellipsoid().flattening;
         settings_.radiansPerUnit = geographic.unitFactor();
         const double width = grid.columns * grid.cellWidth;
+        isTorn_ = seamless && isTornAround(reference, grid.left, grid.left + width, grid.cellWidth);
         if (!seamless || !wrapsAround(reference, grid.left, grid.left + width, grid.cellWidth)) return;
         settings_.wrapAround = true;
         const auto [left, right] = *turnOf(reference);
@@ -144,15 +161,20 @@ private:
         wanted.sourceLocationAsBand = !argument("SourceLocationAsBand").empty();
         rstPixelType type = values.info().type;
         if (settings_.sourceIds) type = typeOf(*settings_.sourceIds, type);
-        wanted.distance = output("Distance", {.type = PT_F32, .bands = wanted.localDirectionAsBand ? 2 : 1});
-        wanted.localDirection = output("LocalDirection", {.type = PT_F32});
+        const double nothing = rangeOf(PT_F32).least;
+        wanted.distance =
+            output("Distance", {.type = PT_F32, .noData = nothing, .bands = wanted.localDirectionAsBand ? 2 : 1});
+        wanted.localDirection = output("LocalDirection", {.type = PT_F32, .noData = nothing});
         wanted.allocation =
             output("Allocation", {.type = isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
                                   .bands = wanted.sourceLocationAsBand ? 3 : 1,
                                   .histogram = binsLike(values, settings_.sourceIds)});
-        wanted.globalDirection = output("GlobalDirection", {.type = PT_U16});
-        wanted.sourceLocation = output("SourceLocation", {.type = PT_S32, .bands = 2});
-        wanted.backlink = output("Backlink", {.type = PT_S16});
+        wanted.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).greatest});
+        wanted.sourceLocation =
+            output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
+        // Other ways lead between cells, not from one to the next.
+        hasLinks_ = settings_.networkDistance || argument("Backlink").empty();
+        wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 
     // Blocks are all that can be worked on at once, and a front takes a little longer to cross from one to the next: some
@@ -161,7 +183,7 @@ private:
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
         const BlockGrid whole{grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
-        if (!settings_.canBeCut()) return whole;
+        if (isWhole_ || !settings_.canBeCut()) return whole;
         const auto fit = [&](int32_t size, int32_t all) {
             const int32_t least = 2 * settings_.margin, quarter = (all / 4 / 256 + 1) * 256;
             size = std::max(std::min(size, std::max(quarter, usualBlock)), least);
@@ -208,6 +230,9 @@ private:
         dropped_ = 0;
         fillSeams();
         if (!settings_.geodesic && !shape().reference.isProjected()) warn(10814);
+        if (isTorn_) warn(10811);
+        if (!hasLinks_)
+            notice("\"Backlink\" isn't made: only with \"UseNetworkDistance\" do ways lead from cell to cell.");
     }
 
     std::vector<int32_t> run(int32_t index, bool) override {
@@ -330,7 +355,10 @@ private:
 
     fmm::DistanceSettings settings_;
     std::map<fmm::Input, const OperationInput*> inputs_;
-    int32_t threads_ = 1;  // of a single block
+    int32_t threads_ = 1;   // of a single block
+    bool isWhole_ = false;  // by the caller's will
+    bool isTorn_ = false;   // goes around the world, and its last column is no neighbour of its first
+    bool hasLinks_ = true;
     std::optional<Projection> toGeographic_;
     mutable std::optional<bool> severalSources_;  // once somebody has asked
     std::vector<std::unique_ptr<BlockCells>> cells_;

@@ -18,6 +18,9 @@ class Distance final : public NearestSourceOperation {
     enum Fact : size_t { distance, direction, wholeDirection, value, sourceRow, sourceColumn, facts };
 
     void bindInputs() override {
+        withoutInput = E_INVALIDARG;
+        withoutResult = E_OUTPUT_RASTER;
+        resultsKeepPlaces = true;
         sources_ = &input("Source");
         values_ = optionalInput("Value");
         const OperationInput& values = values_ ? *values_ : *sources_;
@@ -39,11 +42,7 @@ class Distance final : public NearestSourceOperation {
         if (!method.empty() && method.text() == "GEODESIC") {
             if (!shape().reference.isGeographic() && !shape().reference.isProjected())
                 fail(E_FAIL, "Distances on the ground need a coordinate system.");
-            const GridGeometry& grid = shape().grid;
-            if (!seamless &&
-                wrapsAround(shape().reference, grid.left, grid.left + grid.columns * grid.cellWidth, grid.cellWidth))
-                fail(E_NOTIMPL, "Distances on the ground always lead across the raster's seam.");
-            ground_ = std::make_unique<GroundSearch>(shape());
+            ground_ = std::make_unique<GroundSearch>(shape(), seamless);
         }
 
         results_.clear();
@@ -54,13 +53,14 @@ class Distance final : public NearestSourceOperation {
         const bool directionAsBand = !argument("LocalDirectionAsBand").empty(),
                    placeAsBand = !argument("SourceLocationAsBand").empty();
         const rstPixelType type = ids_ ? typeOf(*ids_, values.info().type) : values.info().type;
-        result("Distance", {.type = PT_F32},
+        const double nothing = rangeOf(PT_F32).least;
+        result("Distance", {.type = PT_F32, .noData = nothing},
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});
-        result("LocalDirection", {.type = PT_F32}, {direction});
+        result("LocalDirection", {.type = PT_F32, .noData = nothing}, {direction});
         allocationType_ = isInteger(type) && !placeAsBand ? type : PT_S32;
         result("Allocation", {.type = allocationType_, .histogram = binsLike(values, ids_)},
                placeAsBand ? std::vector{value, sourceRow, sourceColumn} : std::vector{value});
-        result("GlobalDirection", {.type = PT_S16}, {wholeDirection});
+        result("GlobalDirection", {.type = PT_S16, .noData = -1}, {wholeDirection});
     }
 
     void prepare(const BlockGrid& grid) override {

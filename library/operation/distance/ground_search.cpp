@@ -1,5 +1,7 @@
 #include "operation/distance/ground_search.h"
 
+#include "platform/geometry/horizon.h"
+
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
 
@@ -29,11 +31,15 @@ struct GroundSearch::Tree {
     bg::index::rtree<std::pair<Point, uint32_t>, bg::index::rstar<16>> points;
 };
 
-GroundSearch::GroundSearch(const SourceShape& shape)
+GroundSearch::GroundSearch(const SourceShape& shape, bool seamless)
     : grid_(shape.grid),
       reference_(shape.reference),
       toDegrees_(reference_, reference_.geographic()),
-      degreesPerUnit_(reference_.geographic().degreesPerUnit()) {}
+      degreesPerUnit_(reference_.geographic().degreesPerUnit()),
+      widest_(std::numeric_limits<double>::infinity()) {
+    if (const auto turn = seamless ? std::nullopt : turnOf(reference_))
+        widest_ = (turn->second - turn->first) / 2 / grid_.cellWidth;
+}
 GroundSearch::~GroundSearch() = default;
 
 void GroundSearch::add(std::span<const Source> sources) {
@@ -85,20 +91,26 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
         // Of equally near ones the least value counts, then the upper and the left one.
         std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
         double azimuth = 0;
-        for (auto near = tree_->points.qbegin(bg::index::nearest(here, static_cast<unsigned>(tree_->points.size())));
-             near != tree_->points.qend(); ++near) {
-            if (leastWay(bg::distance(here, near->first), ellipsoid) > std::get<0>(best)) break;
-            const Source& source = sources_[near->second];
-            const bool same = source.column == cells[i].column && source.row == row;
-            const GeodesicLine line =
-                same ? GeodesicLine{} : geodesicBetween(places[i], places_[near->second], ellipsoid);
-            const std::tuple rank(line.distance, source.value, source.row, source.column);
-            if (!(rank < best)) continue;
-            best = rank;
-            azimuth = line.azimuth;
-            found[i].source = source;
-            if (same) break;
-        }
+        const auto search = [&](double widest) {
+            for (auto near =
+                     tree_->points.qbegin(bg::index::nearest(here, static_cast<unsigned>(tree_->points.size())));
+                 near != tree_->points.qend(); ++near) {
+                if (leastWay(bg::distance(here, near->first), ellipsoid) > std::get<0>(best)) break;
+                const Source& source = sources_[near->second];
+                if (std::abs(source.column - cells[i].column) > widest) continue;
+                const bool same = source.column == cells[i].column && source.row == row;
+                const GeodesicLine line =
+                    same ? GeodesicLine{} : geodesicBetween(places[i], places_[near->second], ellipsoid);
+                const std::tuple rank(line.distance, source.value, source.row, source.column);
+                if (!(rank < best)) continue;
+                best = rank;
+                azimuth = line.azimuth;
+                found[i].source = source;
+                if (same) break;
+            }
+        };
+        search(widest_);
+        if (std::isinf(std::get<0>(best))) search(std::numeric_limits<double>::infinity());
         found[i].distance = std::get<0>(best) * unitsPerMetre;
         if (directed && found[i].distance > 0) found[i].direction = directionOf(places[i], azimuth);
     }

@@ -25,7 +25,9 @@ public:
         double direction = 0;  // in which the way to the source sets out on the map, clockwise; 0 to 360
     };
 
-    explicit GroundSearch(const SourceShape& shape);
+    // Not `seamless`: sources count where they lie on the map, not across the line at which it ends, as long as there are
+    // others.
+    explicit GroundSearch(const SourceShape& shape, bool seamless = true);
     ~GroundSearch();
     void add(std::span<const Source> sources);  // on any thread
     void prepare();                             // when all are there
@@ -41,6 +43,7 @@ private:
     SpatialReference reference_;
     Projection toDegrees_;
     double degreesPerUnit_;
+    double widest_;  // in columns, between a cell and the sources that it looks for first
     std::mutex mutex_;
     std::vector<Source> sources_;
     std::vector<Coord> places_;

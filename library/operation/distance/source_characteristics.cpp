@@ -66,8 +66,9 @@ SourceCharacteristics readSourceCharacteristics(const Variant& given, const Vari
         const Variant value = property(set.get(), characteristic.name);
         if (value.empty()) continue;
         if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
-        else if (table) fields.push_back({fieldOf(*table, source, value), &characteristic});
-        else fail(E_INVALIDARG, "\"Source\" has no attribute table for \"" + std::string(characteristic.name) + "\".");
+        else if (const int field = table ? table->schema().find(nameOf(value)) : -1; field >= 0)
+            fields.push_back({static_cast<size_t>(field), &characteristic});
+        // Callers name fields that only some of their sources have.
     }
     if (fields.empty()) return found;
     const size_t ids = fieldOf(*table, source, valueField.empty() ? Variant("Value") : valueField);

@@ -9,7 +9,6 @@
 #include <ranges>
 
 namespace vexa {
-namespace {
 
 std::string nameOf(const Variant& field) {
     const auto object = field.object<IField>();
@@ -18,8 +17,6 @@ std::string nameOf(const Variant& field) {
     check(object->get_Name(name.out()));
     return name.str();
 }
-
-}  // namespace
 
 std::optional<Table> attributeTable(const OperationInput& input) {
     return input.file ? openValueTable(input.file, input.band) : std::nullopt;
@@ -36,7 +33,8 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
                                        const Variant& queryFilter) {
     const std::string key = "Value", field = valueField.empty() ? key : nameOf(valueField);
     if (queryFilter.empty() && equalNoCase(field, key)) return std::nullopt;
-    const std::optional<Table> table = attributeTable(source);
+    std::optional<Table> table = attributeTable(source);
+    if (!table && isInteger(source.info().type)) table = tableInMemory(countValues({source.source, source.band, 1}));
     if (!table) fail(E_INVALIDARG, "\"" + source.name + "\" has no attribute table.");
     const size_t values = fieldOf(*table, source, Variant(key)), numbers = fieldOf(*table, source, Variant(field));
     Query query;

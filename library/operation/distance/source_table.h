@@ -11,6 +11,7 @@ namespace vexa {
 
 // Belongs to the thread that opened it.
 std::optional<Table> attributeTable(const OperationInput& input);
+std::string nameOf(const Variant& field);  // which callers name or give as an object
 // The place of a field, which callers name or give as an object. Raises E_INVALIDARG when there is no such field.
 size_t fieldOf(const Table& table, const OperationInput& input, const Variant& field);
 
@@ -18,7 +19,7 @@ size_t fieldOf(const Table& table, const OperationInput& input, const Variant& f
 using SourceIds = std::unordered_map<int64_t, int64_t>;
 
 // `valueField` names the field with the numbers; `queryFilter`, a clause or a filter object, chooses rows. Both may be
-// missing; when nothing is left to look up, values are numbers and there is no table.
+// missing; when nothing is left to look up, values are numbers. Without a table there is one of the values themselves.
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter);
 

@@ -13,6 +13,10 @@ namespace vexa {
 Ref<IArray> datasetsOf(const Operation& operation) {
     const Ref<IArray> datasets = newArray();
     for (const auto& result : operation.results()) {
+        if (!result) {
+            check(datasets->Add(nullptr));
+            continue;
+        }
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset->OpenFromFile(Bstr(result->path())));
         check(datasets->Add(dataset.get()));
@@ -41,6 +45,7 @@ Ref<IBellmanMessage> messageOf(const Operation::Notice& notice) {
     check(message->put_Type(notice.type));
     check(notice.code ? message->put_Code(notice.code) : message->put_Text(Bstr(notice.text)));
     if (!notice.values.empty()) check(message->put_Argument1(Variant(notice.values[0])));
+    if (notice.values.size() > 1) check(message->put_Argument2(Variant(notice.values[1])));
     return message;
 }
 
@@ -73,7 +78,8 @@ Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
     runWhole(work, [&] { runBlocks(work, grid, threads, cancel.get()); });
     const auto messages = create<IVariantArray>(classes::VariantArray);
     for (const Operation::Notice& notice : work.notices()) check(messages->Add(Variant(messageOf(notice))));
-    setProperty(result.get(), "URI", work.results().front()->path());
+    setProperty(result.get(), "URI",
+                (*std::ranges::find_if(work.results(), [](const auto& result) { return result != nullptr; }))->path());
     setProperty(result.get(), "cWorkerSeconds", static_cast<int64_t>(work.effort.working));
     setProperty(result.get(), "BellmanMessages", Variant(messages));
     return result;
@@ -98,7 +104,7 @@ public:
             const BlockGrid grid = gridOf(work, extent);
             runWhole(work, [&] {
                 if (executor_) runBlocks(work, grid, executor_.get(), cancel);
-                else runBlocks(work, grid, workers_, cancel);
+                else runBlocks(work, grid, std::max(workers_, work.threads()), cancel);
             });
             if (!log_) return;
             for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));

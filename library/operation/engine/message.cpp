@@ -85,7 +85,7 @@ class BellmanTable final
 public:
     static constexpr Guid clsid = classes::BellmanTable;
     static constexpr auto className = "BellmanTable";
-    static constexpr Versions versions = Versions::from(6);
+    static constexpr Versions versions = Versions::from(9);
 
     struct Entry {
         int32_t label, other;

@@ -6,6 +6,7 @@
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/raster_view.h"
 #include "statistics/accumulate.h"
@@ -25,8 +26,9 @@ bool isInRows(const OperationInput& input) {
 }
 
 // What every operation can be told.
-constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid", "PyramidResamplingType",
-                                  "PyramidLevels",     "Threads",      "PX.JobID"};
+constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid",     "PyramidResamplingType",
+                                  "PyramidLevels",     "PyramidSkipFirst", "Threads",
+                                  "PX.JobID"};
 
 // Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
@@ -37,13 +39,16 @@ void Operation::bind(IPropertySet* arguments) {
     if (!arguments) fail(E_INVALIDARG, "The operation has no arguments.");
     inputs_.clear();
     outputs_.clear();
+    order_.clear();
+    mainOutput_.clear();
     arguments_ = Ref(arguments);
     asked_.assign(std::begin(common), std::end(common));
     binding_ = true;
     bindInputs();
     binding_ = false;
     refuseUnknown();
-    if (outputs_.empty()) fail(E_INVALIDARG, "No result of the operation is asked for. It knows " + knownNames() + ".");
+    if (outputs_.empty())
+        fail(withoutResult, "No result of the operation is asked for. It knows " + knownNames() + ".");
 }
 
 Variant Operation::argument(const std::string& name) const {
@@ -80,13 +85,13 @@ const OperationInput* Operation::optionalInput(const std::string& name) {
         return &(
             inputs_[name] = {name, bands.source, bands.first, shape, object, fileBehind(object), shape->reference});
     } catch (const Failure& failure) {
-        fail(E_INPUT_RASTER, "\"" + name + "\" can't be read. " + failure.text());
+        fail(withoutInput, "\"" + name + "\" can't be read. " + failure.text());
     }
 }
 
 const OperationInput& Operation::input(const std::string& name) {
     if (const OperationInput* found = optionalInput(name)) return *found;
-    fail(E_INPUT_RASTER, "The operation needs \"" + name + "\".");
+    fail(withoutInput, "The operation needs \"" + name + "\".");
 }
 
 void Operation::defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces) {
@@ -111,10 +116,18 @@ void Operation::defineFrom(const OperationInput& input, std::initializer_list<st
     }
 }
 
-bool Operation::output(const std::string& name, const OperationOutput& output) {
+void Operation::readThrough(const std::string& name, std::shared_ptr<const PixelSource> source) {
+    OperationInput& input = inputs_.at(name);
+    input.source = std::move(source);
+    input.shape = input.source->shape();
+}
+
+bool Operation::output(const std::string& name, const OperationOutput& output, bool canBeMade) {
     const Variant value = argument(name);
-    if (value.empty()) return false;
+    order_.push_back(name);
+    if (value.empty() || !canBeMade) return false;
     if (value.type() != VT_BSTR) fail(E_OUTPUT_RASTER, "\"" + name + "\" is the path of a raster to be made.");
+    if (outputs_.empty()) mainOutput_ = name;
     Output& made = outputs_[name];
     made.what = output;
     made.path = value.text();
@@ -193,7 +206,7 @@ void Operation::prepare(const BlockGrid& grid) {
 void Operation::abandon() {
     for (auto& [name, output] : outputs_) output.writer = nullptr;
     for (const auto& result : std::exchange(results_, {}))
-        if (fileExists(result->path())) removeRasterFiles(result->path());
+        if (result && fileExists(result->path())) removeRasterFiles(result->path());
 }
 
 WholeNumbers binsBetween(double least, double greatest) {
@@ -212,11 +225,22 @@ std::optional<WholeNumbers> binsLike(const OperationInput& input) {
 void Operation::finish() {
     // Cells that no block wrote hold no data.
     const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
-    for (auto& [name, output] : outputs_) {
+    for (const std::string& name : order_) {
+        const auto wanted = outputs_.find(name);
+        if (wanted == outputs_.end()) {
+            if (resultsKeepPlaces) results_.push_back(nullptr);
+            continue;
+        }
+        Output& output = wanted->second;
         BandStatistics& all = output.statistics;
         all.running = {};
         for (const Moments& part : output.moments) all.running.merge(part);
         results_.push_back(output.writer->finish([&](RasterSource& made) {
+            if (!output.what.bandNames.empty()) {
+                std::vector<Description> descriptions(1);
+                for (const std::string& band : output.what.bandNames) descriptions.push_back({{}, band, {}});
+                writeDescriptions(descriptions, made.path());
+            }
             if (statistics && all.isValid() && output.what.bands == 1) {
                 all.hasFractions = !isInteger(output.what.type);
                 all.finish();
@@ -225,7 +249,7 @@ void Operation::finish() {
             }
             if (pyramids)
                 made.buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
-                                   argument("PyramidLevels", int32_t{-1}));
+                                   argument("PyramidLevels", int32_t{-1}), "", 0, argument("PyramidSkipFirst", false));
         }));
         output.writer = nullptr;
     }

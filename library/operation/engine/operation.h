@@ -20,6 +20,8 @@
 // block does in BlockWork's own terms.
 #pragma once
 
+#include <vexa/operation.h>
+
 #include "operation/engine/block_work.h"
 #include "operation/engine/state_store.h"
 #include "platform/core/containers.h"
@@ -58,6 +60,7 @@ struct OperationOutput {
     std::optional<double> noData;  // without one, a mask tells of cells without data
     int32_t bands = 1;
     std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
+    std::vector<std::string> bandNames = {};
 };
 
 class Operation : public BlockWork {
@@ -78,8 +81,10 @@ public:
 
     const SourceShape& shape() const { return shape_; }
     const std::map<std::string, OperationInput>& inputs() const { return inputs_; }
-    const OperationOutput& mainOutput() const { return outputs_.begin()->second.what; }
-    const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }  // after `finish`
+    int32_t threads() const { return argument("Threads", 0); }  // that the caller allows it; 0: he didn't say
+    const OperationOutput& mainOutput() const { return outputs_.at(mainOutput_).what; }
+    // After `finish`, in the order in which the operation named them.
+    const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }
     struct Notice {
         int32_t type, code;  // as IBellmanMessage has them
         std::vector<std::string> values;
@@ -95,14 +100,19 @@ public:
 
 protected:
     virtual void bindInputs() = 0;
+    // What callers hear when an input is missing or can't be read, and when they want no result at all.
+    HRESULT withoutInput = E_INPUT_RASTER, withoutResult = E_INVALIDARG;
+    bool resultsKeepPlaces = false;  // among the results stands null for each that isn't wanted
 
-    // For bindInputs. A missing or unusable input raises 0x80048018. All come before defineFrom.
+    // For bindInputs. All inputs come before defineFrom.
     const OperationInput& input(const std::string& name);
     const OperationInput* optionalInput(const std::string& name);  // null when the caller gave none
     // The results have its cells and its reference; inputs that lie in another one are read in that. Those of `surfaces` are
     // mixed from the cells around a place where their cells are others, not taken from the nearest.
     void defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces = {});
-    bool output(const std::string& name, const OperationOutput& output);  // false when the caller doesn't want it
+    // False when the caller doesn't want it, or can't have it.
+    bool output(const std::string& name, const OperationOutput& output, bool canBeMade = true);
+    void readThrough(const std::string& input, std::shared_ptr<const PixelSource> source);  // instead of its own
     bool wants(const std::string& name) const { return outputs_.contains(name); }
     // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
     Variant argument(const std::string& name) const;
@@ -153,6 +163,8 @@ private:
     bool binding_ = false;
     std::map<std::string, OperationInput> inputs_;
     std::map<std::string, Output> outputs_;
+    std::vector<std::string> order_;  // of all that there could be
+    std::string mainOutput_;
     SourceShape shape_;
     BlockGrid blocks_;
     std::vector<std::shared_ptr<RasterSource>> results_;

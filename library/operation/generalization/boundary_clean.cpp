@@ -12,6 +12,7 @@ namespace {
 
 class BoundaryClean final : public Operation {
     void bindInputs() override {
+        withoutResult = E_OUTPUT_RASTER;
         raster_ = &input("Raster");
         defineFrom(*raster_);
         if (!isInteger(raster_->info().type)) fail(E_INVALIDARG, "Zones are whole numbers.");

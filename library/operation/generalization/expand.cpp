@@ -10,6 +10,7 @@ namespace {
 
 class Expand final : public NearestSourceOperation {
     void bindInputs() override {
+        withoutResult = E_OUTPUT_RASTER;
         raster_ = &input("Raster");
         defineFrom(*raster_);
         if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "Zones are real numbers.");

@@ -9,6 +9,7 @@ namespace {
 
 class Nibble final : public NearestSourceOperation {
     void bindInputs() override {
+        withoutResult = E_OUTPUT_RASTER;
         raster_ = &input("Raster");
         mask_ = &input("Mask");
         zones_ = optionalInput("Zone");

@@ -10,6 +10,7 @@ namespace {
 
 class Fill final : public FloodedSurface {
     void bindInputs() override {
+        withoutResult = E_OUTPUT_RASTER;
         bindSurface();
         defineFrom(*surface_);
         const SourceBand& band = surface_->info();

@@ -13,6 +13,7 @@ class FlowDistance final : public StateOperation {
     enum class Statistic { least, greatest, mean };
 
     void bindInputs() override {
+        withoutInput = E_INVALIDARG;
         sinks_ = &input("Sink");
         surface_ = &input("Surface");
         directions_ = &input("Direction");

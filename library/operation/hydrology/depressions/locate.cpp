@@ -11,6 +11,7 @@
 #include "operation/hydrology/depressions/outputs.h"
 #include "operation/hydrology/disjoint_sets.h"
 #include "operation/hydrology/flooded_surface.h"
+#include "platform/core/messages.h"
 
 #include <cmath>
 
@@ -28,6 +29,7 @@ public:
 
 private:
     void bindInputs() override {
+        withoutResult = E_OUTPUT_RASTER;
         bindSurface();
         shared = 1;
         roads_ = optionalInput("Roads");
@@ -49,9 +51,8 @@ private:
             unit *= reference.semiMajorAxis() * (1 + std::cos(latitude)) / 2;
         }
         cell_ = unit * (cellWidth() + cellHeight()) / 2;
-        tables_ = {argument("Depressions").empty() ? "" : argument("Depressions").text(),
-                   argument("ConnectionPoints").empty() ? "" : argument("ConnectionPoints").text()};
-        if (tables_.depressions.empty())
+        tables_ = {{argument("Depressions"), "Depressions"}, {argument("ConnectionPoints"), "ConnectionPoints"}};
+        if (tables_.depressions.path.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
         output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
@@ -93,9 +94,7 @@ private:
                 filter();
                 return go(Stage::descend);
             case Stage::roads: filter(); return go(Stage::descend);
-            case Stage::descend:
-                for (Depression& one : found_) one.counts = one.counts && one.toConnection != unlimited;
-                return go(Stage::relate);
+            case Stage::descend: filterUnconnected(); return go(Stage::relate);
             case Stage::relate: break;
         }
         return false;
@@ -260,7 +259,26 @@ private:
         }
         if (found_.empty()) return warn(10801);
         tell(762, {std::to_string(found_.size())});
-        if (left == 0) warn(10800);
+        if (left == 0) return warn(10800);
+        std::vector<int32_t> limits;  // the texts that name them
+        if (depth_ > 0) limits.push_back(763);
+        if (area_ > 0) limits.push_back(764);
+        if (fromRoads_ != unlimited) limits.push_back(765);
+        std::string names;
+        for (size_t i = 0; i < limits.size(); ++i) {
+            if (i > 0) names += messageText(i + 1 < limits.size() ? 767 : 766);
+            names += messageText(limits[i]);
+        }
+        if (!limits.empty()) tell(768, {names, std::to_string(left)});
+        else if (toConnection_ == unlimited) tell(769, {});
+    }
+    void filterUnconnected() {
+        const auto counts = [&] { return std::ranges::count_if(found_, &Depression::counts); };
+        const auto before = counts();
+        for (Depression& one : found_) one.counts = one.counts && one.toConnection != unlimited;
+        const auto left = counts();
+        if (left > 0) tell(toConnection_ == unlimited ? 770 : 771, {std::to_string(left)});
+        else if (before > 0) warn(10800);
     }
     // In the order of the blocks, so that sums never depend on who was first.
     void mergeParts() {
@@ -375,7 +393,7 @@ private:
     const OperationInput* roads_ = nullptr;
     double depth_ = 0, area_ = 0, heightUnit_ = 1, fromRoads_ = unlimited, toConnection_ = unlimited;
     double cell_ = 1;  // metres a cell
-    DepressionTables tables_;
+    DepressionTables tables_{{{}, "Depressions"}, {{}, "ConnectionPoints"}};
 
     Stage stage_ = Stage::flood;
     std::unique_ptr<MappedCells> ids_;

@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/tables/table.h"
 
+#include <vexa/data_elements.h>
 #include <vexa/operation.h>
 
 #include <algorithm>
@@ -34,18 +35,16 @@ void Depression::add(const Depression& part) {
 
 namespace {
 
-constexpr const char *depressionTable = "Depressions", *pointTable = "ConnectionPoints";
-
-void checkPath(const std::string& path, const char* table) {
-    if (path.empty()) return;
-    if (lowerCase(path).ends_with(".gpkg")) {
-        if (!fileExists(path) || !Database::open(path, Database::read).has(table)) return;
-        fail(E_OUTPUT_RASTER, path + " has a table \"" + table + "\" already.");
+void checkPlace(const TablePlace& place) {
+    if (place.path.empty()) return;
+    if (lowerCase(place.path).ends_with(".gpkg")) {
+        if (!fileExists(place.path) || !Database::open(place.path, Database::read).has(place.table)) return;
+        fail(E_OUTPUT_RASTER, place.path + " has a table \"" + place.table + "\" already.");
     }
-    fail(E_OUTPUT_RASTER, "\"" + std::string(table) + "\" is the path of a GeoPackage (.gpkg).");
+    fail(E_OUTPUT_RASTER, "\"" + std::string(place.argument) + "\" is a table of a GeoPackage (.gpkg).");
 }
 
-template<class Fill> void writeTable(Database& base, const char* name, const TableSchema& schema, Fill&& fill) {
+template<class Fill> void writeTable(Database& base, const std::string& name, const TableSchema& schema, Fill&& fill) {
     Transaction all(base);
     Table table = base.createTable(name, schema);
     fill(table);
@@ -54,14 +53,30 @@ template<class Fill> void writeTable(Database& base, const char* name, const Tab
 
 }  // namespace
 
+TablePlace::TablePlace(const Variant& given, const char* usual) : table(usual), argument(usual) {
+    if (given.empty()) return;
+    if (const auto element = given.object<IDataElement>()) {
+        Bstr found;
+        vexa::check(element->get_CatalogPath(found.out()));
+        path = found.str();
+    } else {
+        path = given.text();
+    }
+    constexpr std::string_view base = ".gpkg";
+    const size_t end = lowerCase(path).rfind(".gpkg/");
+    if (end == std::string::npos) return;
+    table = path.substr(end + base.size() + 1);
+    path.resize(end + base.size());
+}
+
 void DepressionTables::check() const {
-    checkPath(depressions, depressionTable);
-    checkPath(connectionPoints, pointTable);
+    checkPlace(depressions);
+    checkPlace(connectionPoints);
 }
 
 void DepressionTables::tryOut() const {
     check();  // an earlier run may have made them
-    for (const std::string& path : {depressions, connectionPoints}) {
+    for (const std::string& path : {depressions.path, connectionPoints.path}) {
         if (path.empty()) continue;
         const bool isNew = !fileExists(path);
         {
@@ -74,13 +89,13 @@ void DepressionTables::tryOut() const {
 
 void DepressionTables::write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
                              bool roads) const {
-    const bool isNew = !fileExists(depressions),
-               hasNewPoints = !connectionPoints.empty() && !fileExists(connectionPoints);
+    const bool isNew = !fileExists(depressions.path),
+               hasNewPoints = !connectionPoints.path.empty() && !fileExists(connectionPoints.path);
     try {
         writeAll(found, shape, cellLength, roads);
     } catch (...) {
-        if (hasNewPoints) removeFile(connectionPoints);
-        if (isNew) removeFile(depressions);
+        if (hasNewPoints) removeFile(connectionPoints.path);
+        if (isNew) removeFile(depressions.path);
         throw;
     }
 }
@@ -96,9 +111,9 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                 {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
     }
     const double area = cellLength * cellLength;
-    Database base = Database::ofThread(depressions, Database::create);  // both may lie in one file
+    Database base = Database::ofThread(depressions.path, Database::create);  // both may lie in one file
     Transaction all(base);
-    writeTable(base, depressionTable, schema, [&](Table& table) {
+    writeTable(base, depressions.table, schema, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
             const Depression& one = found[i];
             if (!one.counts) continue;
@@ -123,7 +138,7 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
             table.insert(row);
         }
     });
-    if (connectionPoints.empty()) return all.commit();
+    if (connectionPoints.path.empty()) return all.commit();
     TableSchema points;
     points.shape = ShapeKind::point;
     points.reference = shape.reference;
@@ -132,8 +147,8 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                      {"POINT_ELEV", FieldType::real},
                      {"DIST_EDGE", FieldType::real},
                      {"DIST_POINT", FieldType::real}};
-    Database other = Database::ofThread(connectionPoints, Database::create);
-    writeTable(other, pointTable, points, [&](Table& table) {
+    Database other = Database::ofThread(connectionPoints.path, Database::create);
+    writeTable(other, connectionPoints.table, points, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {
             const Depression& one = found[i];
             if (!one.counts) continue;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "distance_engine/frame/grid.h"
+#include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source.h"
 
 #include <limits>
@@ -32,8 +33,17 @@ struct Depression {
     void add(const Depression& part);
 };
 
+// A table to be made: of a GeoPackage "found.gpkg", or by a name of its own, "found.gpkg/pits".
+struct TablePlace {
+    // What the caller gives: a path, or an object that describes the table.
+    TablePlace(const Variant& given, const char* usual);
+
+    std::string path, table;  // no path: it isn't wanted
+    const char* argument;
+};
+
 struct DepressionTables {
-    std::string depressions, connectionPoints;  // paths of GeoPackages; the second may be empty
+    TablePlace depressions, connectionPoints;
 
     void check() const;   // raises what forbids them
     void tryOut() const;  // raises it when they can't be written where they shall be
