@@ -31,7 +31,9 @@ struct IBellmanOperation : IUnknown {
     virtual HRESULT get_OperationType(int32_t* type) = 0;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
     virtual HRESULT get_InputDatasets(IArray** datasets) = 0;
-    virtual HRESULT get_Datasets(IArray** datasets) = 0;  // the results, once they are there
+    // The results, once they are there, in the order of the list below. Those of distances keep their places: null stands for
+    // each that wasn't wanted.
+    virtual HRESULT get_Datasets(IArray** datasets) = 0;
     virtual HRESULT get_Arguments(IPropertySet** arguments) = 0;
     virtual HRESULT PrepareForParallelProcessing(int32_t first, int32_t second) = 0;
     virtual HRESULT get_StageCount(int32_t* count) = 0;
@@ -114,20 +116,22 @@ struct IBellmanTable : IUnknown {
 //       Cells from this value on are streams.
 //   LocateDepressions  Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance
 //                      MaxConnectionDistance ZLIMIT] -> Fill
-//       Depressions and ConnectionPoints are the paths of GeoPackages to be made.
+//       Depressions and ConnectionPoints are tables to be made: "a.gpkg", "a.gpkg/pits", or an IDataElement of such a path.
 //   Distance           Source [Value] [MaximumDistance DistanceMethod ValueField Source.QueryFilter]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection
 //       Sources are the cells with data. "GEODESIC" measures on the ground.
 //   ZhaoDistance       Source Cost [Value Surface Horizontal Vertical Destinations] [MaximumDistance DistanceMethod
-//                      ValueField SourceCharacteristics HorizontalFactor VerticalFactor]
+//                      ValueField SourceCharacteristics HorizontalFactor VerticalFactor SingleBlock]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection, SourceLocation, Backlink
-//       The last three are property sets, or texts: "Capacity=500, StartCost=20"; "Kind=1, Zero=0.5, Cut=45".
+//       Characteristics and factors are property sets, or texts: "Capacity=500, StartCost=20"; "Kind=1, Zero=0.5, Cut=45".
+//       Backlink comes with UseNetworkDistance alone.
 //   Expand             Raster ZoneList NumCells [Expand] -> OutputDataset
 //       The zones grow, or shrink while Expand isn't true.
 //   BoundaryClean      Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset
 //   Nibble             Raster Mask [Zone] [UseNoData NibbleNoData Raster.QueryFilter] -> Nibble
 //
-// All take ComputeStatistics (true unless said), BuildPyramid, PyramidLevels and PyramidResamplingType.
+// All take ComputeStatistics (true unless said), BuildPyramid, PyramidLevels, PyramidSkipFirst, PyramidResamplingType and
+// Threads, where these are to be more than the engine has workers.
 
 namespace classes {
 // A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was

@@ -1,3 +1,5 @@
+#include <vexa/data_elements.h>
+
 #include "operation/operation_case.h"
 
 #include "platform/core/persisted_check.h"
@@ -494,6 +496,59 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
         }
         if (first.empty()) first = all;
         EXPECT_EQ(all, first) << "in blocks of " << cut.block;
+    }
+}
+
+TEST(Operations, depressions_tell_what_was_left_out) {
+    const Variant ground = object(landscape(100, 80, 1), PT_F32);
+    const struct {
+        Arguments limits;
+        std::vector<std::string> notices;
+    } cases[] = {
+        {{}, {"762", "769", "770"}},
+        {{{"MinDepth", 0.5}, {"MinArea", 4}}, {"762", "768 minimum depth and minimum area", "770"}},
+        {{{"MaxConnectionDistance", 30}}, {"762", "771"}},
+        {{{"MinDepth", 1e6}}, {"762", "10800"}},
+    };
+    for (const auto& [limits, expected] : cases) {
+        ScratchFileHelper scratch;
+        const std::string folder = scratch.makeFolder("depressions_");
+        const auto pits = create<IDataElement>(classes::DETable);
+        check(pits->put_CatalogPath(Bstr(folder + "/found.gpkg/pits")));
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Surface", ground);
+        setProperty(arguments.get(), "Depressions", Variant(pits));
+        setProperty(arguments.get(), "Fill", folder + "/fill.tif");
+        for (const auto& [name, value] : limits) setProperty(arguments.get(), name, value);
+        const auto operation = create<IBellmanOperation>(classes::LocateDepressionsOperation);
+        check(operation->Bind(arguments.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        std::vector<std::string> notices;
+        for (const auto& notice : operation.query<IOperationWork>()->work().notices())
+            notices.push_back(std::to_string(notice.code) + (notice.values.size() > 1 ? " " + notice.values[0] : ""));
+        EXPECT_EQ(notices, expected);
+        EXPECT_TRUE(Database::open(folder + "/found.gpkg", Database::read).has("pits"));
+    }
+}
+
+TEST(Operations, what_is_missing_has_its_code) {
+    const Variant raster = object(landscape(9, 9, 1), PT_F32);
+    const struct {
+        Guid operation;
+        Arguments arguments;
+        HRESULT code;
+    } cases[] = {
+        {classes::FillOperation, {{"Fill", "a.tif"}}, E_INPUT_RASTER},
+        {classes::FillOperation, {{"Surface", raster}}, E_OUTPUT_RASTER},
+        {classes::FlowDirectionOperation, {{"Surface", raster}}, E_INVALIDARG},
+        {classes::DistanceOperation, {{"Distance", "a.tif"}}, E_INVALIDARG},
+        {classes::DistanceOperation, {{"Source", raster}}, E_OUTPUT_RASTER},
+        {classes::ZhaoDistanceOperation, {{"Source", raster}, {"Distance", "a.tif"}}, E_INVALIDARG},
+    };
+    for (const auto& [operation, arguments, code] : cases) {
+        const Ref<IPropertySet> set = newPropertySet();
+        for (const auto& [name, value] : arguments) setProperty(set.get(), name, value);
+        EXPECT_EQ(create<IBellmanOperation>(operation)->Bind(set.get()), code) << &code - &cases[0].code;
     }
 }
 

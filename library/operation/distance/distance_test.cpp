@@ -2,11 +2,13 @@
 #include "operation/operation_case.h"
 #include "platform/raster_store/raster_writer.h"
 
+#include <vexa/dataset.h>
 #include <vexa/table.h>
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -50,6 +52,12 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
         for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(nearest.at(x, 0), x <= 6 ? 10 : x <= 15 ? 20 : 300) << x;
     }
 
+    // The values are their own table where there is no other.
+    const Variant plain = object(read(path), PT_U8);
+    const Raster chosen = runOperation(
+        classes::DistanceOperation, {{"Source", plain}, {"Source.QueryFilter", "Value = 3"}}, {"Distance"})["Distance"];
+    for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(chosen.at(x, 0), std::abs(x - 20)) << x;
+
     // What they impose is found by that field, too.
     const Variant cost = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_F32);
     const Raster cheapest = runOperation(
@@ -57,6 +65,11 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
         {{"Source", path}, {"Cost", cost}, {"ValueField", "Zone"}, {"SourceCharacteristics", "Capacity=Reach"}},
         {"Allocation"})["Allocation"];
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(cheapest.at(x, 0), x <= 6 ? 10 : x <= 13 ? 20 : 300) << x;
+    const Raster usual = runOperation(
+        classes::ZhaoDistanceOperation,
+        {{"Source", path}, {"Cost", cost}, {"SourceCharacteristics", "Capacity=Elsewhere, CostMultiplier=2"}},
+        {"Distance"})["Distance"];
+    for (int32_t x = 20; x < 30; ++x) EXPECT_EQ(usual.at(x, 0), 2 * (x - 20)) << x;
 }
 
 TEST_F(SourceTable, is_asked_by_all_operations) {
@@ -132,6 +145,102 @@ TEST(AccumulatedDistance, AnEmptyColumnWhereTheWorldClosesIsNoWall) {
         Raster torn = even;
         for (int32_t y = 0; y < 90; ++y) torn.at(column, y) = none;
         EXPECT_EQ(distance(torn), whole) << column;
+    }
+}
+
+// Hosts know the results by their places.
+TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("places_");
+    Raster source{9, 9, std::vector<double>(81, none)}, cost{9, 9, std::vector<double>(81, 1)};
+    source.at(4, 4) = 1;
+    for (int32_t x = 0; x < 9; ++x) cost.at(x, 7) = none;  // nothing gets across
+    const Ref<IPropertySet> arguments = newPropertySet();
+    setProperty(arguments.get(), "Source", object(source, PT_U8));
+    setProperty(arguments.get(), "Cost", object(cost, PT_F32));
+    setProperty(arguments.get(), "SingleBlock", true);
+    setProperty(arguments.get(), "Threads", 2);
+    setProperty(arguments.get(), "PyramidSkipFirst", true);
+    setProperty(arguments.get(), "WorkData", folder + "/work.crf");
+    setProperty(arguments.get(), "Messages", Variant(newPropertySet()));
+    setProperty(arguments.get(), "MessageManager", Variant(newPropertySet()));
+    for (const char* name : {"SourceLocation", "Backlink", "Distance"})
+        setProperty(arguments.get(), name, folder + "/" + name + ".tif");
+    const auto operation = create<IBellmanOperation>(classes::ZhaoDistanceOperation);
+    check(operation->Bind(arguments.get()));
+    check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+    Ref<IArray> results;
+    check(operation->get_Datasets(results.out()));
+    int32_t count = 0;
+    check(results->get_Count(&count));
+    std::string names;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown> result;
+        check(results->get_Element(i, result.out()));
+        Bstr name;
+        if (result) check(result.query<IDataset>()->get_Name(name.out()));
+        names += name.str() + ";";
+    }
+    EXPECT_EQ(names, "Distance.tif;;;;SourceLocation.tif;;");  // moves that nobody made have no links
+    EXPECT_FALSE(std::filesystem::exists(folder + "/Backlink.tif"));
+    EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].noData, rangeOf(PT_F32).least);
+    EXPECT_EQ(read(folder + "/Distance.tif").at(4, 8), none);
+    const auto places = RasterSource::open(folder + "/SourceLocation.tif")->info()->bands;
+    EXPECT_EQ(places[0].name + " " + places[1].name, "row col");
+}
+
+TEST(AccumulatedDistance, SourcesInSmallCellsArentLost) {
+    // Sixteen to a cell; each row of cells has one at another place, and the last one has two.
+    Raster fine{32, 64, std::vector<double>(2048, none)};
+    for (int32_t i = 0; i < 16; ++i) fine.at(8 + i % 4, 4 * i + i / 4) = i + 1;
+    fine.at(10, 62) = 99;
+    const Variant cost = object(Raster{8, 16, std::vector<double>(128, 1)}, PT_F32, 10);
+    auto found = runOperation(classes::ZhaoDistanceOperation, {{"Source", object(fine, PT_U8, 2.5)}, {"Cost", cost}},
+                              {"Distance", "Allocation"});
+    for (int32_t i = 0; i < 16; ++i) {
+        EXPECT_EQ(found["Distance"].at(2, i), 0) << i;
+        EXPECT_EQ(found["Allocation"].at(2, i), i < 15 ? i + 1 : 99) << i;
+    }
+}
+
+TEST(AccumulatedDistance, ATornWorldIsTold) {
+    const auto mollweide = SpatialReference::fromText("ESRI:54009");
+    const GridGeometry grid{-18040000, 9020000, 400000, 400000, 91, 46};
+    const Variant cost = object(Raster{91, 46, std::vector<double>(91 * 46, 1)}, PT_F32, grid, mollweide);
+    const auto notices = [&](bool seamless) {
+        ScratchFileHelper scratch;
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Source", cost);
+        setProperty(arguments.get(), "Cost", cost);
+        setProperty(arguments.get(), "DistanceMethod", "GEODESIC");
+        setProperty(arguments.get(), "WrapAroundSupport", seamless);
+        setProperty(arguments.get(), "Distance", scratch.makeFolder("torn_") + "/distance.tif");
+        const auto operation = create<IBellmanOperation>(classes::ZhaoDistanceOperation);
+        check(operation->Bind(arguments.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        std::vector<int32_t> codes;
+        for (const auto& notice : operation.query<IOperationWork>()->work().notices()) codes.push_back(notice.code);
+        return codes;
+    };
+    EXPECT_EQ(notices(true), std::vector<int32_t>{10811});
+    EXPECT_EQ(notices(false), std::vector<int32_t>());
+}
+
+TEST(Distance, ThoseWhoStayOnTheMapHaveOtherNeighbours) {
+    const GridGeometry grid{-180, 10, 2, 2, 180, 10};
+    const auto reference = SpatialReference::fromCode(4326);
+    Raster sources{180, 10, std::vector<double>(1800, none)};
+    sources.at(179, 5) = 1, sources.at(40, 5) = 2;
+    for (const bool seamless : {true, false}) {
+        auto found = runOperation(classes::DistanceOperation,
+                                  {{"Source", object(sources, PT_U8, grid, reference)},
+                                   {"DistanceMethod", "GEODESIC"},
+                                   {"WrapAroundSupport", seamless}},
+                                  {"Distance", "Allocation"});
+        const double degree = 6378137 * M_PI / 180;
+        EXPECT_EQ(found["Allocation"].at(1, 5), seamless ? 1 : 2);
+        EXPECT_NEAR(found["Distance"].at(1, 5), (seamless ? 4 : 78) * degree, 0.001 * 78 * degree);
+        EXPECT_EQ(found["Allocation"].at(120, 5), 1);
     }
 }
 
