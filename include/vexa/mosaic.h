@@ -67,8 +67,8 @@ struct IMosaicTables : IUnknown {
 struct IMosaicDatasetEdit : IUnknown {
     static constexpr Guid iid{"0D9B7C52-6E1F-4B83-A7D4-5C2E91F0384B"};
     virtual HRESULT Create(BSTR path, ISpatialReference* reference) = 0;  // and opens it; E_FAIL when the file exists
-    // Images that can't be opened, or lie nowhere in the map, are told with the reasons; all others are added. Both lists
-    // may be null. When the caller cancels, none is added.
+    // Images that can't be opened, or lie nowhere in the map, are told with the reasons; all others are added, or looked at
+    // anew where they are there already. Both lists may be null. When the caller cancels, none is added.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
     // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When there

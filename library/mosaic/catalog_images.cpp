@@ -8,6 +8,7 @@
 #include "platform/function_rasters/clipped_source.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/item_record.h"
+#include "platform/mosaic/item_place.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
@@ -53,6 +54,7 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
     check(row->get_Value(field, value.out()));
     const auto kept = value.object<IKeptInRow>();
     ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
+    item.findFrom(ItemPlace::of(row.get()).catalog);
     if (kept && item.function.empty()) {  // whose function may do anything: its dataset knows
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();

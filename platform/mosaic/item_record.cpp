@@ -18,11 +18,12 @@
 #include "platform/raster_store/save_raster.h"
 
 #include <cmath>
+#include <filesystem>
 
 namespace vexa {
 namespace {
 
-constexpr int32_t currentVersion = 4;
+constexpr int32_t currentVersion = 5;
 constexpr size_t mostBins = 256;
 
 // One list for both ways: `a` is what a field list meets.
@@ -133,6 +134,7 @@ void passRecord(auto& a, ItemRecord& record) {
     a("File", record.file, {.since = 3});
     passColors(a, record.colors);
     a("Stamp", record.stamp, {.since = 4});
+    a("SeenFrom", record.seenFrom, {.since = 5});
 }
 
 }  // namespace
@@ -183,6 +185,20 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     if (openImage(record.file)->shape()->bands != saved->shape()->bands)
         fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
+}
+
+void ItemRecord::leadFrom(const std::string& catalog) {
+    seenFrom =
+        fileExists(raster.path)
+            ? std::filesystem::path(raster.path).lexically_relative(splitPath(absolutePath(catalog)).folder).string()
+            : "";
+}
+
+void ItemRecord::findFrom(const std::string& catalog) {
+    if (seenFrom.empty() || catalog.empty()) return;
+    // The disk is asked only for catalogs that were moved.
+    const std::string path = absolutePath(joinPath(splitPath(catalog).folder, seenFrom));
+    if (path != raster.path && fileExists(path)) raster.path = path;
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {

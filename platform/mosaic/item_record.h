@@ -14,7 +14,8 @@
 namespace vexa {
 
 struct ItemRecord {
-    RasterInfo raster;  // its path leads to the pixels
+    RasterInfo raster;     // its path leads to the pixels
+    std::string seenFrom;  // the same path, from the folder of the catalog; empty where nobody said it
     // A histogram for each band. Those with more than 256 bins would make the rows too long: the file has them.
     std::vector<std::optional<BandHistogram>> histograms;
     std::map<std::string, Variant> properties;  // texts, numbers and arrays of them; the file has the others
@@ -28,6 +29,11 @@ struct ItemRecord {
 
     static ItemRecord of(const std::string& image);        // opens it
     static ItemRecord holding(const SourceBands& pixels);  // a copy of them
+
+    // For a catalog at this path. One that was moved or copied together with its images finds them there, and others where
+    // they were.
+    void leadFrom(const std::string& catalog);
+    void findFrom(const std::string& catalog);
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged

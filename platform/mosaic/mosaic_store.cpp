@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -100,18 +101,20 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
 }
 
 struct Found {  // what opening an image brought
+    std::string path;
     Blob record;
     Place place;
     std::string refusal;
 };
 
-Found look(const std::string& image, const SpatialReference& reference) {
+Found look(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
     try {
-        const ItemRecord record = ItemRecord::of(image);
-        return {record.pack(), placeOf(record, reference), {}};
+        ItemRecord record = ItemRecord::of(image);
+        record.leadFrom(catalog);
+        return {record.raster.path, record.pack(), placeOf(record, reference), {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
-        return {{}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
+        return {{}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
     }
 }
 
@@ -173,6 +176,7 @@ MosaicStore::Added MosaicStore::createOf(const std::string& path, const SpatialR
     Added added;
     {
         MosaicStore store = open(made.file());
+        store.path_ = path;  // from where its images will be seen
         added = store.add(images, cancel);
         store.base_.flush();
     }
@@ -187,7 +191,8 @@ MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
             if (table.size() > prefix.size() + catalogEnding.size() &&
                 equalNoCase(std::string_view(table).substr(0, prefix.size()), prefix) &&
                 equalNoCase(std::string_view(table).substr(table.size() - catalogEnding.size()), catalogEnding))
-                return {base, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()), mode};
+                return {base, path, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()),
+                        mode};
     }
     fail(E_FAIL, path + " is no mosaic dataset, or another program keeps it locked.");
 }
@@ -214,15 +219,17 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     RasterStatusHelper status(cancel);
     status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
     std::vector<Row> made;  // others can write meanwhile: many images take longer to open than anybody waits
+    std::vector<std::string> paths;
     const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
     inOrder(
-        images.size(), threads, [&](size_t i) { return look(images[i], reference); },
+        images.size(), threads, [&](size_t i) { return look(images[i], path_, reference); },
         [&](size_t i, Found found) {
             status.FireSteps();
             if (!found.refusal.empty()) {
                 added.refused.push_back({images[i], std::move(found.refusal)});
                 return;
             }
+            paths.push_back(std::move(found.path));
             Row& row = made.emplace_back(rows.newRow());
             row.shape = std::move(found.place.footprint);
             row.values[raster] = std::move(found.record);
@@ -234,7 +241,29 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             row.values[category] = static_cast<int64_t>(ItemCategory::image);
         });
     Transaction all(base_);
-    for (const Row& row : made) added.ids.push_back(rows.insert(row));
+    std::map<std::string, int64_t> there;
+    Cursor items = rows.search({.fields = "Raster"});
+    for (Row row; !made.empty() && items.next(row);)
+        if (const auto* bytes = std::get_if<Blob>(&row.values[raster]))
+            there.emplace(recordIn(*bytes).raster.path, row.id);
+    for (size_t i = 0; i < made.size(); ++i) {
+        Row& row = made[i];
+        const auto [known, isNew] = there.try_emplace(paths[i], 0);
+        if (isNew) {
+            known->second = rows.insert(row);
+        } else {
+            row.id = known->second;
+            std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
+            // Whoever gave the image a place of its own in this catalog doesn't lose that.
+            if (const ItemRecord before = item(row.id); !before.function.empty()) {
+                ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
+                now.function = before.function;
+                row.values[raster] = now.pack();
+            } else changed.push_back(Table::shapePlace);
+            rows.update(row, changed);
+        }
+        added.ids.push_back(known->second);
+    }
     all.commit();
     return added;
 }
@@ -253,12 +282,13 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
     for (Row row; items.next(row); status.FireSteps()) {
         Value& value = row.values.at(static_cast<size_t>(raster));
         if (isNull(value)) continue;
-        ItemRecord item = ItemRecord::unpack(std::get<Blob>(value));
+        ItemRecord item = recordIn(std::get<Blob>(value));
         std::string& path = item.raster.path;
         const std::string file = IsSubDataset(path) ? ExtractFileName(path) : path;
         const auto found = std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
         if (found == folders.end()) continue;
         path.replace(path.find(file), found->first.size(), found->second);
+        item.leadFrom(path_);
         value = item.pack();
         rows.update(row, {raster});
         ++changed;
@@ -287,7 +317,13 @@ ItemRecord MosaicStore::item(int64_t id) const {
         fail(E_FAIL, "There is no image " + std::to_string(id) + " in " + name_ + ".");
     const auto* bytes = std::get_if<Blob>(&row.values[static_cast<size_t>(raster)]);
     if (!bytes) fail(E_FAIL, "Row " + std::to_string(id) + " of " + name_ + " has no image.");
-    return ItemRecord::unpack(*bytes);
+    return recordIn(*bytes);
+}
+
+ItemRecord MosaicStore::recordIn(const Blob& bytes) const {
+    ItemRecord item = ItemRecord::unpack(bytes);
+    item.findFrom(path_);
+    return item;
 }
 
 std::optional<std::string> MosaicStore::value(std::string_view name) const {

@@ -38,7 +38,7 @@ public:
         std::vector<Refused> refused;
     };
     // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
-    // the caller cancels, none does.
+    // the caller cancels, none does. One that is there already is looked at anew and keeps its row.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
     // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or
@@ -70,13 +70,14 @@ public:
     Shape boundary() const;
 
 private:
-    MosaicStore(Database base, std::string name, Database::Mode mode)
-        : base_(std::move(base)), name_(std::move(name)), mode_(mode) {}
+    MosaicStore(Database base, std::string path, std::string name, Database::Mode mode)
+        : base_(std::move(base)), path_(std::move(path)), name_(std::move(name)), mode_(mode) {}
     std::string tableName(const char* kind) const { return "QMD_" + name_ + "_" + kind; }
+    ItemRecord recordIn(const Blob& bytes) const;
     Table table(const char* kind) const { return base_.table(tableName(kind)); }
 
     Database base_;
-    std::string name_;
+    std::string path_, name_;
     Database::Mode mode_;
 };
 

@@ -95,7 +95,10 @@ private:
         *out = nullptr;
         return guarded([&] {
             if (bytes_.empty()) return S_FALSE;
-            return give(out, make(ItemRecord::unpack(bytes_), row_ ? ItemPlace::of(row_.get()) : ItemPlace()));
+            const ItemPlace place = row_ ? ItemPlace::of(row_.get()) : ItemPlace();
+            ItemRecord item = ItemRecord::unpack(bytes_);
+            item.findFrom(place.catalog);
+            return give(out, make(std::move(item), place));
         });
     }
 
