@@ -50,6 +50,14 @@ struct IBellmanOperationMetrics : IUnknown {
     virtual HRESULT get_RequestSeconds(double* seconds) = 0;  // from handing blocks out to having them back
 };
 
+// What a person has to know who writes the arguments. Answered by every operation.
+struct IBellmanOperationHelp : IUnknown {
+    static constexpr Guid iid{"6F1C2B7A-94D3-4E58-A0B6-3C7E15D8F942"};
+    virtual HRESULT get_Purpose(BSTR* line) = 0;
+    // By name, as listed below: "Surface [Mask] -> Fill".
+    virtual HRESULT get_Usage(BSTR* arguments) = 0;
+};
+
 // Runs operations. Class Bellman.
 struct IBellman : IUnknown {
     static constexpr Guid iid{"CA24DAF5-9AD5-431C-818D-62F5F5A620C0"};

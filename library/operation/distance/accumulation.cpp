@@ -372,6 +372,11 @@ private:
 struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accumulation> {
     static constexpr Guid clsid = classes::ZhaoDistanceOperation;
     static constexpr auto className = "ZhaoDistanceOperation";
+    static constexpr auto purpose = "cost distance: what the cheapest way to a source costs";
+    static constexpr auto usage =
+        "Source Cost [Value Surface Horizontal Vertical Destinations MaximumDistance DistanceMethod ValueField "
+        "SourceCharacteristics HorizontalFactor VerticalFactor] -> Distance, LocalDirection, Allocation, "
+        "GlobalDirection, SourceLocation, Backlink";
 };
 REGISTER_CLASS(ZhaoDistanceOperation);
 

@@ -193,6 +193,10 @@ class Distance final : public NearestSourceOperation {
 struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {
     static constexpr Guid clsid = classes::DistanceOperation;
     static constexpr auto className = "DistanceOperation";
+    static constexpr auto purpose = "measures how far the nearest source is";
+    static constexpr auto usage =
+        "Source [Value MaximumDistance DistanceMethod ValueField Source.QueryFilter] -> Distance, LocalDirection, "
+        "Allocation, GlobalDirection";
 };
 REGISTER_CLASS(DistanceOperation);
 

@@ -3,6 +3,8 @@
 //     struct FillOperation final : OperationObject<FillOperation, Fill> {
 //         static constexpr Guid clsid = classes::FillOperation;
 //         static constexpr auto className = "FillOperation";
+//         static constexpr auto purpose = "raises the cells ...";
+//         static constexpr auto usage = "Surface [Mask] -> Fill";  // all that it asks for: what may be missing in brackets
 //     };
 //     REGISTER_CLASS(FillOperation);
 #pragma once
@@ -30,8 +32,8 @@ Ref<IPropertySet> runTask(Operation& operation, IPropertySet* task, int32_t bloc
 
 // It is stored as its name and its arguments, and bound to them when it is needed.
 template<class Self, class Work>
-class OperationObject : public Object<Self, IBellmanOperation, IBellmanOperationMetrics, IOperationWork,
-                                      StreamForm<Self>, VersionForm<Self>> {
+class OperationObject : public Object<Self, IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp,
+                                      IOperationWork, StreamForm<Self>, VersionForm<Self>> {
 public:
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(9);
@@ -83,6 +85,8 @@ public:
     HRESULT get_ActualTempMB(uint32_t* megabytes) override {
         return give(megabytes, inMegabytes(work_.temporaryBytes()));
     }
+    HRESULT get_Purpose(BSTR* line) override { return give(line, std::string(Self::purpose)); }
+    HRESULT get_Usage(BSTR* arguments) override { return give(arguments, std::string(Self::usage)); }
     HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.working); }
     HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waiting); }
 

@@ -85,6 +85,8 @@ class BoundaryClean final : public Operation {
 struct BoundaryCleanOperation final : OperationObject<BoundaryCleanOperation, BoundaryClean> {
     static constexpr Guid clsid = classes::BoundaryCleanOperation;
     static constexpr auto className = "BoundaryCleanOperation";
+    static constexpr auto purpose = "smooths the boundaries between zones";
+    static constexpr auto usage = "Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset";
 };
 REGISTER_CLASS(BoundaryCleanOperation);
 

@@ -55,6 +55,8 @@ class Expand final : public NearestSourceOperation {
 struct ExpandOperation final : OperationObject<ExpandOperation, Expand> {
     static constexpr Guid clsid = classes::ExpandOperation;
     static constexpr auto className = "ExpandOperation";
+    static constexpr auto purpose = "lets zones grow or shrink by some cells";
+    static constexpr auto usage = "Raster ZoneList NumCells [Expand] -> OutputDataset";
 };
 REGISTER_CLASS(ExpandOperation);
 

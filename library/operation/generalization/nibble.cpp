@@ -135,6 +135,8 @@ class Nibble final : public NearestSourceOperation {
 struct NibbleOperation final : OperationObject<NibbleOperation, Nibble> {
     static constexpr Guid clsid = classes::NibbleOperation;
     static constexpr auto className = "NibbleOperation";
+    static constexpr auto purpose = "replaces cells outside of a mask by their nearest neighbours";
+    static constexpr auto usage = "Raster Mask [Zone UseNoData NibbleNoData Raster.QueryFilter] -> Nibble";
 };
 REGISTER_CLASS(NibbleOperation);
 

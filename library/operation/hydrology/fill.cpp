@@ -37,6 +37,8 @@ class Fill final : public FloodedSurface {
 struct FillOperation final : OperationObject<FillOperation, Fill> {
     static constexpr Guid clsid = classes::FillOperation;
     static constexpr auto className = "FillOperation";
+    static constexpr auto purpose = "raises the cells of depressions until water leaves them";
+    static constexpr auto usage = "Surface [Mask ZLIMIT] -> Fill";
 };
 REGISTER_CLASS(FillOperation);
 

@@ -269,6 +269,8 @@ class FlowAccumulation final : public StateOperation {
 struct FlowAccumulationOperation final : OperationObject<FlowAccumulationOperation, FlowAccumulation> {
     static constexpr Guid clsid = classes::FlowAccumulationOperation;
     static constexpr auto className = "FlowAccumulationOperation";
+    static constexpr auto purpose = "counts the cells whose water comes through each cell";
+    static constexpr auto usage = "Direction [Raster PIXELTYPE] -> Accumulation";
 };
 REGISTER_CLASS(FlowAccumulationOperation);
 

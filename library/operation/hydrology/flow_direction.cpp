@@ -209,6 +209,8 @@ class FlowDirection final : public StateOperation {
 struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, FlowDirection> {
     static constexpr Guid clsid = classes::FlowDirectionOperation;
     static constexpr auto className = "FlowDirectionOperation";
+    static constexpr auto purpose = "tells which way water takes from each cell";
+    static constexpr auto usage = "Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop";
 };
 REGISTER_CLASS(FlowDirectionOperation);
 

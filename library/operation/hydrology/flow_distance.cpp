@@ -107,6 +107,8 @@ class FlowDistance final : public StateOperation {
 struct FlowDistanceOperation final : OperationObject<FlowDistanceOperation, FlowDistance> {
     static constexpr Guid clsid = classes::FlowDistanceOperation;
     static constexpr auto className = "FlowDistanceOperation";
+    static constexpr auto purpose = "measures how far water flows until it reaches a stream";
+    static constexpr auto usage = "Sink Surface Direction [Type StatisticsType QueryFilter] -> Distance";
 };
 REGISTER_CLASS(FlowDistanceOperation);
 

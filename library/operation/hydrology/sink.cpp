@@ -24,6 +24,8 @@ class Sink final : public LabelOperation {
 struct SinkOperation final : OperationObject<SinkOperation, Sink> {
     static constexpr Guid clsid = classes::SinkOperation;
     static constexpr auto className = "SinkOperation";
+    static constexpr auto purpose = "finds cells that water can't leave";
+    static constexpr auto usage = "Direction -> Sink";
 };
 REGISTER_CLASS(SinkOperation);
 

@@ -54,6 +54,8 @@ class StreamLink final : public LabelOperation {
 struct StreamLinkOperation final : OperationObject<StreamLinkOperation, StreamLink> {
     static constexpr Guid clsid = classes::StreamLinkOperation;
     static constexpr auto className = "StreamLinkOperation";
+    static constexpr auto purpose = "numbers the parts of streams between their meetings";
+    static constexpr auto usage = "Raster Direction [Value] -> Stream";
 };
 REGISTER_CLASS(StreamLinkOperation);
 

@@ -69,6 +69,8 @@ class Watershed final : public LabelOperation {
 struct WatershedOperation final : OperationObject<WatershedOperation, Watershed> {
     static constexpr Guid clsid = classes::WatershedOperation;
     static constexpr auto className = "WatershedOperation";
+    static constexpr auto purpose = "finds the cells whose water comes to each place";
+    static constexpr auto usage = "Direction [Sink ValueField] -> Watershed";
 };
 REGISTER_CLASS(WatershedOperation);
 

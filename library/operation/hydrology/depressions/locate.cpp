@@ -410,6 +410,10 @@ private:
 struct LocateDepressionsOperation final : OperationObject<LocateDepressionsOperation, LocateDepressions> {
     static constexpr Guid clsid = classes::LocateDepressionsOperation;
     static constexpr auto className = "LocateDepressionsOperation";
+    static constexpr auto purpose = "finds depressions as areas, and where roads cut off their water";
+    static constexpr auto usage =
+        "Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance "
+        "MaxConnectionDistance ZLIMIT] -> Fill";
 };
 REGISTER_CLASS(LocateDepressionsOperation);
 
