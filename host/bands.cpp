@@ -27,6 +27,17 @@ std::vector<int32_t> numbersIn(VARIANT& array) {
     return numbers;
 }
 
+Statistics valuesOf(const Ref<IRasterStatistics>& known) {
+    Statistics found;
+    check(known->get_Minimum(&found.minimum), "reading the statistics");
+    check(known->get_Maximum(&found.maximum), "reading the statistics");
+    check(known->get_Mean(&found.mean), "reading the statistics");
+    check(known->get_StandardDeviation(&found.deviation), "reading the statistics");
+    check(known->get_Median(&found.median), "reading the statistics");
+    check(known.query<IRasterStatistics3>()->get_Count(&found.count), "reading the statistics");
+    return found;
+}
+
 }  // namespace
 
 std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
@@ -34,13 +45,7 @@ std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
     Ref<IRasterStatistics> stored;
     check(band->HasStatistics(&known), "looking for statistics");
     if (!known || check(band->get_Statistics(stored.out()), "reading the statistics") != S_OK) return std::nullopt;
-    Statistics found;
-    check(stored->get_Minimum(&found.minimum), "reading the statistics");
-    check(stored->get_Maximum(&found.maximum), "reading the statistics");
-    check(stored->get_Mean(&found.mean), "reading the statistics");
-    check(stored->get_StandardDeviation(&found.deviation), "reading the statistics");
-    check(stored->get_Median(&found.median), "reading the statistics");
-    check(stored.query<IRasterStatistics3>()->get_Count(&found.count), "reading the statistics");
+    Statistics found = valuesOf(stored);
     check(band.query<IRasterBandImpl>()->HasHistogram(&known), "looking for a histogram");
     Ref<IRasterHistogram> histogram;
     if (std::isnan(found.median) && known) check(band->get_Histogram(histogram.out()), "reading the histogram");
@@ -58,6 +63,14 @@ std::string text(const Statistics& s) {
             : s.medianFrom < s.medianTo ? ", median between " + number(s.medianFrom) + " and " + number(s.medianTo)
                                         : "") +
            (s.count > 0 ? ", of " + number(s.count) + " pixels" : "");
+}
+
+std::string json(const std::optional<Statistics>& s) {
+    if (!s) return "null";
+    return "{\"minimum\": " + json(s->minimum) + ", \"maximum\": " + json(s->maximum) + ", \"mean\": " + json(s->mean) +
+           ", \"standardDeviation\": " + json(s->deviation) +
+           ", \"median\": " + (std::isnan(s->median) ? "null" : json(s->median)) +
+           ", \"count\": " + (s->count > 0 ? json(s->count) : "null") + "}";
 }
 
 std::vector<Color> colorsOf(const Ref<IRasterBand>& band) {
@@ -100,8 +113,10 @@ std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
     return names;
 }
 
+namespace {
+
 // None of a band without a valid pixel, which has nothing to keep.
-static std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
+std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
     try {
         check(band->ComputeStatsAndHist(), "computing the statistics");
         return statisticsOf(band);
@@ -112,42 +127,78 @@ static std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
     }
 }
 
-void computeStatistics(const Arguments& arguments) {
-    if (arguments.words.size() != 1) throw Usage("one raster is needed");
-    const auto dataset = openRaster(arguments.words[0]);
+std::vector<std::optional<Statistics>> computedAndKept(const Ref<IRasterDataset>& dataset) {
     const auto bands = dataset.query<IRasterBandCollection>();
     int32_t count = 0;
     check(bands->get_Count(&count), "counting the bands");
+    // Files often hold the bands of a pixel side by side. One by one it shows which of them fails, or has no pixels.
+    const auto together = dataset.query<IRasterDatasetEdit>();
+    const bool done = together && succeeded(together->ComputeStatistics(0));
     std::vector<std::optional<Statistics>> all;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        check(bands->Item(i, band.out()), "reading a band");
+        try {
+            all.push_back(done ? statisticsOf(band) : computed(band));
+        } catch (const std::exception& problem) {
+            throw std::runtime_error("band " + std::to_string(i + 1) + ": " + problem.what());
+        }
+    }
+    return all;
+}
+
+std::vector<std::optional<Statistics>> onlyComputed(const Ref<IRasterDataset>& dataset) {
+    Ref<IRaster> raster;
+    Ref<IArray> found;
+    int32_t count = 0;
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()), "reading the raster");
+    check(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
+              ->ComputeStatsHistograms(raster.get(), VARIANT_FALSE, found.out()),
+          "computing the statistics");
+    check(found->get_Count(&count), "reading the statistics");
+    std::vector<std::optional<Statistics>> all;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown> band;
+        Ref<IRasterStatistics> values;
+        VARIANT_BOOL isValid = VARIANT_FALSE;
+        check(found->get_Element(i, band.out()), "reading the statistics");
+        check(band.query<IStatsHistogram>()->get_IsValid(&isValid), "reading the statistics");
+        check(band.query<IStatsHistogram3>()->ToRasterStatistics(values.out()), "reading the statistics");
+        all.push_back(isValid ? std::optional(valuesOf(values)) : std::nullopt);
+    }
+    return all;
+}
+
+}  // namespace
+
+void computeStatistics(const Arguments& arguments) {
+    if (arguments.words.size() != 1) throw Usage("one raster is needed");
+    const auto dataset = openRaster(arguments.words[0]);
+    std::vector<std::optional<Statistics>> all;
+    std::string notKept;
     {
         const Bar bar;
-        // Files often hold the bands of a pixel side by side. One by one it shows which of them fails, or has no pixels.
-        const auto together = dataset.query<IRasterDatasetEdit>();
-        const bool done = together && succeeded(together->ComputeStatistics(0));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            check(bands->Item(i, band.out()), "reading a band");
+        try {
+            all = computedAndKept(dataset);
+            if (dataset.query<IMosaicDataset>())
+                check(dataset.query<IMemberDatasets>()->Save(), "keeping the statistics");
+        } catch (const std::exception& problem) {
+            // Who may only read, or has a full disk, still gets the numbers.
             try {
-                all.push_back(done ? statisticsOf(band) : computed(band));
-            } catch (const std::exception& problem) {
-                throw std::runtime_error("band " + std::to_string(i + 1) + ": " + problem.what());
+                all = onlyComputed(dataset);
+            } catch (const std::exception&) {
+                throw std::runtime_error(problem.what());
             }
+            notKept = problem.what();
         }
     }
     std::string answer;
-    for (size_t i = 0; i < all.size(); ++i) {
-        const auto& s = all[i];
-        if (!arguments.json)
-            answer += "band " + std::to_string(i + 1) + ": " + (s ? text(*s) : "no valid pixels") + "\n";
-        else
-            answer += (i > 0 ? ",\n " : "") +
-                      (s ? "{\"min\": " + json(s->minimum) + ", \"max\": " + json(s->maximum) +
-                               ", \"mean\": " + json(s->mean) + ", \"stddev\": " + json(s->deviation) +
-                               ", \"median\": " + json(s->median) + ", \"count\": " + json(s->count) + "}"
-                         : "null");
-    }
+    for (size_t i = 0; i < all.size(); ++i)
+        answer += arguments.json
+                      ? (i > 0 ? ",\n " : "") + json(all[i])
+                      : "band " + std::to_string(i + 1) + ": " + (all[i] ? text(*all[i]) : "no valid pixels") + "\n";
     std::printf(arguments.json ? "[%s]\n" : "%s", answer.c_str());
-    if (dataset.query<IMosaicDataset>()) check(dataset.query<IMemberDatasets>()->Save(), "keeping the statistics");
+    if (!notKept.empty()) std::fprintf(stderr, "The statistics aren't kept. %s\n", notKept.c_str());
 }
 
 std::string number(double value) {

@@ -5,6 +5,7 @@
 #include <vexa/ref.h>
 
 #include <array>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,6 +22,7 @@ std::optional<Statistics> statisticsOf(const vexa::Ref<vexa::IRasterBand>& band)
 
 using Color = std::array<int32_t, 5>;            // the value that has it; red, green, blue and opacity to 255
 std::string text(const Statistics& statistics);  // in a line
+std::string json(const std::optional<Statistics>& statistics);
 std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterBand>& band);
 
 std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none where no table is kept
@@ -29,7 +31,23 @@ std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band)
 std::string number(double value);
 std::string json(double value);  // what is no finite number as a text
 
+template<class Values> std::string list(const Values& values) {
+    std::string text = "[";
+    for (const auto& value : values) text += (text.size() > 1 ? ", " : "") + json(value);
+    return text + "]";
+}
+
 // A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
+vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
+
+// What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.
+std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
+
+extern const std::map<std::string, vexa::rstPixelType> pixelTypes;  // by the names that people use
+
+// A code with its authority, or of EPSG alone; a text that names a reference; a .prj file.
+vexa::Ref<vexa::ISpatialReference> referenceNamed(const std::string& text);
+std::string referenceText(vexa::ISpatialReference* reference);  // as short as it can be; empty: it is unknown
 
 }  // namespace host

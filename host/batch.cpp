@@ -4,11 +4,13 @@
 //      {"command": "CalculateStatistics", "Raster": "b.tif", "IgnoreValues": [0, 255]}]
 //
 // All beside "command" is the command's argument. Lists of numbers go as such, lists of texts as datasets; an object is
-// made from the text form that it names with its type. Ctrl-C stops the batch.
+// made from the text form that it names with its type, or is an area by its corners. Ctrl-C stops the batch.
 #include <vexa/commands.h>
 #include <vexa/dataset.h>
+#include <vexa/geometry.h>
 #include <vexa/text_forms.h>
 
+#include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
 
@@ -32,10 +34,30 @@ template<class I> Ref<I> objectIn(const VARIANT& value) {
     return value.vt == VT_UNKNOWN ? queryAs<I>(value.unknown) : Ref<I>();
 }
 
+// {"xmin": 0, ...} or {"rings": ...}: as people write them. None of another object.
+Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
+    Ref<IGeometry> area;
+    for (const auto& [member, type] : {std::pair("xmin", GeometryEnvelope), {"rings", GeometryPolygon}}) {
+        Value ignored;
+        VARIANT_BOOL isThere = VARIANT_FALSE;
+        check(object->GetValue(Bstr(member), ignored.out(), &isThere), "reading an object");
+        if (isThere)
+            check(create<IGeometryJSONConverter>(classes::GeometryJSONConverter)
+                      ->ReadGeometry(object.get(), type, nullptr, area.out()),
+                  "reading an area");
+    }
+    return area;
+}
+
 // A value of the file as commands take it.
 void convert(const VARIANT& value, VARIANT* out) {
     if (const auto object = objectIn<IJSONObject>(value)) {
-        Ref<IUnknown> made;
+        Ref<IUnknown> made = areaIn(object);
+        if (made) {
+            out->vt = VT_UNKNOWN;
+            out->unknown = made.detach();
+            return;
+        }
         check(create<IObjectJSONConverter>(classes::JSONObjectConverter)
                   ->FromJSONObject(object.get(), nullptr, made.out()),
               "reading an object");
@@ -108,7 +130,10 @@ private:
             Value raw, value;
             check(object->GetMember(i, key.out(), raw.out()), "reading the file");
             if (key.str() == "command") continue;
-            convert(raw.v, value.out());
+            if (key.str() == "SpatialReference" && raw.v.vt == VT_BSTR) {
+                value.v.vt = VT_UNKNOWN;
+                value.v.unknown = Ref<IUnknown>(referenceNamed(bstrToUtf8(raw.v.text))).detach();
+            } else convert(raw.v, value.out());
             check(argument->SetProperty(key, value.v), "reading the file");
         }
         check(known_->CheckArguments(name, argument.get()), "looking at its arguments");
@@ -163,9 +188,8 @@ std::string reasonOf(int32_t status) {
     try {
         check(status, "the command");
         return "";
-    } catch (const Error& problem) {  // this one says only which raster it is about
-        return (problem.code == E_NO_PYRAMIDS_NEEDED ? "too small to need pyramids: " : "") +
-               std::string(problem.what());
+    } catch (const Error& problem) {
+        return problem.what();
     }
 }
 
@@ -190,19 +214,10 @@ void runBatch(const Arguments& arguments) {
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(workers), "setting the number of workers");
-    const auto checked = [&](HRESULT result) {
-        if (result == E_ABORT) throw std::runtime_error("stopped");
-        check(result, "running the commands");
-        return result;
-    };
-
     Ref<IRasterCommandResults> results;
     int32_t done = 0, failures = 0;
-    status->FireStart(0, commands.count);
-    checked(executor->Execute(&commands, &interrupt, results.out()));
-    std::string answers;
-    for (Ref<IUnknown> next; checked(results->Next(next.out())) == S_OK;) {
-        const auto result = next.query<IRasterCommandResult>();
+    std::string answers, end;
+    const auto take = [&](const Ref<IRasterCommandResult>& result) {
         Ref<IRasterCommand> command;
         Bstr name;
         Value value;
@@ -213,22 +228,47 @@ void runBatch(const Arguments& arguments) {
         check(result->get_Result(value.out()), "reading a result");
         command->get_Name(name.out());
         command->get_ID(&id);
-        failures += failed(code);
-        const std::string answer = failed(code) ? reason : textOf(value.v);
+        const bool needsNothing = code == E_NO_PYRAMIDS_NEEDED, hasFailed = failed(code) && !needsNothing;
+        failures += hasFailed;
+        const std::string answer = needsNothing ? "too small to need pyramids" : hasFailed ? reason : textOf(value.v);
         if (arguments.json)
             answers += (answers.empty() ? "" : ",\n ") + ("{\"id\": " + std::to_string(id)) +
-                       ", \"command\": " + quoted(name.str()) +
-                       ", \"succeeded\": " + (failed(code) ? "false" : "true") + ", \"answer\": " + quoted(answer) +
-                       "}";
+                       ", \"command\": " + quoted(name.str()) + ", \"succeeded\": " + (hasFailed ? "false" : "true") +
+                       ", \"answer\": " + quoted(answer) + "}";
         else
-            answers += std::to_string(id) + " " + name.str() + (failed(code) ? " FAILED" : "") +
+            answers += std::to_string(id) + " " + name.str() + (hasFailed ? " FAILED" : "") +
                        (answer.empty() ? "" : ": " + answer) + "\n";
         status->FireStep(++done);
+    };
+    status->FireStart(0, commands.count);
+    try {
+        check(executor->Execute(&commands, &interrupt, results.out()), "running the commands");
+        for (Ref<IUnknown> next; check(results->Next(next.out()), "running the commands") == S_OK;)
+            take(next.query<IRasterCommandResult>());
+    } catch (const Error& problem) {  // what was done by then is told all the same
+        end = problem.code == E_ABORT ? "stopped" : problem.what();
     }
     status->FireStop();
     std::printf(arguments.json ? "[%s]\n" : "%s", answers.c_str());
-    if (failures)
-        throw std::runtime_error(std::to_string(failures) + " of " + std::to_string(done) + " commands failed");
+    if (!end.empty())
+        throw Answered(end + " after " + std::to_string(done) + " of " + std::to_string(commands.count) + " commands");
+    if (failures) throw Answered(std::to_string(failures) + " of " + std::to_string(done) + " commands failed");
+}
+
+std::string helpOnBatches(const std::vector<std::string>&) {
+    const auto known = create<IRasterCommandList>(classes::RasterCommander);
+    Ref<IStringArray> names;
+    int32_t count = 0;
+    std::string text = "Commands, and what they take; what stands in brackets may be missing:\n";
+    check(known->get_Commands(names.out()), "asking for the commands");
+    check(names->get_Count(&count), "asking for the commands");
+    for (int32_t i = 0; i < count; ++i) {
+        Bstr name, arguments;
+        check(names->get_Element(i, name.out()), "asking for the commands");
+        check(known->get_Arguments(name, arguments.out()), "asking for the commands");
+        text += "  " + name.str() + " " + arguments.str() + "\n";
+    }
+    return text;
 }
 
 }  // namespace host

@@ -22,6 +22,7 @@ struct Command {
     const char* purpose;
     void (*run)(const Arguments&);
     const char* details = "";  // lines that `vexa COMMAND --help` shows, too
+    std::string (*more)(const std::vector<std::string>& words) = nullptr;  // others, which the library knows
 };
 
 void listClasses(const Arguments&);
@@ -35,7 +36,15 @@ void runBatch(const Arguments&);
 void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 
+std::string helpOnOperations(const std::vector<std::string>& words);
+std::string helpOnBatches(const std::vector<std::string>& words);
+
 class Usage : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// What failed is a part of the answer, and was printed with it.
+class Answered : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 

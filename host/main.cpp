@@ -14,26 +14,37 @@ const host::Command commands[] = {
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
      "  WORKERS                       how many of them run at once; else one a processor\n"
-     "include/vexa/commands.h lists the commands and what they take.\n"},
+     "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9}, {\"rings\": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}\n"
+     "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
+     "\"compressionType\": \"LZW\"}\n",
+     &host::helpOnBatches},
     {"classes", "", "list the classes that can be created", &host::listClasses},
-    {"copy", "SOURCE TARGET [KEY=VALUE ...]",
-     "save a raster in another form (format, pixeltype, extent, cellsize, reference, resampling)", &host::copyRaster,
+    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form: format, place, cells, type",
+     &host::copyRaster,
      "  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; else by the target's "
      "extension\n"
      "  pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64\n"
-     "  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference\n"
+     "  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference; the raster keeps its cells\n"
      "  cellsize=SIZE or WIDTH,HEIGHT\n"
-     "  reference=EPSG:CODE           or another text that names one, or a .prj file\n"
-     "  resampling=METHOD             nearest, bilinear, cubic or majority\n"},
+     "  reference=EPSG:CODE           or another text that names one, or a .prj file; cells become square\n"
+     "  resampling=METHOD             nearest, bilinear, cubic or majority\n"
+     "  compress=METHOD               of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; else a lossless "
+     "one "
+     "is kept\n"
+     "  dem=RASTER                    the ground below an image that is placed by a sensor's model (RPC)\n"},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
-    {"mosaic", "CATALOG.qmd IMAGE...", "add images to a mosaic dataset, which is made when there is none",
-     &host::fillMosaic, "Photos without any other place lie where they say that they were taken.\n"},
+    {"mosaic", "CATALOG.qmd IMAGE... [reference=...]",
+     "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,
+     "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"
+     "Images that are there already are looked at anew. Photos without any other place lie where they say that they "
+     "were "
+     "taken.\n"},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
-     &host::runOperation, "include/vexa/operation.h lists the operations and what they take.\n"},
+     &host::runOperation, "", &host::helpOnOperations},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
-     &host::computeStatistics, "What has no pixels of its own, such as a mosaic dataset, keeps none.\n"},
+     &host::computeStatistics},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 
@@ -49,6 +60,13 @@ int usage(const host::Command& command, std::FILE* where) {
     if (where == stdout) std::fprintf(where, "%s\n", command.purpose);
     std::fprintf(where, "%s", command.details);
     return where == stdout ? 0 : 2;
+}
+
+int failure(const host::Command& command, const host::Arguments& arguments, const std::exception& problem) {
+    if (arguments.json && !dynamic_cast<const host::Answered*>(&problem))
+        std::printf("{\"error\": %s}\n", host::quoted(problem.what()).c_str());
+    std::fprintf(stderr, "vexa %s: %s\n", command.name, problem.what());
+    return 1;
 }
 
 }  // namespace
@@ -67,9 +85,16 @@ int main(int count, char** words) {
         std::fprintf(stderr, "vexa: there is no command \"%s\"\n", name.c_str());
         return help(stderr);
     }
-    if (std::find(arguments.words.begin(), arguments.words.end(), "--help") != arguments.words.end())
-        return usage(*command, stdout);
+    const bool wantsHelp = std::erase(arguments.words, "--help") > 0;
     try {
+        if (wantsHelp && command->more) {
+            host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
+            const std::string more = command->more(arguments.words);
+            usage(*command, stdout);
+            std::printf("%s", more.c_str());
+            return 0;
+        }
+        if (wantsHelp) return usage(*command, stdout);
         for (const std::string& word : arguments.words)
             if (word.starts_with("--")) throw host::Usage("there is no option \"" + word + "\"");
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
@@ -79,10 +104,9 @@ int main(int count, char** words) {
         if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw std::runtime_error("the answer can't be written");
         return 0;
     } catch (const host::Usage& wrong) {
-        std::fprintf(stderr, "vexa %s: %s\n", command->name, wrong.what());
+        failure(*command, arguments, wrong);
         return usage(*command, stderr);
     } catch (const std::exception& problem) {
-        std::fprintf(stderr, "vexa %s: %s\n", command->name, problem.what());
-        return 1;
+        return failure(*command, arguments, problem);
     }
 }

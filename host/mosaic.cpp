@@ -1,4 +1,5 @@
 // Makes catalogs of images and adds to them.
+#include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
 
@@ -26,7 +27,7 @@ std::vector<std::string> textsOf(IStringArray* array) {
 }
 
 // A new catalog gets the reference of the first image that has one, or else of the first photo that tells where it was taken.
-Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
+Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
     for (const std::string& image : images) {
@@ -38,14 +39,14 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
         Bstr text;
         check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
-        if (!text.str().empty()) return reference;
+        if (!text.str().empty()) return source = image, reference;
     }
     if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
             check(camera.query<IGeodataXform>()->get_SpatialReference(reference.out()), "reading a reference");
-            return reference;
+            return source = image, reference;
         }
     return nullptr;
 }
@@ -55,15 +56,28 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images) {
 void fillMosaic(const Arguments& arguments) {
     if (arguments.words.size() < 2) throw Usage("a catalog and images are needed");
     const std::string& path = arguments.words[0];
-    const std::vector<std::string> images(arguments.words.begin() + 1, arguments.words.end());
+    std::vector<std::string> images(arguments.words.begin() + 1, arguments.words.end());
+    std::string wanted, source;
+    constexpr std::string_view key = "reference=";
+    std::erase_if(images, [&](const std::string& word) {
+        return word.starts_with(key) && (wanted = word.substr(key.size()), true);
+    });
+    if (images.empty()) throw Usage("a catalog and images are needed");
+    const bool isNew = !std::filesystem::exists(path);
+    if (!isNew && !wanted.empty()) throw Usage(path + " has its reference already");
 
     const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
     const auto edit = mosaic.query<IMosaicDatasetEdit>();
     const auto names = create<IStringArray>(classes::StringArray);
     for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
     Ref<IStringArray> refused, reasons;
-    const Ref<ISpatialReference> reference =
-        std::filesystem::exists(path) ? Ref<ISpatialReference>() : referenceFor(images);
+    const Ref<ISpatialReference> reference = !isNew           ? Ref<ISpatialReference>()
+                                             : wanted.empty() ? referenceFor(images, source)
+                                                              : referenceNamed(wanted);
+    // Nobody should have to guess on what the order of the images has a say.
+    if (!source.empty())
+        std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
+                     source.c_str(), referenceText(reference.get()).c_str());
     {
         const Bar bar;
         Interrupt interrupt;
@@ -83,8 +97,8 @@ void fillMosaic(const Arguments& arguments) {
         std::printf("%zu added\n", added);
     }
     if (!which.empty())
-        throw std::runtime_error(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
-                                 " images can't be added");
+        throw Answered(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
+                       " images can't be added");
 }
 
 }  // namespace host

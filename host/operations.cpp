@@ -4,6 +4,8 @@
 
 #include <vexa/operation.h>
 
+#include <algorithm>
+#include <cctype>
 #include <thread>
 
 #include <malloc.h>
@@ -21,23 +23,41 @@ public:
     }
 };
 
-Ref<IBellmanOperation> operationNamed(const std::string& name) {
-    struct Search {
-        std::string name;
-        std::vector<Guid> found;
-    } search{name, {}};
+struct Named {
+    std::string name;
+    Ref<IBellmanOperation> operation;
+};
+std::string lower(std::string text) {
+    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return text;
+}
+
+// Their classes are called like "FillOperation".
+std::vector<Named> operations() {
+    std::vector<std::pair<std::string, Guid>> classes;
     check(ListClasses(
               [](void* data, const Guid& id, const char*, const char* name) {
-                  auto& search = *static_cast<Search*>(data);
-                  if (name == search.name || name == search.name + "Operation") search.found.push_back(id);
+                  constexpr std::string_view ending = "Operation";
+                  if (const std::string_view whole = name; whole.ends_with(ending))
+                      static_cast<decltype(classes)*>(data)->emplace_back(whole.substr(0, whole.size() - ending.size()),
+                                                                          id);
               },
-              &search),
-          "looking for the operation");
-    Ref<IUnknown> object;
-    if (!search.found.empty()) object = create<IUnknown>(search.found[0]);
-    const auto operation = object.query<IBellmanOperation>();
-    if (!operation) throw Usage("there is no operation \"" + name + "\"");
-    return operation;
+              &classes),
+          "looking for the operations");
+    std::sort(classes.begin(), classes.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<Named> all;
+    for (const auto& [name, id] : classes)
+        if (const auto operation = create<IUnknown>(id).query<IBellmanOperation>()) all.push_back({name, operation});
+    return all;
+}
+
+Ref<IBellmanOperation> operationNamed(const std::string& name) {
+    std::string known;
+    for (const auto& [own, operation] : operations()) {
+        if (lower(name) == lower(own) || lower(name) == lower(own + "Operation")) return operation;
+        known += (known.empty() ? "" : ", ") + own;
+    }
+    throw Usage("there is no operation \"" + name + "\"; known are " + known);
 }
 
 // Blocks come and go all the time, and so does their memory: to get it from the system anew takes longer than much of the
@@ -49,6 +69,27 @@ void keepFreedMemory() {
 }
 
 }  // namespace
+
+std::string helpOnOperations(const std::vector<std::string>& words) {
+    Bstr line;
+    std::string text;
+    if (!words.empty()) {
+        const auto help = operationNamed(words[0]).query<IBellmanOperationHelp>();
+        check(help->get_Purpose(line.out()), "asking the operation");
+        text = words[0] + " " + line.str() + ".\n  ";
+        check(help->get_Usage(line.out()), "asking the operation");
+        return text + line.str() +
+               "\nWhat stands in brackets may be missing; behind the arrow are the results, of which one at least is "
+               "wanted: "
+               "files to be made.\nAll take ComputeStatistics, BuildPyramid, PyramidLevels and "
+               "PyramidResamplingType.\n";
+    }
+    for (const auto& [name, operation] : operations()) {
+        check(operation.query<IBellmanOperationHelp>()->get_Purpose(line.out()), "asking the operation");
+        text += "  " + name + std::string(name.size() < 19 ? 19 - name.size() : 1, ' ') + line.str() + "\n";
+    }
+    return text + "vexa run OPERATION --help tells what one takes.\n";
+}
 
 void runOperation(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("which operation?");

@@ -52,7 +52,16 @@ expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
 expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
-expect "an operation" 0 'no depressions to fill' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
+echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRaster", "Raster": "ramp.tif", "Width": 20, "Height": 20, "OutputWorkspace": ".",
+  "Extent": {"xmin": 500000, "ymin": 5499800, "xmax": 500200, "ymax": 5500000}, "Format": "TIFF", "BaseName": "tile", "Extension": ".tif"}]' > batch.json
+expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
+expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
+echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
+expect "a stopped batch tells what was done" 1 'Test: done' timeout --preserve-status -s INT 2 "$vexa" batch batch.json 1
+expect "a batch tells what commands take" 0 'BuildPyramids Raster .*Levels:number' "$vexa" batch --help
+expect "the operations" 0 'cost distance' "$vexa" run --help
+expect "what an operation takes" 0 'Surface .Mask ZLIMIT. -> Fill' "$vexa" run fill --help
+expect "an operation" 0 'no depressions to fill' "$vexa" run fill Surface=ramp.tif Fill=filled.tif
 expect "an operation's result" 0 'EPSG:32633' "$vexa" info filled.tif
 expect "an operation's result is there already" 1 'filled.tif exists' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation with a misspelt argument" 1 'no argument "ZLIMT"' "$vexa" run Fill Surface=ramp.tif Fill=b.tif ZLIMT=3
@@ -63,7 +72,7 @@ expect "info for people" 0 'EPSG:32633' "$vexa" info ramp.tif
 "$vexa" info ramp.tif --json | python3 -c '
 import json, sys
 facts = json.load(sys.stdin)
-wanted = {"columns": 40, "rows": 30, "bands": 1, "pixelType": 9, "noData": -9999, "extent": [500000, 5499700, 500400, 5500000], "cellSize": [10, 10],
+wanted = {"columns": 40, "rows": 30, "bands": 1, "pixelType": "f32", "noData": -9999, "extent": [500000, 5499700, 500400, 5500000], "cellSize": [10, 10],
           "reference": "EPSG:32633", "pyramids": 0}
 wrong = {key: facts.get(key) for key in wanted if facts.get(key) != wanted[key]}
 if wrong or facts["statistics"][0]["maximum"] != 2939: sys.exit("info --json answers " + str(wrong or facts["statistics"]))' || wrong=1
@@ -78,9 +87,9 @@ gdal_translate -q -of HFA classes.vrt classes.img
 "$vexa" stats classes.img --json | python3 -c '
 import json, statistics, sys
 values = [x % 7 + 100 * (y % 2) for y in range(30) for x in range(41)]
-wanted = {"min": 0, "max": 106, "mean": statistics.fmean(values), "stddev": statistics.stdev(values), "median": statistics.median_low(values), "count": 1230}
+wanted = {"minimum": 0, "maximum": 106, "mean": statistics.fmean(values), "standardDeviation": statistics.stdev(values), "median": statistics.median_low(values), "count": 1230}
 first, second = json.load(sys.stdin)
-if any(abs(first[key] - wanted[key]) > 1e-9 * 106 for key in wanted) or second["max"] != 0: sys.exit(f"stats --json answers {first}, {second}, not {wanted}")' || wrong=1
+if any(abs(first[key] - wanted[key]) > 1e-9 * 106 for key in wanted) or second["maximum"] != 0: sys.exit(f"stats --json answers {first}, {second}, not {wanted}")' || wrong=1
 expect "statistics are kept" 0 'from 0 to 106, mean 52.9.*of 1230 pixels' "$vexa" info classes.img
 expect "GDAL finds them" 0 'STATISTICS_MAXIMUM=106' gdalinfo classes.img
 expect "colours" 0 ' 0 #000000 1 #FF8000' "$vexa" info classes.img
@@ -101,10 +110,21 @@ expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
+expect "its cells, which gdalwarp makes, too" 0 "$(gdalwarp -q -t_srs EPSG:4326 ramp.tif /vsistdout/ 2>/dev/null | gdalinfo /vsistdin/ | grep 'Size is')" gdalinfo degrees.tif
+expect "a part keeps the cells, and the packing" 0 'Origin = .500020.*COMPRESSION=LZW' \
+  bash -c '"$0" copy packed.tif part.tif extent=500020.1,5499800,500300,5499990 && gdalinfo part.tif | tr -d "\n"' "$vexa"
+expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=deflate && gdalinfo deflated.tif' "$vexa"
+expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
 expect "a mosaic dataset, with an image that isn't there" 1 '1 of 3 images can.t be added' "$vexa" mosaic City.qmd ramp.tif none.tif half.img
 expect "another program sees its images" 0 'Feature Count: 2' ogrinfo -so City.qmd QMD_City_CAT
 expect "more images" 0 '"added": 1, "refused": \[\]' "$vexa" mosaic City.qmd degrees.tif --json
 expect "a mosaic dataset as one raster" 0 '"reference": "EPSG:32633"' "$vexa" info City.qmd --json
+expect "an image again" 0 '1 added' "$vexa" mosaic City.qmd half.img
+expect "it is there once" 0 'Feature Count: 3' ogrinfo -so City.qmd QMD_City_CAT
+mkdir -p before/images && gdal_translate -q ramp.tif before/images/a.tif && "$vexa" mosaic before/Moved.qmd before/images/a.tif reference=32632 >/dev/null
+mv before after
+expect "a mosaic dataset that moved with its images" 0 '' "$vexa" copy after/Moved.qmd moved.tif
+expect "a chosen reference" 0 'EPSG:32632' "$vexa" info moved.tif
 expect "a copy of a mosaic dataset" 0 '' "$vexa" copy City.qmd all.tif
 expect "a value of an image" 0 '^ *919 *$' gdallocationinfo -valonly all.tif 19 9
 expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/Raster.Name='half'" --json
@@ -112,11 +132,12 @@ expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 # Several make one at once, and one of them is stopped.
+for i in 1 2 3 4; do cp half.img half$i.img; done
 "$vexa" mosaic Many.qmd $(yes degrees.tif | head -2000) >/dev/null 2>&1 & stopped=$!
-for i in 1 2 3 4; do "$vexa" mosaic Many.qmd half.img >many.$i 2>&1 & made[i]=$!; done
+for i in 1 2 3 4; do "$vexa" mosaic Many.qmd half$i.img >many.$i 2>&1 & made[i]=$!; done
 sleep 0.1; kill -INT $stopped; wait $stopped
 for i in 1 2 3 4; do wait ${made[i]} || { echo "a mosaic dataset that several make:"; cat many.$i; wrong=1; }; done
-expect "all images of several" 0 '= 4$' ogrinfo -q Many.qmd -sql "SELECT COUNT(*) FROM QMD_Many_CAT WHERE Name = 'half'"
+expect "all images of several" 0 '= 4$' ogrinfo -q Many.qmd -sql "SELECT COUNT(*) FROM QMD_Many_CAT WHERE Name LIKE 'half%'"
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
   {"name": "Raster", "value": [{"kind": 13, "object": {"type": "RasterDatasetName", "name": "ramp.tif", "workspaceName": {"type": "WorkspaceName", "pathName": "."}}}]},
@@ -155,5 +176,6 @@ gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
 expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
 expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]
+expect "a failure for scripts" 1 '"error": "There is no' "$vexa" info nothing.tif --json
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

@@ -95,7 +95,8 @@ HRESULT splitRaster(const Args& args, Variant& result) {
     const bool grid = equalNoCase(format, "GRID");
     std::string name = args.text("BaseName") + numberText(args.number("Counter", 0));
     if (const std::string tile = args.text("TileName"); !tile.empty()) name += "_" + tile;
-    if (!grid) name += "." + args.text("Extension");
+    if (const std::string extension = args.text("Extension"); !grid)
+        name += (extension.starts_with('.') ? "" : ".") + extension;
     const std::string folder = args.text("OutputWorkspace");
     joinInside(folder, name);  // the parts of the name come from outside
 

@@ -36,16 +36,18 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     Bstr more, compression;
     check(storage->get_CreationOptions(more.out()));
     std::vector<std::string> options = splitList(more.str(), " ");
+    check(storage->get_CompressionType(compression.out()));
+    const std::string name = compression.str();
+    if (format.driver == "HFA" && !name.empty())  // which has one way alone
+        options.push_back(std::string("COMPRESSED=") + (name == "NONE" ? "NO" : "YES"));
     if (!tiff && !cog) return options;
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL tiled = VARIANT_TRUE;
-    check(storage->get_CompressionType(compression.out()));
     check(storage->get_CompressionQuality(&quality));
     check(storage->get_Tiled(&tiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
-    const std::string name = compression.str();
-    if (!name.empty()) options.push_back("COMPRESS=" + name);
+    if (!name.empty() && name != "RLE") options.push_back("COMPRESS=" + name);  // that one is IMAGINE's
     if (name == "JPEG" && quality > 0)
         options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
     if (tiff && !tiled) options.push_back("TILED=NO");

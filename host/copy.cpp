@@ -1,0 +1,231 @@
+// Copies of rasters in another form: another format, place, grid or type.
+#include "host/bands.h"
+#include "host/bar.h"
+#include "host/command.h"
+#include "host/interrupt.h"
+
+#include <vexa/job_listeners.h>
+#include <vexa/persist.h>
+#include <vexa/raster_dataset.h>
+#include <vexa/xform.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+
+const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleNearest},
+                                                           {"bilinear", ResampleBilinear},
+                                                           {"cubic", ResampleCubic},
+                                                           {"majority", ResampleMajority}};
+
+std::vector<double> numbersIn(const std::string& key, const std::string& text, size_t least, size_t most) {
+    std::vector<double> numbers;
+    for (const char* at = text.c_str(); *at;) {
+        char* end = nullptr;
+        numbers.push_back(std::strtod(at, &end));
+        if (end == at || (*end && *end != ',')) throw Usage(key + " takes numbers with commas between them");
+        at = *end ? end + 1 : end;
+    }
+    if (numbers.size() < least || numbers.size() > most)
+        throw Usage(key + " takes " + std::to_string(most) + " numbers");
+    return numbers;
+}
+
+template<class Value>
+Value choice(const std::map<std::string, Value>& choices, const std::string& key, const std::string& text) {
+    const auto found = choices.find(text);
+    if (found != choices.end()) return found->second;
+    std::string all;
+    for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
+    throw Usage(key + " is one of " + all);
+}
+
+struct Options : std::map<std::string, std::string> {
+    bool has(const char* key) const { return count(key) > 0; }
+};
+
+bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
+    VARIANT_BOOL same = VARIANT_FALSE;
+    if (a && b) check(a.query<IClone>()->IsEqual(b.query<IClone>().get(), &same), "comparing references");
+    return same != VARIANT_FALSE;
+}
+
+// An image may lie where a model of its sensor says: that depends on how high the ground is.
+void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
+    Ref<IGeodataXform> way;
+    check(dataset.query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
+    const std::string sensor = sensorIn(way);
+    if (!options.has("dem")) {
+        if (!sensor.empty())
+            std::fprintf(stderr, "The image is placed by %s, on ground of one height; dem=RASTER tells all heights.\n",
+                         sensor.c_str());
+        return;
+    }
+    if (sensor.empty()) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
+    Ref<IRaster> ground;
+    check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
+    check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
+    check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+}
+
+// Square cells as long as the raster's own where these are seen in another reference, counted along its diagonal.
+double squareCell(const Ref<IRaster>& raster, double width, double height) {
+    int32_t columns = 0, rows = 0;
+    const auto properties = raster.query<IRasterProps>();
+    check(properties->get_Width(&columns), "reading the size");
+    check(properties->get_Height(&rows), "reading the size");
+    return std::hypot(columns * width, rows * height) / std::hypot(columns, rows);
+}
+
+// Reference first, then the area, then the cells: each follows from the ones before where it isn't given.
+void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
+    const auto properties = raster.query<IRasterProps>();
+    if (options.has("pixeltype"))
+        check(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
+              "setting the pixel type");
+    if (options.has("resampling"))
+        check(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
+              "setting the resampling");
+    if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
+    placeOnGround(dataset, raster, options);
+    if (options.has("extent") || options.has("cellsize")) {
+        // Who asks for a grid wants it upright: a raster that lies aslant keeps its own cells unless it was placed anew.
+        Ref<IGeodataXform> way;
+        check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
+        if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    }
+
+    Ref<ISpatialReference> reference;
+    check(properties->get_SpatialReference(reference.out()), "reading the reference");
+    bool isProjected = false;
+    if (options.has("reference")) {
+        double x, y;
+        Ref<IEnvelope> place;
+        check(properties->get_Extent(place.out()), "reading the extent");
+        check(place->get_XMin(&x), "reading the extent");
+        check(place->get_YMax(&y), "reading the extent");
+        // What has no grid in a map counts its cells from the middle of the first.
+        if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
+            throw std::runtime_error("a raster without a place in a map can't be projected");
+        const Ref<ISpatialReference> wanted = referenceNamed(options.at("reference"));
+        isProjected = !isSame(reference, wanted);
+        reference = wanted;
+        check(properties->put_SpatialReference(reference.get()), "projecting the raster");
+    }
+    double cell[2];
+    if (options.has("cellsize")) {
+        const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
+        cell[0] = numbers.front(), cell[1] = numbers.back();
+        if (!(cell[0] > 0 && cell[1] > 0)) throw Usage("cells have a size above 0");
+    } else {
+        const auto analysis = raster.query<IRasterAnalysisProps>();
+        check(analysis->get_PixelWidth(&cell[0]), "reading the cell size");
+        check(analysis->get_PixelHeight(&cell[1]), "reading the cell size");
+        if (isProjected) cell[0] = cell[1] = squareCell(raster, cell[0], cell[1]);
+    }
+    Ref<IEnvelope> extent;
+    double box[4];
+    check(properties->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    if (options.has("extent")) {
+        auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
+        if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+        if (wanted[0] >= box[2] || wanted[2] <= box[0] || wanted[1] >= box[3] || wanted[3] <= box[1])
+            throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
+        if (!isProjected && !options.has("cellsize"))  // the raster's own cells, and no others in their place
+            for (size_t i = 0; i < 4; ++i) {
+                const double corner = i % 2 ? box[3] : box[0], size = cell[i % 2];
+                const double near = corner + std::round((wanted[i] - corner) / size) * size;
+                if (std::abs(near - wanted[i]) > 1e-6 * size) wanted[i] = near;
+            }
+        std::copy(wanted.begin(), wanted.end(), box);
+    }
+    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])),
+                 rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
+    if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
+    // Whole cells, from the upper left corner on.
+    check(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
+    check(extent->putref_SpatialReference(reference.get()), "setting the extent");
+    check(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
+    check(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");
+    check(properties->put_Extent(extent.get()), "setting the extent");
+}
+
+// Files stay packed as they are where that changes no pixel.
+Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Options& options) {
+    constexpr std::string_view kept[] = {"DEFLATE", "LZMA", "LZW", "PACKBITS", "RLE", "ZSTD"};
+    Bstr own;
+    check(dataset->get_CompressionType(own.out()), "reading the compression");
+    std::string packing = std::find(std::begin(kept), std::end(kept), own.str()) != std::end(kept) ? own.str() : "";
+    if (options.has("compress")) {
+        packing = options.at("compress");
+        for (char& c : packing) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+    }
+    const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
+    check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");
+    return storage;
+}
+
+}  // namespace
+
+Ref<ISpatialReference> referenceNamed(const std::string& text) {
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    const bool isCode = !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
+    Ref<ISpatialReference> reference;
+    if (!isCode && std::filesystem::exists(text))
+        check(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
+    else
+        check(factory->CreateFromText(Bstr((isCode ? "EPSG:" : "") + text), reference.out()),
+              "reading the reference \"" + text + "\"");
+    return reference;
+}
+
+void copyRaster(const Arguments& arguments) {
+    if (arguments.words.size() < 2) throw Usage("a source and a target are needed");
+    Options options;
+    for (size_t i = 2; i < arguments.words.size(); ++i) {
+        const std::string& word = arguments.words[i];
+        const size_t equals = word.find('=');
+        const std::string key = word.substr(0, equals);
+        constexpr const char* keys[] = {"format",    "pixeltype",  "extent",   "cellsize",
+                                        "reference", "resampling", "compress", "dem"};
+        if (equals == std::string::npos || std::find(std::begin(keys), std::end(keys), key) == std::end(keys))
+            throw Usage("\"" + word + "\" is none of the options");
+        options[key] = word.substr(equals + 1);
+    }
+    const std::string& target = arguments.words[1];
+    if (std::filesystem::is_directory(target))
+        throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
+    const auto dataset = openRaster(arguments.words[0]);
+    Ref<IRaster> raster;
+    check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
+    shape(dataset, raster, options);
+    const bool isUrl = target.find("://") != std::string::npos;
+    const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))
+                                          : std::filesystem::absolute(target).parent_path().string());
+    Ref<IRasterDataset> saved;
+    {
+        const Bar bar;
+        Interrupt interrupt;
+        const auto listener = create<ICancelListener>(classes::CancelListener);
+        check(listener->putref_TrackCancel(&interrupt), "listening to Ctrl-C");
+        check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
+                                                            folder.get(), Bstr(options["format"]),
+                                                            storageOf(dataset, options).get(), saved.out()),
+              "saving " + target);
+    }
+    if (!arguments.json) return;
+    Bstr name;  // with the extension that it got
+    check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
+    std::printf("{\"target\": %s}\n",
+                host::quoted(std::filesystem::path(target).replace_filename(name.str()).string()).c_str());
+}
+
+}  // namespace host
