@@ -1,0 +1,161 @@
+#include "engine/description.h"
+
+#include <vexa/json_stream.h>
+#include <vexa/persist.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/com/variant.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstring>
+
+namespace vexa {
+namespace {
+
+double numberIn(const Json& object, const char* member, double otherwise) {
+    const auto found = object.find(member);
+    return found != object.end() && found->is_number() ? found->get<double>() : otherwise;
+}
+int32_t integerIn(const Json& object, const char* member, int32_t otherwise) {
+    const double number = numberIn(object, member, otherwise);
+    if (!(std::fabs(number) <= INT32_MAX)) fail(E_INVALIDARG, std::string("\"") + member + "\" is too large.");
+    return static_cast<int32_t>(number);
+}
+template<size_t count> bool numbersIn(const Json& object, const char* member, std::array<double, count>& numbers) {
+    const Json& list = listIn(object, member);
+    if (list.size() < count) return false;
+    for (size_t i = 0; i < count; ++i) {
+        if (!list[i].is_number()) return false;
+        numbers[i] = list[i].get<double>();
+    }
+    return true;
+}
+// The first of these that tells of an accuracy.
+double deviationIn(const Json& object, std::initializer_list<const char*> members) {
+    for (const char* member : members)
+        if (const double found = numberIn(object, member, -1); found > 0) return found;
+    return INFINITY;
+}
+
+Description::Image imageOf(const Json& json) {
+    Description::Image image;
+    image.id = integerIn(json, "imageId", -1);
+    image.name = textIn(json, "name");
+    const Json& model = objectIn(json, "XF");
+    if (model.is_object() && textIn(model, "type") == "Frame") {
+        image.camera = textIn(model, "cameraId");
+        numbersIn(model, "perspectiveCenter", image.centre);
+        numbersIn(model, "affine", image.film);
+        image.angles = {numberIn(model, "omega", NAN), numberIn(model, "phi", NAN), numberIn(model, "kappa", NAN)};
+        image.clockwise = numberIn(model, "rotation", 1) > 0;
+        image.polarity = integerIn(model, "polarity", -1) > 0 ? 1 : -1;
+        image.rollingShutter = numberIn(model, "RollingShutter", 0) == 1;
+        image.centreDeviations = {deviationIn(model, {"APrioriAccuracyX", "APrioriAccuracyXY", "APrioriAccuracyXYZ"}),
+                                  deviationIn(model, {"APrioriAccuracyY", "APrioriAccuracyXY", "APrioriAccuracyXYZ"}),
+                                  deviationIn(model, {"APrioriAccuracyZ", "APrioriAccuracyXYZ"})};
+        image.angleDeviations = {deviationIn(model, {"APrioriAccuracyOmega", "APrioriAccuracyOmegaPhi"}),
+                                 deviationIn(model, {"APrioriAccuracyPhi", "APrioriAccuracyOmegaPhi"}),
+                                 deviationIn(model, {"APrioriAccuracyKappa"})};
+    }
+    for (const Json& point : listIn(json, "tiepoints"))
+        if (point.is_object())
+            image.points.push_back(
+                {integerIn(point, "pointId", -1), {numberIn(point, "x", NAN), numberIn(point, "y", NAN)}});
+    return image;
+}
+
+// All measurements, point by point: a tag, their number, and for each its id and who sees it where.
+void readPoints(const std::string& path, std::vector<Description::Image>& images) {
+    std::map<int32_t, Description::Image*> byID;
+    for (Description::Image& image : images) byID.emplace(image.id, &image);
+    const std::string bytes = readFile(path);
+    size_t at = 0;
+    const auto next = [&]<class Number>(Number) {
+        Number value;
+        if (bytes.size() - at < sizeof value) fail(E_FAIL, path + " ends too early.");
+        std::memcpy(&value, bytes.data() + at, sizeof value);
+        at += sizeof value;
+        return value;
+    };
+    if (next(int32_t()) != 6177) fail(E_FAIL, path + " holds no measurements.");
+    for (int32_t left = next(int32_t()); left > 0; --left) {
+        const auto point = next(int32_t());
+        for (int32_t rays = next(int32_t()); rays > 0; --rays) {
+            const auto image = byID.find(next(int32_t()));
+            const double x = next(double()), y = next(double());
+            next(int32_t());  // its type, which the document tells of control points
+            if (image != byID.end()) image->second->points.push_back({point, {x, y}});
+        }
+    }
+}
+
+}  // namespace
+
+Description Description::read(const std::string& path) {
+    Description read;
+    const auto file = create<IFileStream>(classes::FileStream);
+    check(file->Open(Bstr(path), IFileStream::Reading));
+    const auto reader = create<IJSONReader>(classes::JSONReader);
+    check(reader->SetStream(file.get()));
+    VARIANT_BOOL is = 0;
+    check(reader->get_IsObjectStart(&is));
+    if (!is) fail(E_INVALIDARG, path + " describes no block.");
+    check(reader->Advance());
+    const auto value = [&] {
+        Variant whole;
+        check(reader->ReadValue(whole.out()));
+        return whole;
+    };
+    const auto each = [&](auto take) {
+        check(reader->get_IsArrayStart(&is));
+        if (!is) fail(E_INVALIDARG, path + " holds something else in place of a list.");
+        check(reader->Advance());
+        while (check(reader->get_IsArrayEnd(&is)), !is)
+            if (const auto object = value().object<IJSONObject>()) take(jsonOf(object.get()));
+        check(reader->Advance());
+    };
+    for (Bstr name; check(reader->NextMember(name.out())) == S_OK;) {
+        const std::string member = name.str();
+        if (member == "images") {
+            each([&](const Json& json) { read.images.push_back(imageOf(json)); });
+        } else if (member == "cameras") {
+            each([&](const Json& json) {
+                Camera camera{.focalLength = numberIn(json, "focalLength", 0)};
+                std::array<double, 2> middle{};
+                numbersIn(json, "principalPoint", middle);
+                camera.principalPoint = {middle[0], middle[1]};
+                numbersIn(json, "konradyParameters", camera.lens);
+                read.cameras[textIn(json, "cameraId")] = camera;
+            });
+        } else if (member == "GCPs") {
+            each([&](const Json& json) {
+                const double along = numberIn(json, "ds", -1), height = numberIn(json, "dz", -1);
+                read.controlPoints.push_back(
+                    {integerIn(json, "pointId", -1),
+                     integerIn(json, "type", 2),
+                     {numberIn(json, "x", NAN), numberIn(json, "y", NAN), numberIn(json, "z", 0)},
+                     along > 0 ? along : INFINITY,
+                     height > 0 ? height : INFINITY});
+            });
+        } else {
+            const Variant whole = value();
+            if (member == "adjustmentType") read.type = whole.text();
+            const auto object = whole.object<IJSONObject>();
+            if (!object) continue;
+            const Json& json = jsonOf(object.get());
+            if (member == "srs") read.unit = textIn(json, "unit");
+            if (member == "options")
+                for (const auto& [option, text] : json.items())
+                    if (text.is_string()) read.options[option] = text.get<std::string>();
+        }
+    }
+    if (read.asks("bpf", "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
+    return read;
+}
+
+}  // namespace vexa

@@ -1,0 +1,180 @@
+#include "library/registration/base/test_block.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+#include "platform/core/process.h"
+#include "platform/geometry/shape.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <cstring>
+#include <map>
+#include <random>
+
+namespace vexa {
+namespace {
+
+struct Flight {
+    Json options = Json::object();
+    double focalLength = TestBlock::focalLength;  // that the description tells
+    std::array<double, 6> lens{};                 // that the photos were taken with, on the film
+    bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
+};
+
+constexpr double pixel = 0.01;  // on the film
+
+TestBlock::Camera cameraOf(const Flight& flight, int image) {
+    TestBlock::Camera camera = TestBlock::cameraOf(image);
+    if (!flight.vertical) return camera;
+    return {{camera.centre[0], camera.centre[1], TestBlock::level + TestBlock::flight},
+            0,
+            0,
+            0,
+            {1, 0, 0, 0, 1, 0, 0, 0, 1}};
+}
+
+// The flight with cameras that are 5 m and 1 degree off, and control points at its corners and in its middle.
+Json descriptionOf(const Flight& flight) {
+    std::mt19937 random(7);
+    const auto normal = [&] {
+        double sum = -6;
+        for (int i = 0; i < 12; ++i) sum += random() / 4294967296.0;
+        return sum;
+    };
+    Json all = {
+        {"projectName", "flight"}, {"options", flight.options}, {"adjustmentType", "Frame"}, {"images", Json::array()}};
+    constexpr double middleX = (TestBlock::columns - 1) / 2.0, middleY = (TestBlock::rows - 1) / 2.0;
+    for (int i = 0; i < TestBlock::images; ++i) {
+        const TestBlock::Camera camera = cameraOf(flight, i);
+        all["images"].push_back(
+            {{"imageId", i + 1},
+             {"name", TestBlock::nameOf(i)},
+             {"XF",
+              {{"type", "Frame"},
+               {"perspectiveCenter",
+                {camera.centre[0] + 5 * normal(), camera.centre[1] + 5 * normal(), camera.centre[2] + 5 * normal()}},
+               {"averageZ", 300},
+               {"omega", camera.omega + normal()},
+               {"phi", camera.phi + normal()},
+               {"kappa", camera.kappa + normal()},
+               {"rotation", 1},
+               {"polarity", -1},
+               {"affine", {-middleX * pixel, pixel, 0, middleY * pixel, 0, pixel}},
+               {"cameraId", "1"}}},
+             {"tiepoints", Json::array()}});
+    }
+    const std::vector<TestBlock::Point> seen = TestBlock::points(4);
+    Json controls = Json::array();
+    for (const TestBlock::Point& point : seen) {
+        for (int image = 0; image < TestBlock::images; ++image) {
+            const TestBlock::Pixel at = TestBlock::pixelOf(cameraOf(flight, image), point.ground);
+            if (at.column < 0 || at.column > TestBlock::columns || at.row < 0 || at.row > TestBlock::rows) continue;
+            const double x = (at.column - middleX) * pixel, y = (middleY - at.row) * pixel, r2 = x * x + y * y;
+            const double bent = 1 + r2 * (flight.lens[1] + r2 * flight.lens[2]);
+            all["images"][static_cast<size_t>(image)]["tiepoints"].push_back(
+                {{"id", 0},
+                 {"pointId", point.id},
+                 {"x", middleX + bent * x / pixel + 0.3 * normal()},
+                 {"y", bent * y / pixel - middleY + 0.3 * normal()},
+                 {"z", 0}});
+        }
+        if (flight.controls && point.id % 500 == 20)
+            controls.push_back({{"pointId", point.id},
+                                {"type", point.id % 1000 == 20 ? 2 : 3},
+                                {"x", point.ground[0]},
+                                {"y", point.ground[1]},
+                                {"z", point.ground[2]},
+                                {"ds", 0.02},
+                                {"dz", 0.02}});
+    }
+    all["cameras"] = {{{"cameraId", "1"},
+                       {"focalLength", flight.focalLength * pixel},
+                       {"pixelsize", pixel},
+                       {"principalPoint", {0, 0}},
+                       {"konradyType", 1},
+                       {"konradyParameters", {0, 0, 0, 0, 0, 0}}}};
+    all["GCPs"] = controls;
+    all["srs"] = {{"name", "UTM 33"}, {"code", 32633}, {"unit", "Meter"}};
+    return all;
+}
+
+// With the file of points, if one was written.
+Json solutionOf(const Json& description, std::string& points, const std::string& measured = {}) {
+    const std::string name = reserveTemporaryName("flight", ".bai"), stem = name.substr(0, name.size() - 4);
+    replaceFile(name, description.dump());
+    if (!measured.empty()) replaceFile(stem + ".bpf", measured);
+    EXPECT_EQ(runProgram(ENGINE, {name, stem + ".bao", "numObjects=24"}), 0);
+    const Json solution = parseJson(readFile(stem + ".bao"));
+    readFileIfThere(stem + ".brf", points);
+    for (const char* ending : {".bai", ".bao", ".bpf", ".brf"}) removeFile(stem + ending);
+    return solution;
+}
+
+TEST(Engine, AdjustsFrames) {
+    const struct {
+        Flight flight;
+        double angle, focalLength;
+        const char* warning;
+    } cases[]{
+        {{}, 0.12, 7, ""},
+        {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
+        {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
+        // Such photos fit any focal length, as the ground may lie as deep as one likes.
+        {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
+         5,
+         7.14,
+         "The images don't settle the focal length of camera 1, which stays as it was."},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.flight.options.dump());
+        std::string points;
+        const Json solution = solutionOf(descriptionOf(one.flight), points);
+        EXPECT_EQ(solution["warnings"].empty() ? "" : solution["warnings"][0].get<std::string>(), one.warning);
+        ASSERT_EQ(solution["adjustments"].size(), size_t(TestBlock::images));
+        for (const Json& image : solution["adjustments"]) {
+            const int i = image["imageId"].get<int>() - 1;
+            const TestBlock::Camera camera = cameraOf(one.flight, i);
+            const Json &found = image["XF"]["exterior elements"],
+                       &by = image["XF"]["posteriori accuracy of exterior elements"];
+            for (size_t k = 0; k < 3 && one.flight.controls; ++k)
+                EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k]), 3.5 * by[k].get<double>()) << i;
+            EXPECT_NEAR(found[3].get<double>(), camera.omega, one.angle) << i;
+            EXPECT_NEAR(found[4].get<double>(), camera.phi, one.angle) << i;
+            EXPECT_NEAR(std::remainder(found[5].get<double>() - camera.kappa, 360), 0, one.angle) << i;
+            EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), one.focalLength, 0.01 * one.focalLength);
+            EXPECT_NEAR(image["RMS"].get<double>(), 0.35, 0.1);
+        }
+    }
+}
+
+TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
+    Json description = descriptionOf({.options = {{"bpf", "true"}, {"verbose", "true"}}});
+    std::map<int, std::vector<std::pair<int, Coord>>> seen;
+    for (Json& image : description["images"]) {
+        for (const Json& point : image["tiepoints"])
+            seen[point["pointId"]].push_back({image["imageId"], {point["x"], point["y"]}});
+        image.erase("tiepoints");
+    }
+    std::string measured;
+    const auto put = [&](auto value) { measured.append(reinterpret_cast<const char*>(&value), sizeof value); };
+    put(int32_t(6177)), put(static_cast<int32_t>(seen.size()));
+    for (const auto& [point, rays] : seen) {
+        put(int32_t(point)), put(static_cast<int32_t>(rays.size()));
+        for (const auto& [image, at] : rays) put(int32_t(image)), put(at.x), put(at.y), put(int32_t(1));
+    }
+    std::string points;
+    const Json solution = solutionOf(description, points, measured);
+    EXPECT_FALSE(solution.contains("gps")) << "they would be there twice";
+    ASSERT_GT(points.size(), 60u);
+    int32_t head[3];
+    double place[3];
+    std::memcpy(head, points.data(), sizeof head);
+    std::memcpy(place, points.data() + sizeof head, sizeof place);
+    EXPECT_EQ(head[0], 6178);
+    EXPECT_EQ(head[1], static_cast<int32_t>(seen.size()));
+    const auto ground = TestBlock::points(4)[static_cast<size_t>(head[2] - 1)].ground;
+    for (size_t k = 0; k < 3; ++k) EXPECT_NEAR(place[k], ground[k], 1);
+}
+
+}  // namespace
+}  // namespace vexa

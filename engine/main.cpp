@@ -1,0 +1,26 @@
+// vexaengine IN.bai OUT.bao [OPTIONS]: adjusts a block of images. Who calls it, reads what came of it in the solution.
+//
+// An answer of 0 stands for a solution. Otherwise the reason goes to where errors go, and nothing is written.
+#include "engine/solution.h"
+
+#include "platform/com/error.h"
+
+#include <cstdio>
+
+int main(int count, char** words) {
+    if (count < 3 || count > 4) {
+        std::fprintf(stderr, "usage: vexaengine IN.bai OUT.bao [OPTIONS]\n");
+        return 255;
+    }
+    try {
+        const vexa::Description asked = vexa::Description::read(words[1]);
+        const std::string kind = asked.type.substr(asked.type.rfind('/') + 1);
+        if (!kind.starts_with("Frame"))
+            vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
+        vexa::adjustFrames(asked).write(words[2], asked);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "vexaengine: %s\n", error.what());
+        return 255;  // read as a negative number
+    }
+}

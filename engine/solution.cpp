@@ -1,0 +1,68 @@
+#include "engine/solution.h"
+
+#include "platform/core/file.h"
+
+namespace vexa {
+namespace {
+
+template<class Number> void put(std::string& bytes, Number value) {
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+std::string packed(const std::vector<Solution::Point>& points) {
+    std::string bytes;
+    put<int32_t>(bytes, 6178);
+    put(bytes, static_cast<int32_t>(points.size()));
+    for (const Solution::Point& point : points) {
+        put(bytes, point.id);
+        const bool known = std::isfinite(point.place[0] + point.place[1] + point.place[2]);
+        for (size_t k = 0; k < 3; ++k) put(bytes, known ? point.place[k] : k < 2 ? 0.0 : -99999.0);
+        put(bytes, point.type);
+        put(bytes, static_cast<int32_t>(point.residuals.size()));
+        for (const Solution::Residual& residual : point.residuals) {
+            put(bytes, residual.image);
+            put(bytes, residual.by.x);
+            put(bytes, residual.by.y);
+            put<int32_t>(bytes, residual.used);
+        }
+    }
+    return bytes;
+}
+
+}  // namespace
+
+void Solution::write(const std::string& path, const Description& asked) const {
+    Json document = {{"GCPs", Json::array()}, {"adjustments", images}};
+    for (const Description::ControlPoint& point : asked.controlPoints)
+        document["GCPs"].push_back({{"pointId", std::to_string(point.id)},
+                                    {"type", point.type},
+                                    {"x", point.place[0]},
+                                    {"y", point.place[1]},
+                                    {"z", point.place[2]}});
+    if (asked.asks("verbose", "true") && !points.empty()) {
+        replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(points));
+    } else {
+        std::map<int32_t, Json> ofImage;
+        Json& ground = document["gps"] = Json::array();
+        for (const Point& point : points) {
+            Json one = {{"pointId", point.id}, {"type", point.type}, {"status", point.used ? 1 : 0}};
+            if (std::isfinite(point.place[0]))
+                one["x"] = point.place[0], one["y"] = point.place[1], one["z"] = point.place[2];
+            ground.push_back(std::move(one));
+            for (const Residual& residual : point.residuals) {
+                Json seen = {{"pointId", point.id}, {"status", residual.used ? 1 : 0}};
+                if (std::isfinite(residual.by.x)) seen["dx"] = residual.by.x, seen["dy"] = residual.by.y;
+                ofImage[residual.image].push_back(std::move(seen));
+            }
+        }
+        for (Json& image : document["adjustments"])
+            if (const auto found = ofImage.find(image["imageId"].get<int32_t>()); found != ofImage.end())
+                image["residuals"] = std::move(found->second);
+    }
+    document["qualityDetails"] = {{"imagePairs", pairs}};
+    document["quality"] = quality;
+    document["errors"] = errors, document["warnings"] = warnings, document["messages"] = messages;
+    replaceFile(path, document.dump());
+}
+
+}  // namespace vexa

@@ -1,0 +1,36 @@
+// What an adjustment answers: a JSON document (".bao") with the new model of each image, and, when all points are wanted, a
+// file of them beside it (".brf").
+#pragma once
+
+#include "engine/description.h"
+
+#include "platform/core/json.h"
+
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+
+struct Solution {
+    struct Residual {
+        int32_t image = 0;
+        Coord by{};  // from where the point was measured to where it should show up, in image coordinates
+        bool used = true;
+    };
+    struct Point {
+        int32_t id = 0, type = 1;
+        bool used = true;
+        Vector3 place{};  // not-a-number: unknown
+        std::vector<Residual> residuals;
+    };
+
+    Json images = Json::array(), pairs = Json::array(), quality = Json::object();
+    std::vector<Point> points;
+    std::vector<std::string> errors, warnings, messages;
+
+    // The document comes last: who finds it finds all.
+    void write(const std::string& path, const Description& asked) const;
+};
+
+Solution adjustFrames(const Description& asked);
+
+}  // namespace vexa

@@ -1,0 +1,108 @@
+#include "adjustment_engine/block.h"
+
+#include "adjustment_engine/lens_slopes.h"
+
+#include <Eigen/Cholesky>
+
+#include <cmath>
+
+namespace vexa {
+
+Coord BlockCamera::withLens(Coord p) const {
+    const LensSlopes bent(lens, p);
+    return bent.at;
+}
+Coord BlockCamera::pixelOf(Coord direction) const {
+    const Coord bent = withLens(direction);
+    return {principalPoint.x + focalLength * bent.x, principalPoint.y + focalLength * bent.y};
+}
+Coord BlockCamera::directionOf(Coord pixel) const {
+    const Coord seen{(pixel.x - principalPoint.x) / focalLength, (pixel.y - principalPoint.y) / focalLength};
+    Coord p = seen;
+    for (int round = 0; round < 20; ++round) {
+        const LensSlopes bent(lens, p);
+        const double offX = bent.at.x - seen.x, offY = bent.at.y - seen.y;
+        const double size = bent.xx * bent.yy - bent.xy * bent.xy;
+        if (!(size > 0)) break;
+        const double x = (offX * bent.yy - offY * bent.xy) / size, y = (offY * bent.xx - offX * bent.xy) / size;
+        p.x -= x, p.y -= y;
+        if (std::fabs(x) + std::fabs(y) < 1e-12) return p;
+    }
+    return {NAN, NAN};
+}
+
+std::optional<Coord> Block::missedBy(const Sight& sight, const Vector3& place) const {
+    const BlockImage& image = images[static_cast<size_t>(sight.image)];
+    const Rotation& m = image.rotation;
+    const double x = place[0] - image.centre[0], y = place[1] - image.centre[1], z = place[2] - image.centre[2];
+    const double depth = m[6] * x + m[7] * y + m[8] * z;
+    if (!(depth > 0) || !image.placed) return std::nullopt;
+    const Coord seen =
+        cameraOf(sight).pixelOf({(m[0] * x + m[1] * y + m[2] * z) / depth, (m[3] * x + m[4] * y + m[5] * z) / depth});
+    return Coord{seen.x - sight.pixel.x, seen.y - sight.pixel.y};
+}
+
+std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares) {
+    if (squares) *squares = 0;
+    if (sights.size() < 2) return std::nullopt;
+    // The place closest to all rays, counted from the first camera.
+    const Vector3& from = block.images[static_cast<size_t>(sights[0]->image)].centre;
+    Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
+    Eigen::Vector3d values = Eigen::Vector3d::Zero();
+    double narrowest = 1;
+    Eigen::Vector3d first = Eigen::Vector3d::Zero();
+    for (const Sight* sight : sights) {
+        const BlockImage& image = block.images[static_cast<size_t>(sight->image)];
+        const Coord d = block.cameraOf(*sight).directionOf(sight->pixel);
+        const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
+        const Eigen::Vector3d ray = (rotation.transpose() * Eigen::Vector3d(d.x, d.y, 1)).normalized();
+        if (!ray.allFinite()) return std::nullopt;
+        if (sight == sights[0]) first = ray;
+        narrowest = std::min(narrowest, std::fabs(ray.dot(first)));
+        const Eigen::Matrix3d across = Eigen::Matrix3d::Identity() - ray * ray.transpose();
+        sums += across;
+        values +=
+            across * Eigen::Vector3d(image.centre[0] - from[0], image.centre[1] - from[1], image.centre[2] - from[2]);
+    }
+    if (narrowest > 1 - 1e-7) return std::nullopt;  // they meet at less than 0.03 degrees
+    Eigen::Vector3d at = sums.llt().solve(values);
+
+    // Then the one that comes closest to the pixels.
+    double left = 0;
+    for (int round = 0; round < 4; ++round) {
+        Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
+        Eigen::Vector3d side = Eigen::Vector3d::Zero();
+        left = 0;
+        for (const Sight* sight : sights) {
+            const SightSlopes slopes(block, *sight, {at[0] + from[0], at[1] + from[1], at[2] + from[2]});
+            if (!slopes.seen) return std::nullopt;
+            normal += slopes.byPlace.transpose() * slopes.byPlace;
+            side += slopes.byPlace.transpose() * slopes.missed;
+            left += slopes.missed.squaredNorm();
+        }
+        const Eigen::Vector3d step = normal.llt().solve(side);
+        if (!step.allFinite()) return std::nullopt;
+        at -= step;
+        if (side.dot(step) < 1e-6) {
+            left -= side.dot(step);
+            break;
+        }
+    }
+    if (squares) *squares = std::max(left, 0.0);
+    return Vector3{at[0] + from[0], at[1] + from[1], at[2] + from[2]};
+}
+
+void placePoints(Block& block) {
+    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    std::vector<const Sight*> sights;
+    for (size_t point = 0; point < block.points.size(); ++point) {
+        sights.clear();
+        for (const int32_t i : ofPoint.of(point)) {
+            const Sight& sight = block.sights[static_cast<size_t>(i)];
+            if (sight.used && block.images[static_cast<size_t>(sight.image)].placed) sights.push_back(&sight);
+        }
+        block.points[point] = meetingOf(block, sights).value_or(Vector3{NAN, NAN, NAN});
+    }
+}
+
+}  // namespace vexa

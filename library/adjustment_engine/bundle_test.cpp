@@ -1,0 +1,54 @@
+#include "adjustment_engine/blunders.h"
+#include "adjustment_engine/test_views.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+double degreesBetween(const Rotation& a, const Rotation& b) {
+    double trace = 0;
+    for (size_t i = 0; i < 9; ++i) trace += a[i] * b[i];
+    return std::acos(std::clamp((trace - 1) / 2, -1.0, 1.0)) * 180 / 3.14159265358979;
+}
+
+TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
+    TestViews views(0.3, 4);
+    const Block truth = views.block;
+    Block& block = views.block;
+    std::vector<bool> wrong(block.points.size());
+    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    size_t wrongs = 0;
+    for (size_t p = 0; p < wrong.size(); p += 12)
+        if (const auto sights = ofPoint.of(p); sights.size() > 2) {
+            Coord& pixel = block.sights[static_cast<size_t>(sights[views.random() % sights.size()])].pixel;
+            const double angle = views.random() / 4294967296.0 * 6.2831853, size = 5 + views.random() % 40;
+            pixel.x += size * std::cos(angle), pixel.y += size * std::sin(angle);
+            wrong[p] = true, ++wrongs;
+        }
+    views.disturb(5, 1);
+    BundleTerms terms = views.knownAs(block, 5, 1);
+    for (size_t p = 20; p < truth.points.size(); p += truth.points.size() / 9)
+        terms.points.push_back({static_cast<int32_t>(p), truth.points[p], {0.02, 0.02, 0.02}});
+    terms.accuracies = true;
+    placePoints(block);
+    const CleanFit fit = adjustAndJudge(block, terms);
+    EXPECT_NEAR(fit.deviation, 0.3, 0.02);
+    double worst = 0, turned = 0;
+    for (size_t i = 0; i < block.images.size(); ++i) {
+        for (size_t k = 0; k < 3; ++k)
+            worst = std::max(
+                worst, std::fabs(block.images[i].centre[k] - truth.images[i].centre[k]) / fit.images[i].centre[k]);
+        turned = std::max(turned, degreesBetween(block.images[i].rotation, truth.images[i].rotation));
+    }
+    EXPECT_LT(worst, 3.5);
+    EXPECT_LT(turned, 0.1);
+    size_t found = 0, lost = 0;
+    for (size_t p = 0; p < wrong.size(); ++p)
+        found += wrong[p] && fit.judgement.points[p], lost += !wrong[p] && fit.judgement.points[p];
+    EXPECT_GE(found, 0.95 * wrongs);
+    EXPECT_LE(lost, 0.01 * (wrong.size() - wrongs));
+}
+
+}  // namespace
+}  // namespace vexa

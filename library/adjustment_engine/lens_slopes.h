@@ -1,0 +1,58 @@
+// How what an image shows of a point moves when the point, the camera or its lens does: the slopes that all fits go by.
+#pragma once
+
+#include "adjustment_engine/block.h"
+
+#include <Eigen/Core>
+
+namespace vexa {
+
+struct LensSlopes {
+    Coord at;           // where the lens shows the direction
+    double xx, xy, yy;  // how that moves with x and y; the matrix is symmetric
+
+    LensSlopes(const std::array<double, 6>& k, Coord p) {
+        const double x2 = p.x * p.x, y2 = p.y * p.y, r2 = x2 + y2;
+        const double factor = 1 + k[0] + r2 * (k[1] + r2 * (k[2] + r2 * k[3])),
+                     slope = k[1] + r2 * (2 * k[2] + r2 * 3 * k[3]);
+        at = {factor * p.x + k[4] * (r2 + 2 * x2) + 2 * k[5] * p.x * p.y,
+              factor * p.y + k[5] * (r2 + 2 * y2) + 2 * k[4] * p.x * p.y};
+        xx = factor + 2 * slope * x2 + 6 * k[4] * p.x + 2 * k[5] * p.y;
+        xy = 2 * slope * p.x * p.y + 2 * k[4] * p.y + 2 * k[5] * p.x;
+        yy = factor + 2 * slope * y2 + 6 * k[5] * p.y + 2 * k[4] * p.x;
+    }
+};
+
+struct SightSlopes {
+    bool seen = false;  // the point lies before the camera
+    Eigen::Vector2d missed;
+    Eigen::Matrix<double, 2, 3> byPlace;  // of the point; the camera's own is the opposite
+    Eigen::Matrix<double, 2, 3> byTurn;   // of the camera, about its axes
+    Coord direction;                      // x / z, y / z
+    Coord bent;                           // by the lens
+
+    SightSlopes(const Block& block, const Sight& sight, const Vector3& place) {
+        const BlockImage& image = block.images[static_cast<size_t>(sight.image)];
+        const BlockCamera& camera = block.cameras[static_cast<size_t>(image.camera)];
+        const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
+        const Eigen::Vector3d p = rotation * Eigen::Vector3d(place[0] - image.centre[0], place[1] - image.centre[1],
+                                                             place[2] - image.centre[2]);
+        seen = p.z() > 0;
+        if (!seen) return;
+        direction = {p.x() / p.z(), p.y() / p.z()};
+        const LensSlopes lens(camera.lens, direction);
+        bent = lens.at;
+        missed << camera.principalPoint.x + camera.focalLength * bent.x - sight.pixel.x,
+            camera.principalPoint.y + camera.focalLength * bent.y - sight.pixel.y;
+        const double scale = camera.focalLength / p.z();
+        Eigen::Matrix<double, 2, 3> byPoint;  // along the camera's axes
+        byPoint << scale * lens.xx, scale * lens.xy, -scale * (lens.xx * direction.x + lens.xy * direction.y),
+            scale * lens.xy, scale * lens.yy, -scale * (lens.xy * direction.x + lens.yy * direction.y);
+        byPlace.noalias() = byPoint * rotation;
+        Eigen::Matrix3d turn;  // a small turn t moves p by t x p
+        turn << 0, p.z(), -p.y(), -p.z(), 0, p.x(), p.y(), -p.x(), 0;
+        byTurn.noalias() = byPoint * turn;
+    }
+};
+
+}  // namespace vexa
