@@ -16,6 +16,7 @@
 #include <map>
 #include <queue>
 #include <random>
+#include <set>
 #include <thread>
 
 namespace vexa {
@@ -713,6 +714,29 @@ private:
     const int32_t from_;
     const std::function<void()> whenRead_;
 };
+
+TEST(Operations, callers_allow_threads) {
+    ScratchFileHelper scratch;
+    std::mutex mutex;
+    std::set<std::thread::id> readers;
+    const Ref<SourceObject> surface = make<SourceObject>();
+    surface->bands = {std::make_shared<BrokenSource>(400,
+                                                     [&] {
+                                                         std::this_thread::sleep_for(std::chrono::milliseconds(3));
+                                                         const std::lock_guard lock(mutex);
+                                                         readers.insert(std::this_thread::get_id());
+                                                     }),
+                      1, 1};
+    const Ref<IPropertySet> arguments = newPropertySet();
+    setProperty(arguments.get(), "Surface", Variant(Ref<IUnknown>(static_cast<IPixelSource*>(surface.get()))));
+    setProperty(arguments.get(), "Fill", scratch.makeFolder("threads_") + "/fill.tif");
+    setProperty(arguments.get(), "Threads", 3);
+    const auto operation = create<IBellmanOperation>(classes::FillOperation);
+    check(operation->Bind(arguments.get()));
+    operation.query<IOperationWork>()->work().blockSize = 40;
+    check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+    EXPECT_GT(readers.size(), 1);
+}
 
 TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
     ScratchFileHelper scratch;

@@ -168,6 +168,21 @@ TEST_F(RasterKinds, AreTakenByAllOperations) {
     }
 }
 
+TEST_F(RasterKinds, CanBeMixed) {
+    const auto kinds = kindsOf("heights", heights());
+    Raster source{columns, rows, std::vector<double>(columns * rows, none)};
+    source.at(3, 9) = 1;
+    const std::string start = file("source.tif", source, {left, cell, 0, top, 0, -cell}, false, false);
+    std::optional<Raster> expected;
+    for (const char* kind : {"north-up", "south-up", "turned"}) {
+        const Raster found = runOperation(classes::ZhaoDistanceOperation, {{"Source", start}, {"Cost", kinds.at(kind)}},
+                                          {"Distance"})["Distance"];
+        EXPECT_EQ(found.at(3, 9), 0);
+        if (!expected) expected = found;
+        EXPECT_TRUE(found == *expected) << kind;
+    }
+}
+
 // Sources in another reference, and heights in cells, a reference and a unit of their own.
 TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     const SpatialReference utm = SpatialReference::fromCode(32633);
@@ -191,6 +206,22 @@ TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     EXPECT_NEAR(farthest(here, object(slope, PT_F32, coarse, utm)), 600 * std::sqrt(1.25), 0.5);
     EXPECT_NEAR(farthest(here, object(feet, PT_F32, coarse, SpatialReference::fromCode(25833, 8228))),
                 600 * std::sqrt(1.25), 0.5);
+
+    // Up an even slope a walker's pace is even, too, however coarse the heights are.
+    Raster fine{61, 5, {}};
+    for (int32_t i = 0; i < 61 * 5; ++i) fine.cells.push_back(0.5 * (10 * (i % 61) + 5));
+    const auto hours = [&](const Variant& heights) {
+        return runOperation(classes::ZhaoDistanceOperation,
+                            {{"Source", here},
+                             {"Cost", object(cost, PT_F32, cells, utm)},
+                             {"Vertical", heights},
+                             {"VerticalFactor", "Kind=11, Low=-89, Hi=89"}},
+                            {"Distance"})["Distance"]
+            .at(60, 2);
+    };
+    const double expected = hours(object(fine, PT_F32, cells, utm));
+    EXPECT_GT(expected, 0);
+    EXPECT_NEAR(hours(object(slope, PT_F32, coarse, utm)), expected, 0.01 * expected);
 }
 
 TEST_F(RasterKinds, AreTakenByAllCommands) {

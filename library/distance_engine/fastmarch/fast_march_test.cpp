@@ -221,6 +221,40 @@ TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
     }
 }
 
+// But for cells beside a border: there a front lacks the second cell of its line, which belongs to the other source.
+TEST(FastMarch, SeveralSourcesAreAsNearAsTheNearestOfThem) {
+    const std::map<std::int64_t, SourceCharacteristicsEntry> cases[] = {
+        {},
+        {{1, {.startCost = 5}}, {2, {.startCost = 10}}},
+        {{2, {.costMultiplier = 1.3}}, {3, {.costMultiplier = 1.7}}},
+        {{1, {.capacity = 150}}, {2, {.costMultiplier = 1.3}}, {3, {.costMultiplier = 0.7, .capacity = 100}}}};
+    const int size = 80, cells[] = {12 * size + 10, 20 * size + 60, 70 * size + 30};
+    for (const auto& characteristics : cases) {
+        SCOPED_TRACE(&characteristics - cases);
+        DistanceCase request = marchCase(size, size, {{10, 12}, {60, 20}, {30, 70}});
+        MemoryRaster& source = request.inputs[Input::source];
+        for (int i = 0; i < 3; ++i) source.values[cells[i]] = i + 1;
+        request.bind(Input::cost, roughRaster(request.settings.raster, 3, 1, 10));
+        request.settings.sourceCharacteristics = characteristics;
+        request.settings.outputs.allocation = true;
+        const DistanceResults together = runDistance(request);
+        std::vector<double> least(size * size, std::numeric_limits<double>::infinity());
+        for (const int only : cells) {
+            for (const int cell : cells) source.valid[cell] = cell == only;
+            const std::vector<double> alone = runDistance(request).distance();
+            for (std::size_t i = 0; i < least.size(); ++i)
+                if (alone[i] != DistanceResults::noData) least[i] = std::min(least[i], alone[i]);
+        }
+        int others = 0;
+        for (std::size_t i = 0; i < least.size(); ++i) {
+            ASSERT_GE(together.distance()[i], least[i]) << i;
+            ASSERT_LE(together.distance()[i], 1.1 * least[i]) << i;
+            others += together.distance()[i] != least[i];
+        }
+        EXPECT_LT(others, 60);
+    }
+}
+
 TEST(FastMarch, DirectionsPointBack) {
     const int n = 31, middle = n / 2;
     for (const bool surface : {false, true}) {

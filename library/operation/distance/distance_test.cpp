@@ -160,6 +160,8 @@ TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
     setProperty(arguments.get(), "Cost", object(cost, PT_F32));
     setProperty(arguments.get(), "SingleBlock", true);
     setProperty(arguments.get(), "Threads", 2);
+    setProperty(arguments.get(), "BuildPyramid", true);
+    setProperty(arguments.get(), "PyramidLevels", 2);
     setProperty(arguments.get(), "PyramidSkipFirst", true);
     setProperty(arguments.get(), "WorkData", folder + "/work.crf");
     setProperty(arguments.get(), "Messages", Variant(newPropertySet()));
@@ -184,6 +186,8 @@ TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
     EXPECT_EQ(names, "Distance.tif;;;;SourceLocation.tif;;");  // moves that nobody made have no links
     EXPECT_FALSE(std::filesystem::exists(folder + "/Backlink.tif"));
     EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].noData, rangeOf(PT_F32).least);
+    EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].pyramids,
+              (std::vector<std::pair<int32_t, int32_t>>{{3, 3}}));
     EXPECT_EQ(read(folder + "/Distance.tif").at(4, 8), none);
     const auto places = RasterSource::open(folder + "/SourceLocation.tif")->info()->bands;
     EXPECT_EQ(places[0].name + " " + places[1].name, "row col");
