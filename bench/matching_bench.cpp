@@ -3,6 +3,7 @@
 //     bench_matching PHOTO PHOTO
 //
 // Without photos it takes two images of a made-up flight, whose matches are known.
+#include "matching/least_squares_match.h"
 #include "matching/match_features.h"
 #include "matching/sift.h"
 #include "matching/test_frames.h"
@@ -10,6 +11,7 @@
 #include <gdal_priv.h>
 #include <opencv2/features2d.hpp>
 #include <opencv2/flann.hpp>
+#include <opencv2/imgproc.hpp>
 
 #include <chrono>
 #include <cstdio>
@@ -121,4 +123,22 @@ int main(int count, char** names) {
                                    b = theirs[1].points[static_cast<size_t>(m.trainIdx)].pt;
                         return std::array<double, 4>{a.x - 0.25, a.y - 0.25, b.x - 0.25, b.y - 0.25};
                     }));
+
+    for (const auto& [side, width, height] : {std::array{11, 400, 250}, {17, 71, 71}}) {
+        const GrayImage pattern = images[0].part({220, 220, side, side}),
+                        image = images[1].part({200, 200, width, height});
+        const cv::Mat one(side, side, CV_32F, const_cast<float*>(pattern.pixels.data())),
+            all(height, width, CV_32F, const_cast<float*>(image.pixels.data()));
+        cv::Mat scores;
+        const double ourTime = secondsOf([&] { correlations(pattern, image); }),
+                     theirTime = secondsOf([&] { cv::matchTemplate(all, one, scores, cv::TM_CCOEFF_NORMED); });
+        std::printf("correlation of %d x %d pixels in %d x %d: ours %.2f ms, OpenCV's %.2f ms\n", side, side, width,
+                    height, ourTime * 1000, theirTime * 1000);
+    }
+    const double fits = secondsOf([&] {
+        for (const FeatureMatch& m : std::span(matches).first(std::min<size_t>(matches.size(), 500)))
+            LeastSquaresMatch(images[0], {m.from.column, m.from.row}, images[1], {m.to.column, m.to.row});
+    });
+    std::printf("least squares: %.0f microseconds a match\n",
+                fits * 1e6 / static_cast<double>(std::min<size_t>(matches.size(), 500)));
 }

@@ -22,25 +22,59 @@ struct Many {
     using Number = VectorOf<double, sizeof(double) * lanes>::type;
 };
 
+// An image whose holes are 0, and where it has none, in numbers too. Most have no holes at all.
+struct Searched {
+    GrayImage filled, there;
+    const GrayImage& pixels;
+
+    explicit Searched(const GrayImage& image) : pixels(hasHoles(image) ? filled : image) {
+        if (&pixels == &image) return;
+        filled = there = image;
+        for (float& value : there.pixels) value = value == value ? 1 : 0;
+        for (float& value : filled.pixels) value = value == value ? value : 0;
+    }
+    static bool hasHoles(const GrayImage& image) {
+        int32_t holes = 0;
+        for (const float value : image.pixels) holes |= value != value;
+        return holes;
+    }
+};
+
 // What a score is made of, over the pixels that both show.
 template<class Places> struct Sums {
+    using Pixel = typename Places::Pixel;
     using Number = typename Places::Number;
     Number count{}, a{}, aa{}, b{}, bb{}, ab{};
 
-    void add(const float* pattern, int32_t columns, int32_t rows, const float* image, size_t stride) {
-        const Number one = Number{} + 1, none{};
+    // `there` is missing where all pixels are there, which takes half of the time.
+    void add(const float* pattern, int32_t columns, int32_t rows, const float* image, const float* there,
+             size_t stride) {
+        if (there) addAll<true>(pattern, columns, rows, image, there, stride);
+        else addAll<false>(pattern, columns, rows, image, there, stride);
+    }
+
+private:
+    template<bool holes>
+    void addAll(const float* pattern, int32_t columns, int32_t rows, const float* image, const float* there,
+                size_t stride) {
+        double pixels = 0, sum = 0, squares = 0;
         for (int32_t y = 0; y < rows; ++y, pattern += columns, image += stride)
             for (int32_t x = 0; x < columns; ++x) {
                 const double value = pattern[x];
                 if (value != value) continue;
-                const auto& pixel = *reinterpret_cast<const typename Places::Pixel*>(image + x);
-                Number there;
-                if constexpr (std::is_same_v<Places, One>) there = pixel;
-                else there = __builtin_convertvector(pixel, Number);
-                const Number counts = there == there ? one : none, other = there == there ? there : none;
-                count += counts, a += counts * value, aa += counts * (value * value);
+                Number other, counts;
+                widen(image + x, other);
                 b += other, bb += other * other, ab += other * value;
+                if constexpr (holes) {
+                    widen(there + static_cast<size_t>(y) * stride + x, counts);
+                    count += counts, a += counts * value, aa += counts * (value * value);
+                } else pixels += 1, sum += value, squares += value * value;
             }
+        if constexpr (!holes) count += pixels, a += sum, aa += squares;
+    }
+    static void widen(const float* from, Number& to) {
+        if constexpr (std::is_same_v<Places, One>) to = *from;
+        else to = __builtin_convertvector(*reinterpret_cast<const Pixel*>(from), Number);
     }
 };
 
@@ -52,22 +86,26 @@ double scoreOf(double count, double a, double aa, double b, double bb, double ab
     return std::clamp((ab - a * b / count) / std::sqrt(spreadA * spreadB), -1.0, 1.0);
 }
 
-void scoreRow(const GrayImage& pattern, const GrayImage& image, int32_t column, int32_t row, int32_t count,
+void scoreRow(const GrayImage& pattern, const Searched& image, int32_t column, int32_t row, int32_t count,
               double* scores) {
     vectorized([=, a = pattern.pixels.data(), columns = pattern.columns, rows = pattern.rows,
-                b = image.row(row) + column, stride = static_cast<size_t>(image.columns)] {
+                b = image.pixels.row(row) + column, stride = static_cast<size_t>(image.pixels.columns),
+                there = image.there.pixels.empty() ? nullptr : image.there.row(row) + column] {
         const size_t pixels = static_cast<size_t>(columns) * static_cast<size_t>(rows);
-        int32_t i = 0;
-        for (; i + lanes <= count; i += lanes) {
+        if (count < lanes) {
+            for (int32_t i = 0; i < count; ++i) {
+                Sums<One> s;
+                s.add(a, columns, rows, b + i, there ? there + i : nullptr, stride);
+                scores[i] = scoreOf(s.count, s.a, s.aa, s.b, s.bb, s.ab, pixels);
+            }
+            return;
+        }
+        for (int32_t next = 0; next < count; next += lanes) {
+            const int32_t i = std::min(next, count - lanes);  // the last ones are done twice rather than one by one
             Sums<Many> s;
-            s.add(a, columns, rows, b + i, stride);
+            s.add(a, columns, rows, b + i, there ? there + i : nullptr, stride);
             for (int k = 0; k < lanes; ++k)
                 scores[i + k] = scoreOf(s.count[k], s.a[k], s.aa[k], s.b[k], s.bb[k], s.ab[k], pixels);
-        }
-        for (; i < count; ++i) {
-            Sums<One> s;
-            s.add(a, columns, rows, b + i, stride);
-            scores[i] = scoreOf(s.count, s.a, s.aa, s.b, s.bb, s.ab, pixels);
         }
     });
 }
@@ -107,6 +145,7 @@ std::vector<Spot> searchBand(const GrayImage& pattern, const GrayImage& image, c
     const auto [c, s] = band.direction;
     std::vector<double> scores(static_cast<size_t>(image.columns));
     if (!std::isfinite(band.middle.x + band.middle.y)) return found;
+    const Searched searched(image);
     const double reach = std::hypot(band.along, band.across) + 1;
     const auto cut = [&](double at, int32_t count) {
         return static_cast<int32_t>(std::clamp<double>(at, half, std::max(count - half, half)));
@@ -121,7 +160,7 @@ std::vector<Spot> searchBand(const GrayImage& pattern, const GrayImage& image, c
         while (first < end && !isInside(first)) ++first;
         while (end > first && !isInside(end - 1)) --end;
         if (first == end) continue;
-        scoreRow(pattern, image, first - half, y - half, end - first, scores.data());
+        scoreRow(pattern, searched, first - half, y - half, end - first, scores.data());
         for (int32_t x = first; x < end; ++x)
             if (const double score = scores[static_cast<size_t>(x - first)]; score > possible)
                 found.push_back({static_cast<double>(x), static_cast<double>(y), score});
@@ -189,16 +228,17 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Ba
 double correlation(const GrayImage& a, const GrayImage& b) {
     if (a.columns != b.columns || a.rows != b.rows || a.pixels.empty()) return 0;
     double score = 0;
-    scoreRow(a, b, 0, 0, 1, &score);
+    scoreRow(a, Searched(b), 0, 0, 1, &score);
     return score;
 }
 
 GrayImage correlations(const GrayImage& pattern, const GrayImage& image) {
     if (!fits(pattern, image)) return {};
+    const Searched searched(image);
     GrayImage found(image.columns - pattern.columns + 1, image.rows - pattern.rows + 1);
     std::vector<double> scores(static_cast<size_t>(found.columns));
     for (int32_t y = 0; y < found.rows; ++y) {
-        scoreRow(pattern, image, 0, y, found.columns, scores.data());
+        scoreRow(pattern, searched, 0, y, found.columns, scores.data());
         std::transform(scores.begin(), scores.end(), found.row(y), [](double s) { return static_cast<float>(s); });
     }
     return found;

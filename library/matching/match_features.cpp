@@ -1,67 +1,127 @@
 #include "matching/match_features.h"
 
 #include "matching/robust_fit.h"
+#include "platform/core/progress.h"
 #include "platform/raster_core/vectorized.h"
 
-#include <cstdlib>
+#include <Eigen/Eigenvalues>
+
+#include <numeric>
 
 namespace vexa {
 namespace {
 
-constexpr size_t length = 128, tile = 64;  // of a descriptor; how many stay near the processor
+constexpr size_t length = 128;                             // of a descriptor
+constexpr size_t shortLength = 48;                         // of what tells most of one descriptor from another
+constexpr size_t lanes = 16, tile = 16 * lanes, side = 4;  // how many are compared at once, and stay near the processor
+constexpr double worthIt = 1e7;                            // pairs, for which short descriptors are made
+constexpr float surely = 0.9999f;                          // of a square that floats have summed up
+using Floats = VectorOf<float, sizeof(float) * lanes>::type;
+using Integers = VectorOf<int32_t, sizeof(int32_t) * lanes>::type;
+typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // two of them
 
 struct Nearest {
     int32_t distance = INT32_MAX, next = INT32_MAX;  // squared
     size_t index = SIZE_MAX;
-
-    void see(int32_t other, size_t at) {
-        if (other >= next) return;
-        if (other < distance) next = distance, distance = other, index = at;
-        else next = other;
-    }
 };
 
-// Descriptors with numbers that processors multiply many at once.
+// Descriptors turned so that their first numbers differ most: the distance of these alone is never more than that of all, and
+// rules out nearly every pair. Nothing but the speed hangs on how they are turned.
+Eigen::MatrixXf turnOf(const FeatureSet& set) {
+    const size_t count = set.features.size(), step = std::max<size_t>(count / 1000, 1);
+    Eigen::MatrixXf some(length, static_cast<Eigen::Index>((count + step - 1) / step));
+    for (size_t i = 0; i < count; i += step)
+        some.col(static_cast<Eigen::Index>(i / step)) =
+            Eigen::Map<const Eigen::Matrix<uint8_t, length, 1>>(set.descriptor(i).data()).cast<float>();
+    some.colwise() -= some.rowwise().mean().eval();
+    const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXf> solver(some * some.transpose());
+    return solver.eigenvectors().rightCols(shortLength).transpose();
+}
+
 struct Descriptors {
-    std::vector<int16_t> values;
-    std::vector<int32_t> squares;
+    size_t count;
+    std::vector<int16_t> values;     // which processors multiply many at once
+    std::vector<int32_t> whole;      // their squares
+    std::vector<float> shortValues;  // for `lanes` descriptors their first numbers, then their second ones ...
+    std::vector<float> squares;      // of the short ones
 
-    explicit Descriptors(const FeatureSet& set) : values(set.descriptors.begin(), set.descriptors.end()) {
-        for (size_t i = 0; i < values.size(); i += length) {
-            int32_t sum = 0;
-            for (size_t k = 0; k < length; ++k) sum += values[i + k] * values[i + k];
-            squares.push_back(sum);
+    Descriptors(const FeatureSet& set, const Eigen::MatrixXf& turn)
+        : count(set.features.size()), values(set.descriptors.begin(), set.descriptors.end()) {
+        const size_t room = (count + lanes - 1) / lanes * lanes, numbers = static_cast<size_t>(turn.rows());
+        shortValues.resize(room * numbers);
+        squares.resize(room);
+        for (size_t i = 0; i < values.size(); i += length)
+            whole.push_back(std::inner_product(&values[i], &values[i] + length, &values[i], 0));
+        if (numbers == 0) return;
+        for (size_t i = 0; i < count; ++i) {
+            const Eigen::VectorXf first =
+                turn * Eigen::Map<const Eigen::Matrix<uint8_t, length, 1>>(set.descriptor(i).data()).cast<float>();
+            for (size_t n = 0; n < numbers; ++n)
+                shortValues[(i / lanes * numbers + n) * lanes + i % lanes] = first[static_cast<Eigen::Index>(n)];
+            squares[i] = first.squaredNorm() * surely;
         }
     }
 };
 
-void findNearest(const Descriptors& from, const Descriptors& to, std::vector<Nearest>& ofFrom,
-                 std::vector<Nearest>* ofTo) {
-    int32_t distances[tile];
-    for (size_t first = 0; first < to.squares.size(); first += tile) {
-        const size_t count = std::min(tile, to.squares.size() - first);
-        for (size_t i = 0; i < from.squares.size(); ++i) {
-            vectorized([=, a = &from.values[i * length], b = &to.values[first * length], square = from.squares[i],
-                        squares = &to.squares[first], out = &distances[0]] {
-                for (size_t k = 0; k < count; ++k) {
-                    int32_t product = 0;
-                    for (size_t n = 0; n < length; ++n) product += a[n] * b[k * length + n];
-                    out[k] = square + squares[k] - 2 * product;
+// For each of `from` the nearest two; for each of `to` the nearest, if they are wanted.
+void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, std::vector<Nearest>& ofFrom,
+                 std::vector<Nearest>& ofTo) {
+    std::vector<float> farthest(to.squares.size(), -1);  // that still matters to one of `to`
+    if (!ofTo.empty()) std::fill_n(farthest.begin(), to.count, std::numeric_limits<float>::max());
+    RasterStatusHelper status;
+    for (size_t first = 0; first < to.count; first += tile, status.FireSteps())
+        vectorized([=, end = std::min(first + tile, to.count), count = from.count, a = from.values.data(),
+                    b = to.values.data(), shortA = from.shortValues.data(), shortB = to.shortValues.data(),
+                    squaresA = from.squares.data(), squaresB = to.squares.data(), wholeA = from.whole.data(),
+                    wholeB = to.whole.data(), ofFrom = ofFrom.data(), ofTo = ofTo.empty() ? nullptr : ofTo.data(),
+                    farthest = farthest.data()] {
+            for (size_t i = 0; i < count; i += side)
+                for (size_t k = first; k < end; k += lanes) {
+                    const float* const ours = shortA + i / lanes * lanes * numbers + i % lanes;
+                    const float* const theirs = shortB + k * numbers;
+                    Floats products[side] = {};
+                    for (size_t n = 0; n < numbers; ++n) {
+                        const Floats there = *reinterpret_cast<const Floats*>(theirs + n * lanes);
+                        for (size_t s = 0; s < side; ++s) products[s] += ours[n * lanes + s] * there;
+                    }
+                    for (size_t s = 0; s < side && i + s < count; ++s) {
+                        Nearest& nearest = ofFrom[i + s];
+                        const Floats bounds = *reinterpret_cast<const Floats*>(squaresB + k) + squaresA[i + s] -
+                                              2 * products[s],
+                                     limits = *reinterpret_cast<const Floats*>(farthest + k);
+                        // The signs of differences, as comparisons of vectors aren't done at once everywhere.
+                        int32_t below[lanes];
+                        *reinterpret_cast<Integers*>(below) =
+                            (Integers)(bounds - limits) | (Integers)(bounds - static_cast<float>(nearest.next));
+                        const auto* const two = reinterpret_cast<const Two*>(below);
+                        const uint64_t any = two[0] | two[1] | two[2] | two[3] | two[4] | two[5] | two[6] | two[7];
+                        if (!(any & 0x80000000'80000000)) continue;
+                        for (size_t l = 0; l < lanes && k + l < end; ++l) {
+                            if (below[l] >= 0) continue;
+                            const int16_t *const one = a + (i + s) * length, *const other = b + (k + l) * length;
+                            int32_t product = 0;
+                            for (size_t n = 0; n < length; ++n) product += one[n] * other[n];
+                            const int32_t distance = wholeA[i + s] + wholeB[k + l] - 2 * product;
+                            if (distance < nearest.distance) nearest = {distance, nearest.distance, k + l};
+                            else nearest.next = std::min(nearest.next, distance);
+                            if (ofTo && distance < ofTo[k + l].distance) {
+                                ofTo[k + l] = {distance, 0, i + s};
+                                farthest[k + l] = static_cast<float>(distance);
+                            }
+                        }
+                    }
                 }
-            });
-            for (size_t k = 0; k < count; ++k) ofFrom[i].see(distances[k], first + k);
-            if (ofTo)
-                for (size_t k = 0; k < count; ++k) (*ofTo)[first + k].see(distances[k], i);
-        }
-    }
+        });
 }
 
 }  // namespace
 
 std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchTerms& terms) {
     if (from.descriptorLength != length || to.descriptorLength != length) return {};
-    std::vector<Nearest> ofFrom(from.features.size()), ofTo(to.features.size());
-    findNearest(Descriptors(from), Descriptors(to), ofFrom, terms.bothWays ? &ofTo : nullptr);
+    std::vector<Nearest> ofFrom(from.features.size()), ofTo(terms.bothWays ? to.features.size() : 0);
+    Eigen::MatrixXf turn(0, length);
+    if (static_cast<double>(ofFrom.size()) * static_cast<double>(to.features.size()) > worthIt) turn = turnOf(to);
+    findNearest(Descriptors(from, turn), Descriptors(to, turn), static_cast<size_t>(turn.rows()), ofFrom, ofTo);
 
     std::vector<FeatureMatch> matches;
     std::vector<PlacePair> places;

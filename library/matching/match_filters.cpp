@@ -35,7 +35,7 @@ bool normalize(std::vector<Record>& records) {
     return true;
 }
 
-// The worst goes, again and again, until half are left; what these say judges all.
+// The worst goes (of many, the worst few), again and again, until half are left; what these say judges all.
 std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
     std::vector<bool> outliers(records.size());
     if (!normalize(records)) return outliers;
@@ -50,18 +50,19 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
         values += rows.back() * record[3];
     }
     const auto missOf = [&](size_t i) { return std::abs(records[i][3] - rows[i].dot(way)); };
-    for (size_t round = 0; round < records.size() / 2; ++round) {
+    const size_t half = records.size() - records.size() / 2, most = 1 + records.size() / 1000;
+    std::vector<double> misses(records.size());
+    while (left.size() > half) {
         // Over flat ground several ways are as good as each other; the shortest is taken.
         Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix<double, 8, 8>> solver;
         solver.setThreshold(1e-10);
         way = solver.compute(matrix).solve(values);
-        size_t worst = 0;
-        double most = -1;
-        for (size_t k = 0; k < left.size(); ++k)
-            if (const double miss = missOf(left[k]); miss > most) most = miss, worst = k;
-        const size_t i = left[worst];
-        matrix -= rows[i] * rows[i].transpose(), values -= rows[i] * records[i][3];
-        left.erase(left.begin() + static_cast<ptrdiff_t>(worst));
+        for (const size_t i : left) misses[i] = missOf(i);
+        const auto gone = left.end() - static_cast<ptrdiff_t>(std::min(most, left.size() - half));
+        std::nth_element(left.begin(), gone, left.end(), [&](size_t a, size_t b) { return misses[a] < misses[b]; });
+        for (auto i = gone; i != left.end(); ++i)
+            matrix -= rows[*i] * rows[*i].transpose(), values -= rows[*i] * records[*i][3];
+        left.erase(gone, left.end());
     }
     double sum = 0;
     for (const size_t i : left) sum += missOf(i);

@@ -99,6 +99,11 @@ TEST(MatchFilters, FeaturesMoveToOtherGridsOrStay) {
     TransferFeaturePoints(set, fine, utm, coarse, utm);
     EXPECT_DOUBLE_EQ(set.features[0].column, 4.25);
     EXPECT_DOUBLE_EQ(set.features[0].row, 1.75);
+
+    const GridGeometry world = GridGeometry::divided({0, 0, 100, 100}, 100, 100);
+    set.features = {{1, 15, 50}, {2, 15, 1}};  // the second lies beyond the pole
+    EXPECT_THROW(TransferFeaturePoints(set, world, SpatialReference::fromCode(4326), coarse, utm), Failure);
+    EXPECT_EQ(set.features[0].column, 15);
 }
 
 TEST(FeatureStream, HoldsWhatIsToldAgainstWhatIsThere) {

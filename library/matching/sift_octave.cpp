@@ -23,6 +23,9 @@ using Floats = VectorOf<float, sizeof(float) * lanes>::type;
 inline const Floats& load(const float* at) { return *reinterpret_cast<const Floats*>(at); }
 inline void store(float* at, const Floats& values) { *reinterpret_cast<Floats*>(at) = values; }
 
+inline float more(float a, float b) { return a > b ? a : b; }
+inline float less(float a, float b) { return a < b ? a : b; }
+
 // Rows beyond the edge are those inside of it, the other way round.
 int32_t mirrored(int32_t i, int32_t count) {
     if (count == 1) return 0;
@@ -164,20 +167,17 @@ private:
         std::array<float*, layers> most, least;
         for (size_t i = 0; i < layers; ++i) most[i] = most_[i].data() + lanes, least[i] = least_[i].data() + lanes;
         vectorized([=, columns = columns_] {
-            for (int32_t i = 0; i < columns; i += lanes) {
-                Floats high[layers + 2], low[layers + 2];
+#pragma GCC ivdep
+            for (int32_t i = 0; i < columns; ++i) {
+                float high[layers + 2], low[layers + 2];
                 for (int d = 0; d < layers + 2; ++d) {
-                    const Floats a = load(at[3 * d + 3] + i) - load(at[3 * d] + i),
-                                 b = load(at[3 * d + 4] + i) - load(at[3 * d + 1] + i),
-                                 c = load(at[3 * d + 5] + i) - load(at[3 * d + 2] + i);
-                    const Floats ab = a > b ? a : b, under = a < b ? a : b;
-                    high[d] = ab > c ? ab : c, low[d] = under < c ? under : c;
+                    const float a = at[3 * d + 3][i] - at[3 * d][i], b = at[3 * d + 4][i] - at[3 * d + 1][i],
+                                c = at[3 * d + 5][i] - at[3 * d + 2][i];
+                    high[d] = more(more(a, b), c), low[d] = less(less(a, b), c);
                 }
                 for (int d = 0; d < layers; ++d) {
-                    const Floats ab = high[d] > high[d + 1] ? high[d] : high[d + 1],
-                                 under = low[d] < low[d + 1] ? low[d] : low[d + 1];
-                    store(most[d] + i, ab > high[d + 2] ? ab : high[d + 2]);
-                    store(least[d] + i, under < low[d + 2] ? under : low[d + 2]);
+                    most[d][i] = more(more(high[d], high[d + 1]), high[d + 2]);
+                    least[d][i] = less(less(low[d], low[d + 1]), low[d + 2]);
                 }
             }
         });
@@ -284,6 +284,7 @@ private:
     // Turned with the point: 4 x 4 cells around it, and how much the brightness rises into 8 directions in each.
     void describe(const Rows& level, float turn, SiftPoint& point) const {
         using Cell = VectorOf<float, sizeof(float) * directions>::type;
+        using Bits = VectorOf<int32_t, sizeof(int32_t) * directions>::type;
         const float size = cellSize * point.scale, angle = point.orientation;
         const float across = std::cos(angle) / size, along = std::sin(angle) / size;
         const auto x = static_cast<int32_t>(std::lround(point.column)),
@@ -303,6 +304,7 @@ private:
         vectorized([=, column = point.column, line = point.row, weights = &weights[0][0], sums = &sums[0][0][0]] {
             float steep[2 * reach], turns[2 * reach], cellColumn[2 * reach], cellRow[2 * reach];
             const Cell which{0, 1, 2, 3, 4, 5, 6, 7};
+            const auto dropSigns = [](Cell& values) { values = (Cell)((Bits)values & 0x7FFFFFFF); };
             const int32_t count = right - left + 1;
             for (int32_t row = top; row <= bottom; ++row) {
                 slopes(level, row, left, count, steep, turns);
@@ -320,10 +322,15 @@ private:
                     if (!((c > 0) & (c < cells + 1) & (r > 0) & (r < cells + 1))) continue;
                     const int intoColumn = static_cast<int>(c), intoRow = static_cast<int>(r);
                     const float right = c - static_cast<float>(intoColumn), below = r - static_cast<float>(intoRow);
+                    // It counts for the two directions next to it. Without comparisons, which the compiler doesn't do for
+                    // whole vectors here.
                     Cell away = turns[i] - which;
-                    away = away < 0 ? -away : away;
-                    away = away > 4 ? 8 - away : away;
-                    const Cell value = away < 1 ? (1 - away) * steep[i] : Cell{};
+                    dropSigns(away);
+                    away -= 4;
+                    dropSigns(away);
+                    Cell near = away - 3, value = near;
+                    dropSigns(near);
+                    value = (value + near) * (steep[i] / 2);
                     Cell* const cell = reinterpret_cast<Cell*>(sums) + intoRow * (cells + 2) + intoColumn;
                     const Cell lower = value * below, upper = value - lower;
                     const Cell upperRight = upper * right, lowerRight = lower * right;

@@ -33,6 +33,22 @@ TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
         }
 }
 
+TEST(Sift, TheNearestIsTheNearest) {
+    const FeatureSet here = extractSift(testFrame(9)), next = extractSift(testFrame(10));
+    const auto matches = matchFeatures(here, next, {.distanceRatio = 1, .tolerance = {}});
+    ASSERT_EQ(matches.size(), here.features.size());
+    for (size_t i = 0; i < matches.size(); i += 200) {
+        double least = 1e9;
+        for (size_t k = 0; k < next.features.size(); ++k) {
+            double sum = 0;
+            for (size_t n = 0; n < here.descriptorLength; ++n)
+                sum += std::pow(here.descriptor(i)[n] - next.descriptor(k)[n], 2);
+            least = std::min(least, sum);
+        }
+        EXPECT_NEAR(matches[i].distance * matches[i].distance, least, 1e-3);
+    }
+}
+
 TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
     GrayImage image = testFrame(9);
     const FeatureSet whole = extractSift(image);
@@ -45,6 +61,13 @@ TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
     const FeatureSet tiled = extractSift(image, {.tileSide = 300});
     EXPECT_GT(tiled.features.size(), whole.features.size() * 85 / 100);
     EXPECT_GT(std::count_if(tiled.features.begin(), tiled.features.end(), known), tiled.features.size() * 95 / 100);
+
+    // Without the smallest; only one of those that crowd together.
+    const FeatureSet larger = extractSift(image, {.skipLevels = 2}), thin = extractSift(image, {.thinRadius = 8});
+    EXPECT_GT(larger.features.size(), whole.features.size() / 10);
+    EXPECT_GT(std::count_if(larger.features.begin(), larger.features.end(), known), larger.features.size() * 80 / 100);
+    EXPECT_LT(thin.features.size(), whole.features.size() / 2);
+    EXPECT_TRUE(std::all_of(thin.features.begin(), thin.features.end(), known));
 
     for (int y = 0; y < image.rows; ++y) std::fill_n(image.row(y), y, GrayImage::hole);
     const FeatureSet holed = extractSift(image);
