@@ -60,14 +60,10 @@ struct Frame {
 };
 
 // All of a raster has to be seen before the first of its pixels is ready.
-class WithoutBackground final : public OpenSource {
+class WithoutBackground final : public OpenOver {
 public:
-    WithoutBackground(OpenPixels source, double value) : source_(std::move(source)), value_(value) {}
+    WithoutBackground(OpenPixels source, double value) : OpenOver(std::move(source)), value_(value) {}
 
-    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
-    uint64_t revision() const override { return source_->revision(); }
-    bool isSerial() const override { return source_->isSerial(); }
-    bool isCostly() const override { return true; }
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         const std::shared_ptr<const std::vector<Frame>> frames = this->frames();
         source_->readFrom(first, column, row, planes);
@@ -95,7 +91,6 @@ private:
         return frames_ = std::make_shared<const std::vector<Frame>>(std::move(fresh));
     }
 
-    const OpenPixels source_;
     const double value_;
     mutable std::mutex mutex_;
     mutable std::shared_ptr<const std::vector<Frame>> frames_;  // one for each band

@@ -16,15 +16,10 @@ void OpenSource::readAll(int32_t tileSize, const TakeTile& take) const {
 
 namespace {
 
-class ChangedCells final : public OpenSource {
+class ChangedCells final : public OpenOver {
 public:
     ChangedCells(WorkOnPlanes work, OpenPixels source, const FilterReach& reach, FilteredBands bands)
-        : work_(std::move(work)), source_(std::move(source)), reach_(reach), bands_(bands) {}
-
-    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
-    uint64_t revision() const override { return source_->revision(); }
-    bool isSerial() const override { return source_->isSerial(); }
-    bool isCostly() const override { return true; }
+        : OpenOver(std::move(source)), work_(std::move(work)), reach_(reach), bands_(bands) {}
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         if (planes.empty()) return;
@@ -49,21 +44,17 @@ public:
 
 private:
     const WorkOnPlanes work_;
-    const OpenPixels source_;
     const FilterReach reach_;
     const FilteredBands bands_;
 };
 
 // One block at a time, told beforehand where it lies.
-class FilteredBlocks final : public OpenSource {
+class FilteredBlocks final : public OpenOver {
 public:
     FilteredBlocks(IPixelFilter* filter, OpenPixels source)
-        : filter_(filter), source_(std::move(source)), reach_(reachOf(filter)) {}
+        : OpenOver(std::move(source)), filter_(filter), reach_(reachOf(filter)) {}
 
-    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
-    uint64_t revision() const override { return source_->revision(); }
     bool isSerial() const override { return true; }
-    bool isCostly() const override { return true; }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         if (planes.empty()) return;
@@ -132,7 +123,6 @@ private:
     }
 
     const Ref<IPixelFilter> filter_;
-    const OpenPixels source_;
     const FilterReach reach_;
     mutable std::mutex filtering_;
 };

@@ -7,35 +7,28 @@ namespace vexa {
 namespace {
 
 // One band of a source.
-class BandOf final : public OpenSource {
+class BandOf final : public OpenOver {
 public:
-    BandOf(OpenPixels source, int32_t band) : source_(std::move(source)), band_(band) {
+    BandOf(OpenPixels source, int32_t band) : OpenOver(std::move(source)), band_(band) {
         SourceShape shape = *source_->shape();
         shape.bands = {shape.bands.at(static_cast<size_t>(band - 1))};
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    uint64_t revision() const override { return source_->revision(); }
-    bool isSerial() const override { return source_->isSerial(); }
     bool isCostly() const override { return source_->isCostly(); }
     void readFrom(int32_t, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         source_->readFrom(band_, column, row, planes);
     }
 
 private:
-    const OpenPixels source_;
     const int32_t band_;
     std::shared_ptr<const SourceShape> shape_;
 };
 
-class FilteredBands final : public OpenSource {
+class FilteredBands final : public OpenOver {
 public:
     FilteredBands(OpenPixels source, std::vector<OpenPixels> bands)
-        : source_(std::move(source)), bands_(std::move(bands)) {}
-    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
-    uint64_t revision() const override { return source_->revision(); }
-    bool isSerial() const override { return source_->isSerial(); }
-    bool isCostly() const override { return true; }
+        : OpenOver(std::move(source)), bands_(std::move(bands)) {}
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         for (size_t i = 0; i < planes.size(); ++i) {
             const auto band = static_cast<size_t>(first - 1) + i;
@@ -46,7 +39,6 @@ public:
     }
 
 private:
-    const OpenPixels source_;
     const std::vector<OpenPixels> bands_;  // the first ones; those behind them have no filter
 };
 

@@ -21,4 +21,17 @@ private:
 };
 using OpenPixels = std::shared_ptr<const OpenSource>;
 
+// One that is made of another one's pixels, with the same bands in the same place.
+class OpenOver : public OpenSource {
+public:
+    explicit OpenOver(OpenPixels source) : source_(std::move(source)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    uint64_t revision() const override { return source_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return true; }
+
+protected:
+    const OpenPixels source_;
+};
+
 }  // namespace vexa
