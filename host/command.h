@@ -18,7 +18,7 @@ struct Arguments {
 
 struct Command {
     const char* name;
-    const char* usage;
+    const char* usage;  // options in brackets: "[--undo]"
     const char* purpose;
     void (*run)(const Arguments&);
     const char* details = "";  // lines that `vexa COMMAND --help` shows, too
@@ -35,6 +35,7 @@ void computeStatistics(const Arguments&);
 void runBatch(const Arguments&);
 void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
+void adjustMosaic(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);

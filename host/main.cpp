@@ -10,6 +10,8 @@
 namespace {
 
 const host::Command commands[] = {
+    {"adjust", "CATALOG.qmd [--undo]", "put the images of a mosaic dataset where the ground is, or back",
+     &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
@@ -96,7 +98,9 @@ int main(int count, char** words) {
         }
         if (wantsHelp) return usage(*command, stdout);
         for (const std::string& word : arguments.words)
-            if (word.starts_with("--")) throw host::Usage("there is no option \"" + word + "\"");
+            if (word.starts_with("--") &&
+                std::string_view(command->usage).find("[" + word + "]") == std::string_view::npos)
+                throw host::Usage("there is no option \"" + word + "\"");
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")
             host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");

@@ -2,14 +2,12 @@
 
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
-#include "platform/com/numbers.h"
 #include "platform/core/json.h"
+#include "platform/core/json_text.h"
 #include "platform/core/stream.h"
 
 #include <nlohmann/json.hpp>
 
-#include <array>
-#include <cmath>
 #include <optional>
 
 namespace vexa {
@@ -25,31 +23,27 @@ public:
 
     HRESULT SetStream(IStream* stream) override {
         if (!stream) return E_POINTER;
-        stream_ = Ref(stream);
-        text_.clear();
-        open_.clear();
-        done_ = false;
+        text_ = JsonText(
+            [to = Ref(stream)](std::string_view block) { StreamWriter(to.get()).bytes(block.data(), block.size()); },
+            indented_);
         return S_OK;
     }
-    HRESULT put_Indented(VARIANT_BOOL indented) override { return indented_ = indented != VARIANT_FALSE, S_OK; }
+    HRESULT put_Indented(VARIANT_BOOL indented) override {
+        text_.setIndented(indented_ = indented != VARIANT_FALSE);
+        return S_OK;
+    }
 
-    HRESULT StartObject(BSTR name) override {
-        return guarded([&] { start(name, '{'); });
-    }
+    HRESULT StartObject(BSTR name) override { return start(name, '{'); }
     HRESULT EndObject() override {
-        return guarded([&] { end('{', '}'); });
+        return guarded([&] { text_.end('}'); });
     }
-    HRESULT StartArray(BSTR name) override {
-        return guarded([&] { start(name, '['); });
-    }
+    HRESULT StartArray(BSTR name) override { return start(name, '['); }
     HRESULT EndArray() override {
-        return guarded([&] { end('[', ']'); });
+        return guarded([&] { text_.end(']'); });
     }
     HRESULT WriteString(BSTR name, BSTR value) override { return write(name, bstrToUtf8(value)); }
     HRESULT WriteLong(BSTR name, int32_t value) override { return write(name, value); }
-    HRESULT WriteDouble(BSTR name, double value) override {
-        return std::isfinite(value) ? write(name, value) : write(name, numberText(value));
-    }
+    HRESULT WriteDouble(BSTR name, double value) override { return write(name, value); }
     HRESULT WriteObject(BSTR name, IJSONObject* value) override {
         return value ? guarded([&] { put(name, jsonOf(value)); }) : E_POINTER;
     }
@@ -60,60 +54,19 @@ public:
     HRESULT WriteDoubleElement(double value) override { return WriteDouble(nullptr, value); }
 
 private:
-    struct Level {
-        char kind;  // '{' or '['
-        bool empty = true;
-    };
-
+    HRESULT start(BSTR name, char kind) {
+        return guarded([&] { name ? text_.start(kind, bstrToUtf8(name)) : text_.start(kind); });
+    }
     template<class T> HRESULT write(BSTR name, const T& value) {
-        return guarded([&] { put(name, Json(value)); });
+        return guarded([&] { name ? text_.put(bstrToUtf8(name), value) : text_.put(value); });
     }
     void put(BSTR name, const Json& value) {
-        begin(name);
-        text_ += value.dump(-1, ' ', false, Json::error_handler_t::replace);
-        written();
-    }
-    void start(BSTR name, char kind) {
-        begin(name);
-        text_ += kind;
-        open_.push_back({kind});
-    }
-    void end(char kind, char mark) {
-        if (open_.empty() || open_.back().kind != kind) fail(E_INVALIDARG, "There is nothing of this kind to end.");
-        const bool empty = open_.back().empty;
-        open_.pop_back();
-        if (!empty) newLine();
-        text_ += mark;
-        written();
-    }
-    // All that stands in front of a value.
-    void begin(BSTR name) {
-        if (!stream_) fail(E_PENDING, "The writer has no stream.");
-        if (done_) fail(E_INVALIDARG, "The text is complete.");
-        const bool member = !open_.empty() && open_.back().kind == '{';
-        if (member != (name != nullptr))
-            fail(E_INVALIDARG, member ? "A member of an object needs a name." : "Only members of objects have names.");
-        if (open_.empty()) return;
-        if (!std::exchange(open_.back().empty, false)) text_ += ',';
-        newLine();
-        if (!member) return;
-        text_ += Json(bstrToUtf8(name)).dump(-1, ' ', false, Json::error_handler_t::replace);
-        text_ += indented_ ? ": " : ":";
-    }
-    void newLine() {
-        if (indented_) text_.append(1, '\n').append(open_.size(), ' ');
-    }
-    void written() {
-        done_ = open_.empty();
-        if (!done_ && text_.size() < blockSize) return;
-        StreamWriter(stream_.get()).bytes(text_.data(), text_.size());
-        text_.clear();
+        const std::string json = value.dump(-1, ' ', false, Json::error_handler_t::replace);
+        name ? text_.putRaw(bstrToUtf8(name), json) : text_.putRaw(json);
     }
 
-    Ref<IStream> stream_;
-    std::string text_;  // not yet in the stream
-    std::vector<Level> open_;
-    bool indented_ = false, done_ = false;
+    JsonText text_;
+    bool indented_ = false;
 };
 REGISTER_CLASS(JSONWriter);
 

@@ -260,6 +260,17 @@ bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms) {
     });
 }
 
+Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
+    Ref<IGeodataXform> before;
+    FirstPlace::in(dataset, AdjustmentTerms::panchromatic, [&](const Arguments& arguments) {
+        const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
+        before = valueOf(saved ? saved : arguments, oldXform).object<IGeodataXform>();
+        if (saved && isIdentity(before.get())) before = placeOfInput(arguments);
+        return true;
+    });
+    return before;
+}
+
 void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map) {
     const bool found = FirstPlace::in(dataset, AdjustmentTerms::all, [&](const Arguments& arguments) {
         const bool isGeometric = !!arguments.query<IGeometricFunctionArguments>();

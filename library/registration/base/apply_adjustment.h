@@ -29,6 +29,9 @@ struct AdjustmentTerms {
 // False when the dataset has no such function, or none that this can be done to: then nothing has changed.
 bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms);
 
+// The image's way to the map as it was before the first adjustment; null for one that was never adjusted.
+Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset);
+
 // Fits the sensor's own place to points that were found in the image and on the map; raises what the sensor says when that
 // can't be done, E_INVALIDARG when there is none.
 void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map);

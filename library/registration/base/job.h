@@ -31,4 +31,14 @@ struct Job : JobSettings {
     Ref<IPropertySet> batchOptions() const;
 };
 
+// The work of an operation: where its caller cancels it ends with E_ABORT.
+template<class Work> auto cancellable(Work&& work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        if (failure.code() != E_CANCELLED) throw;
+        fail(E_ABORT, failure.text());
+    }
+}
+
 }  // namespace vexa

@@ -109,12 +109,12 @@ struct Writer {
 
 template<class Record> class Records {
 public:
-    // An ITable. Raises E_NO_SUCH_FIELD when it lacks one of these.
+    // An ITable. Raises E_INVALIDARG when it lacks one of these.
     explicit Records(IUnknown* table, std::initializer_list<const char*> needed = {})
         : Records(tableBehind(table), needed) {}
     explicit Records(Table table, std::initializer_list<const char*> needed = {}) : table_(std::move(table)) {
         for (const char* name : needed)
-            if (!has(name)) fail(E_NO_SUCH_FIELD, table_.name() + " has no field " + name + ".");
+            if (!has(name)) fail(E_INVALIDARG, table_.name() + " has no field " + name + ".");
         record::Places found{table_.schema()};
         Record().fields(found);
         places_ = std::move(found.places), names_ = std::move(found.names);

@@ -135,6 +135,15 @@ Ref<ITable> tableFrom(IUnknown* tableOrName) {
     return found.query<ITable>();
 }
 
+void addField(ITable* table, const Field& field) {
+    const auto fields = newFields({.fields = {field}});
+    int32_t place = -1;
+    Ref<IField> made;
+    check(fields->FindField(Bstr(field.name), &place));
+    check(fields->get_Field(place, made.out()));
+    check(table->AddField(made.get()));
+}
+
 bool isNativeFeatureTable(ITable* table) {
     Ref<IFields> fields;
     check(table->get_Fields(fields.out()));

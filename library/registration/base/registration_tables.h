@@ -10,6 +10,8 @@
 #include <vexa/ref.h>
 #include <vexa/table.h>
 
+#include "platform/tables/table.h"
+
 #include <string>
 
 namespace vexa {
@@ -33,6 +35,9 @@ Ref<ITable> createRegistrationTable(RegistrationTable kind, IUnknown* workspace,
 
 // A table, or the one with this name; null for anything else.
 Ref<ITable> tableFrom(IUnknown* tableOrName);
+
+// For a table that callers hold already, who see the field, too.
+void addField(ITable* table, const Field& field);
 
 // Whether a table has the fields that features are kept in as bytes.
 bool isNativeFeatureTable(ITable* table);

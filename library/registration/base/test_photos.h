@@ -54,8 +54,27 @@ inline Ref<IFrameXform5> testCamera(int image) {
     return xform;
 }
 
+// The same, as badly known as by the instruments of a small aircraft: 5 m away and turned by a degree.
+inline Ref<IFrameXform5> displacedCamera(int image) {
+    const Ref<IFrameXform5> camera = testCamera(image);
+    Ref<IPoint> place;
+    WKSPointZ at{};
+    double omega = 0, phi = 0, kappa = 0;
+    VARIANT_BOOL clockwise = VARIANT_TRUE;
+    check(camera->get_SensorPosition(place.out()));
+    check(place->QueryCoords(&at.x, &at.y));
+    check(place->get_Z(&at.z));
+    check(camera->QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+    const double side = image % 2 ? 1 : -1;
+    check(camera->putref_SensorPosition(newPoint({at.x + 4 * side, at.y + 3}, at.z).get()));
+    check(camera->PutOrientationAngles(omega + 0.6 * side, phi - 0.6, kappa + 0.5, clockwise));
+    return camera;
+}
+
 // Files "frame1.tif" and so on; gives their paths.
-inline std::vector<std::string> writeTestPhotos(const std::string& folder, int count = TestBlock::images) {
+using CameraOfImage = Ref<IFrameXform5> (*)(int image);
+inline std::vector<std::string> writeTestPhotos(const std::string& folder, int count = TestBlock::images,
+                                                CameraOfImage cameraOf = testCamera) {
     const auto render = [](size_t i) {
         const int image = static_cast<int>(i);
         const bool isGrey = image == TestBlock::greyWithAlpha;
@@ -99,19 +118,20 @@ inline std::vector<std::string> writeTestPhotos(const std::string& folder, int c
         writer.finish();
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset->OpenFromFile(Bstr(path)));
-        check(dataset.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(testCamera(image).get()));
+        check(dataset.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(cameraOf(image).get()));
         paths.push_back(path);
     });
     return paths;
 }
 
 // A new catalog "City.qmd" in the folder; image i has the id i + 1 in it.
-inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images) {
+inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images,
+                                            CameraOfImage cameraOf = testCamera) {
     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IStringArray> refused, reasons;
     check(city.query<IMosaicDatasetEdit>()->CreateOf(Bstr(folder + "/City.qmd"), newReference(testMap()).get(),
-                                                     newStringArray(writeTestPhotos(folder, count)).get(), nullptr,
-                                                     refused.out(), reasons.out()));
+                                                     newStringArray(writeTestPhotos(folder, count, cameraOf)).get(),
+                                                     nullptr, refused.out(), reasons.out()));
     for (const std::string& reason : valuesOf(reasons.get())) fail(E_FAIL, reason);
     return city;
 }

@@ -5,8 +5,10 @@
 #include <vexa/pixel.h>
 #include <vexa/raster.h>
 
+#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "registration/adjustment/operations.h"
 #include "registration/base/job.h"
 #include "registration/base/registration_tables.h"
 
@@ -172,23 +174,45 @@ public:
     HRESULT EstimateCellSize(IUnknown*, IQueryFilter*, ITable*, BSTR, IPnt**) override { return E_NOTIMPL; }
 
     // Adjustments
-    HRESULT ComputeBlockAdjustment(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, BSTR, BSTR, ITable*, ITable*,
-                                   IPropertySet*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* points, IQueryFilter* pointFilter,
+                                   BSTR type, BSTR options, ITable* solution, ITable* solutionPoints,
+                                   IPropertySet* messages, ITrackCancel* cancel) override {
+        return ComputeBlockAdjustment(catalog, filter, points, pointFilter, nullptr, type, options, solution,
+                                      solutionPoints, nullptr, messages, cancel);
     }
-    HRESULT ComputeBlockAdjustment(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, BSTR, BSTR, ITable*,
-                                   ITable*, ITable*, IPropertySet*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* points, IQueryFilter* pointFilter,
+                                   ITable* orientation, BSTR type, BSTR options, ITable* solution,
+                                   ITable* solutionPoints, ITable* quality, IPropertySet* messages,
+                                   ITrackCancel* cancel) override {
+        return guarded([&] {
+            const auto engines = create<IBlockAdjustmentEngineManager>(classes::BlockAdjustmentEngineManager);
+            solved_ = computeBlockAdjustment(
+                job(cancel), *engines, {catalog, filter, points, pointFilter, orientation, bstrToUtf8(type)},
+                AdjustmentOptions(bstrToUtf8(options)), {solution, solutionPoints, quality, messages});
+        });
     }
-    HRESULT ApplyAdjustment(IUnknown*, IQueryFilter*, int32_t, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT ApplyAdjustment(IUnknown*, IQueryFilter*, int32_t, ITable*, ITable*, IUnknown*, double, IUnknown*, ITable*,
-                            ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
+                            ITrackCancel* cancel) override {
+        return ApplyAdjustment(catalog, filter, mode, solution, nullptr, nullptr, -9999, nullptr, nullptr, cancel);
     }
-    HRESULT ApplyAdjustmentXform(IUnknown*, IUnknown*, int32_t, IUnknown*, double) override { return E_NOTIMPL; }
-    HRESULT LoadBlockAdjustmentSolution(BSTR, BSTR, BSTR, ITable*, ITable*, ITable*, IPropertySet*,
-                                        ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
+                            ITable* solutionPoints, IUnknown* elevation, double zOffset, IUnknown*, ITable* tiePoints,
+                            ITrackCancel* cancel) override {
+        return guarded([&] {
+            applyAdjustment(job(cancel),
+                            {catalog, filter, mode, solution, solutionPoints, elevation, zOffset, tiePoints});
+        });
+    }
+    HRESULT ApplyAdjustmentXform(IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
+                                 double zOffset) override {
+        return guarded([&] { return applyAdjustmentXform(job(nullptr), dataset, xform, mode, elevation, zOffset); });
+    }
+    HRESULT LoadBlockAdjustmentSolution(BSTR path, BSTR type, BSTR options, ITable* solution, ITable* solutionPoints,
+                                        ITable* quality, IPropertySet* messages, ITrackCancel* cancel) override {
+        return guarded([&] {
+            loadSolution(bstrToUtf8(path), bstrToUtf8(type), AdjustmentOptions(bstrToUtf8(options)), solved_,
+                         {solution, solutionPoints, quality, messages}, cancel);
+        });
     }
 
     // Stereo pairs, surfaces and shapes
@@ -242,6 +266,8 @@ public:
     }
 
 private:
+    Job job(ITrackCancel* cancel) const { return Job(settings_, parameters_, cancel); }
+
     // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
     void follow(const std::string& name, const Variant& value) {
         const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };
@@ -264,6 +290,7 @@ private:
 
     JobSettings settings_;
     Ref<IPropertySet> parameters_ = newPropertySet();
+    SpatialReference solved_;  // the map of the last adjustment
 };
 REGISTER_CLASS(ImageRegistration);
 

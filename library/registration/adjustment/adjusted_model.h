@@ -1,0 +1,15 @@
+// The model that an engine found for an image, as a transform: {"type": "Frame", "exterior elements": [...], ...}.
+#pragma once
+
+#include <vexa/xform.h>
+#include <vexa/ref.h>
+
+#include "platform/core/json.h"
+
+namespace vexa {
+
+// `map` is what the engine's places count in; unknown where it isn't told. Raises E_INVALIDARG for a model without its numbers,
+// E_FAIL for one of another type than "Frame", "RPC" and "Polynomial".
+Ref<IGeodataXform> adjustedModel(const Json& model, ISpatialReference* map);
+
+}  // namespace vexa

@@ -1,0 +1,383 @@
+#include "registration/adjustment/adjusted_model.h"
+#include "registration/adjustment/engines.h"
+#include "registration/adjustment/operations.h"
+#include "registration/adjustment/rig.h"
+
+#include <vexa/satellite.h>
+
+#include "platform/com/attach.h"
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/pack.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/tables/objects.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/solution_table.h"
+#include "registration/base/test_photos.h"
+
+#include <nlohmann/json.hpp>
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class AdjustmentTest : public TestFolder {
+protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        home_ = newWorkspace(Database::ofThread(path("Tables.gpkg"), Database::create));
+        const auto make = [&](RegistrationTable kind, const char* name) {
+            return createRegistrationTable(kind, home_.get(), name, newReference(testMap()).get());
+        };
+        tiePoints_ = make(RegistrationTable::tiePoints, "TiePoints");
+        solution_ = make(RegistrationTable::solution, "Solution");
+        solutionPoints_ = make(RegistrationTable::solutionPoints, "SolutionPoints");
+        quality_ = make(RegistrationTable::pairQuality, "Quality");
+        engine("cp \"$1\" " + path("seen.bai") + "; cp " + path("truth.bao") + " \"$2\"; cp " + path("truth.brf") +
+               " \"${2%.bao}.brf\"");
+    }
+
+    // A program in place of one that adjusts.
+    void engine(const std::string& script) {
+        replaceFile(path("engine"), "#!/bin/sh\n" + script + "\n", 0755);
+        engines_ = newEngineManager({{"Frame", path("engine"), "nowhere"}});
+    }
+
+    Job job() const {
+        Job job({}, newPropertySet(), nullptr);
+        setProperty(job.parameters.get(), "AdjustFootprints", true);
+        return job;
+    }
+    SolutionTables into() const { return {solution_.get(), solutionPoints_.get(), quality_.get(), messages_.get()}; }
+    void compute(const Ref<IMosaicDataset>& city, const char* options = "") {
+        computeBlockAdjustment(job(), *engines_, {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Frame"},
+                               AdjustmentOptions(options), into());
+    }
+    void apply(const Ref<IMosaicDataset>& city, int32_t mode, const char* where = "") {
+        applyAdjustment(
+            job(),
+            {.catalog = city.get(), .filter = newQueryFilter(where).get(), .mode = mode, .solution = solution_.get()});
+    }
+
+    // What a perfect engine answers: the true cameras, and the points where they are.
+    void writeTruth(int images) {
+        Json truth{{"adjustments", Json::array()}, {"quality", {{"rms", 0.25}}}, {"messages", {"done"}}};
+        for (int i = 0; i < images; ++i) {
+            const TestBlock::Camera camera = TestBlock::cameraOf(i);
+            const auto& [x, y, z] = camera.centre;
+            truth["adjustments"].push_back(
+                {{"imageId", i + 1},
+                 {"RMS", 0.25},
+                 {"PtNum", 80},
+                 {"PtAdj", 100},
+                 {"XF",
+                  {{"type", "Frame"},
+                   {"exterior elements", {x, y, z, camera.omega, camera.phi, camera.kappa}},
+                   {"interior elements", {{"f", 5 * TestBlock::focalLength}, {"x0", 0}, {"y0", 0}}},
+                   {"posteriori accuracy of exterior elements", {0.1, 0.2, 0.3, 0.01, 0.02, 0.03}}}}});
+        }
+        replaceFile(path("truth.bao"), truth.dump());
+        std::string bytes;
+        const auto put = [&](auto value) { bytes.append(reinterpret_cast<const char*>(&value), sizeof value); };
+        const auto points = TestBlock::points();
+        put(int32_t{6178}), put(static_cast<int32_t>(points.size()));
+        for (const TestBlock::Point& point : points) {
+            put(point.id), put(point.ground[0]), put(point.ground[1]), put(point.ground[2]), put(int32_t{1});
+            put(static_cast<int32_t>(point.seenBy.size()));
+            for (const auto& seen : point.seenBy) put(seen.image + 1), put(0.3), put(-0.4), put(int32_t{1});
+        }
+        replaceFile(path("truth.brf"), bytes);
+    }
+
+    // How far the ground lies from where images show it, in metres.
+    static double worstMiss(const Ref<IMosaicDataset>& city) {
+        double worst = 0;
+        const CatalogImages images(city.get());
+        std::vector<SensorView> views;
+        for (const CatalogImage& image : images) views.push_back(image.view());
+        for (const TestBlock::Point& point : TestBlock::points(20))
+            for (const auto& [image, pixel] : point.seenBy) {
+                if (image >= static_cast<int>(views.size())) continue;
+                std::vector<WKSPointZ> at{{pixel.column, pixel.row, point.ground[2]}};
+                views[static_cast<size_t>(image)].toMap(at);
+                worst = std::max(worst, std::hypot(at[0].x - point.ground[0], at[0].y - point.ground[1]));
+            }
+        return worst;
+    }
+    static std::vector<uint8_t> storedPlace(const CatalogImage& image) {
+        Ref<IGeodataXform> xform;
+        check(image.dataset().query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+        return PackObject(xform.get()).list<uint8_t>();
+    }
+    static double alignmentOf(const CatalogImage& image) { return numberOf(image.value("Alignment")); }
+
+    Ref<IFeatureWorkspace> home_;
+    Ref<ITable> tiePoints_, solution_, solutionPoints_, quality_;
+    Ref<IPropertySet> messages_ = newPropertySet();
+    Ref<IBlockAdjustmentEngineManager> engines_;
+};
+
+TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
+    const auto city = writeTestCatalog(path(""), TestBlock::images, displacedCamera);
+    writeTestPoints(tiePoints_.get(), 10);
+    writeTruth(TestBlock::images);
+    std::vector<std::vector<uint8_t>> before;
+    for (const CatalogImage& image : CatalogImages(city.get())) before.push_back(storedPlace(image));
+    EXPECT_GT(worstMiss(city), 3);
+
+    compute(city, ("_bai=" + path("kept=1.bai")).c_str());
+    EXPECT_TRUE(fileExists(path("kept=1.bai")));
+    EXPECT_EQ(property(messages_.get(), "Rms").text(), "0.25");
+    EXPECT_EQ(property(messages_.get(), "Messages[1]").text(), "[Info]done");
+    const auto rows = solutionsOf(solution_.get());
+    ASSERT_EQ(rows.size(), size_t{TestBlock::images});
+    EXPECT_EQ(rows.at(3).quality, 0.8);
+    EXPECT_NEAR(rows.at(3).angles[2], TestBlock::cameraOf(2).kappa, 1e-9);
+    const Table points = tableBehind(solutionPoints_.get());
+    EXPECT_EQ(points.count({.where = "ImageID = 0 AND Status = 1"}), static_cast<int64_t>(TestBlock::points().size()));
+    EXPECT_EQ(points.count({.where = "ImageID > 0 AND Residual = 0.5"}), points.count({.where = "ImageID > 0"}));
+
+    apply(city, Application::byTransform);
+    EXPECT_LT(worstMiss(city), 0.02);
+    const CatalogImages adjusted(city.get());
+    for (const CatalogImage& image : adjusted) {
+        EXPECT_EQ(alignmentOf(image), 2) << image.id;
+        const auto [x, y, z] = TestBlock::groundAt(TestBlock::cameraOf(image.id - 1), 320, 240);
+        const Coord middle = centroidOf(image.footprint);
+        EXPECT_LT(std::hypot(middle.x - x, middle.y - y), 3) << image.id;
+    }
+
+    apply(city, Application::reset, "OBJECTID < 4");
+    const CatalogImages partly(city.get());
+    for (size_t i = 0; i < partly.size(); ++i) EXPECT_EQ(storedPlace(partly[i]) == before[i], i < 3) << i;
+    EXPECT_EQ(alignmentOf(partly[0]), 0);
+    EXPECT_EQ(alignmentOf(partly[3]), 2);
+    apply(city, Application::reset);
+    const CatalogImages back(city.get());
+    for (size_t i = 0; i < back.size(); ++i) EXPECT_EQ(storedPlace(back[i]), before[i]) << i;
+}
+
+// What the engine reads is all that it needs to find each point in each image.
+TEST_F(AdjustmentTest, DescribesTheBlock) {
+    const auto city = writeTestCatalog(path(""));
+    writeTestPoints(tiePoints_.get(), 10);
+    const BlockToAdjust block{city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Own/Frame"};
+    const std::string file = path("block.bai");
+    EXPECT_EQ(writeDescription(file, block, AdjustmentOptions("a=1;_b=2;c=x=y"), nullptr).images, TestBlock::images);
+    const Json all = parseJson(readFile(file));
+    EXPECT_EQ(all["options"], (Json{{"a", "1"}, {"c", "x=y"}}));
+    EXPECT_EQ(all["projectName"], "City");
+    ASSERT_EQ(all["cameras"].size(), 1u);
+    EXPECT_EQ(all["cameras"][0]["w"], TestBlock::columns);
+    std::map<int32_t, TestBlock::Point> truth;
+    for (TestBlock::Point& point : TestBlock::points()) truth[point.id] = std::move(point);
+    ASSERT_EQ(all["GCPs"].size(), truth.size() / 10);
+    EXPECT_EQ(all["GCPs"][0]["ds"], 0.01);
+
+    std::map<std::pair<int32_t, int32_t>, Coord> told;
+    for (const Json& image : all["images"]) {
+        const Json &xf = image["XF"], &c = xf["affine"];
+        const Rotation m = rotationOf(xf["omega"], xf["phi"], xf["kappa"], xf["rotation"] == 1);
+        const bool isElsewhere = image["imageId"] == TestBlock::elsewhere + 1;
+        for (const Json& point : image["tiepoints"]) {
+            const TestBlock::Place ground = truth.at(point["pointId"]).ground;
+            Vector3 d;
+            for (size_t k = 0; k < 3; ++k) d[k] = ground[k] - xf["perspectiveCenter"][k].get<double>();
+            const auto axis = [&](size_t row) { return m[row] * d[0] + m[row + 1] * d[1] + m[row + 2] * d[2]; };
+            const double f = all["cameras"][0]["focalLength"], x = point["x"], y = point["y"];
+            const double error = isElsewhere ? 0.5 : 1e-6;  // another map is another plane
+            EXPECT_NEAR(
+                (c[0].get<double>() + c[1].get<double>() * x + c[2].get<double>() * y + f * axis(0) / axis(6)) / 5, 0,
+                error);
+            EXPECT_NEAR(
+                (c[3].get<double>() + c[4].get<double>() * x + c[5].get<double>() * y + f * axis(3) / axis(6)) / 5, 0,
+                error);
+            told[{point["pointId"], image["imageId"]}] = {x, y};
+        }
+    }
+    size_t rays = 0;
+    for (const auto& [id, point] : truth) rays += point.seenBy.size();
+    EXPECT_EQ(told.size(), rays);
+
+    // The file of numbers says the same, and so do the places on the ground alone.
+    tableBehind(tiePoints_.get()).remove({.where = "PointID = 7"});
+    std::erase_if(told, [](const auto& one) { return one.first.first == 7; });
+    PointTable rows(tiePoints_.get());
+    PointRow row;
+    for (auto found = rows.search({.where = "PointID = 8 AND ImageID > 0"}); found.next(row);)
+        row.v1 = NAN, rows.update(found.id(), row);
+    writeDescription(file, block, AdjustmentOptions("bpf=true"), nullptr);
+    EXPECT_FALSE(parseJson(readFile(file))["images"][0].contains("tiepoints"));
+    const std::string bytes = readFile(path("block.bpf"));
+    size_t at = 0;
+    const auto next = [&]<class T>(T value) {
+        std::memcpy(&value, bytes.data() + at, sizeof value);
+        return at += sizeof value, value;
+    };
+    EXPECT_EQ(next(int32_t()), 6177);
+    for (int32_t points = next(int32_t()); points > 0; --points) {
+        const auto id = next(int32_t());
+        for (int32_t count = next(int32_t()); count > 0; --count) {
+            const auto image = next(int32_t());
+            const double x = next(double()), y = next(double());
+            next(int32_t());
+            ASSERT_TRUE(told.contains({id, image}));
+            const Coord seen = told[{id, image}];
+            EXPECT_NEAR(std::hypot(x - seen.x, y - seen.y), 0, image == TestBlock::elsewhere + 1 ? 0.5 : 1e-4);
+            told.erase({id, image});
+        }
+    }
+    EXPECT_EQ(at, bytes.size());
+    EXPECT_TRUE(told.empty());
+}
+
+// Whatever an engine does wrong is told as a failure, and the tables stay as they are.
+TEST_F(AdjustmentTest, BearsBadEngines) {
+    const auto city = writeTestCatalog(path(""), 2);
+    writeTestPoints(tiePoints_.get());
+    writeTruth(2);
+    const std::string good = readFile(path("truth.bao")), points = readFile(path("truth.brf"));
+    const auto answer = [&] {
+        HRESULT code = S_OK;
+        try {
+            compute(city);
+        } catch (const Failure& failure) {
+            code = failure.code();
+            EXPECT_TRUE(failure.text().starts_with("Failed to compute block adjustment.")) << failure.text();
+        }
+        EXPECT_EQ(tableBehind(solution_.get()).count() + tableBehind(solutionPoints_.get()).count(), 0);
+        return code;
+    };
+    const std::string copies = readFile(path("engine")).substr(10);
+    for (const char* script : {"exit 0", ": > \"$2\"", "kill -9 $$", "cp /etc/hostname \"$2\"; exit 200"}) {
+        SCOPED_TRACE(script);
+        engine(script);
+        EXPECT_EQ(answer(), E_FAIL);
+    }
+    engine(copies);
+    const auto changed = [&](const char* part, const char* by) {
+        std::string text = good;
+        text.replace(text.find(part), std::strlen(part), by);
+        return text;
+    };
+    const std::pair<std::string, HRESULT> solutions[]{
+        {"[]", E_INVALIDARG},
+        {good.substr(0, good.size() / 2), E_FAIL},
+        {changed("\"imageId\"", "\"other\""), E_FAIL},
+        {changed("\"XF\"", "\"other\""), E_INVALIDARG},
+        {changed("\"adjustments\":[", "\"adjustments\":{},\"x\":["), E_INVALIDARG},
+        {changed("\"Frame\"", "\"Foto\""), E_FAIL}};
+    for (const auto& [text, code] : solutions) {
+        SCOPED_TRACE(text.substr(0, 60));
+        replaceFile(path("truth.bao"), text);
+        EXPECT_EQ(answer(), code);
+    }
+    replaceFile(path("truth.bao"), good);
+    std::string many = points;
+    many[7] = 0x70;  // two thousand million points
+    for (const std::string& bytes : {points.substr(0, 3), points.substr(0, points.size() - 5), many}) {
+        replaceFile(path("truth.brf"), bytes);
+        EXPECT_EQ(answer(), E_FAIL);
+    }
+
+    // One that never ends is ended with the caller's wish.
+    struct Impatient final : Object<Impatient, ITrackCancel> {
+        HRESULT Cancel() override { return S_OK; }
+        HRESULT Reset() override { return S_OK; }
+        HRESULT Continue(VARIANT_BOOL* goOn) override {
+            const bool started = fileExists(marker);
+            return *goOn = started ? VARIANT_FALSE : VARIANT_TRUE, started ? S_FALSE : S_OK;
+        }
+        std::string marker;
+    };
+    const auto cancel = make<Impatient>();
+    cancel->marker = path("started");
+    engine("touch " + path("started") + "; sleep 60");
+    EXPECT_EQ(engines_->Execute(Bstr("frame"), Bstr(path("truth.bao")), Bstr(path("new.bao")), nullptr, cancel.get()),
+              E_ABORT);
+    EXPECT_EQ(engines_->Execute(Bstr("Frames"), Bstr("a"), Bstr("b"), nullptr, nullptr), E_FAIL);
+}
+
+TEST_F(AdjustmentTest, PacksWhatEnginesReadAndWrite) {
+    engine("tr a-z A-Z < \"$1\" > \"$2\"; printf %s \"$3\" >> \"$2\"; printf x > \"${2%.bao}.brf\"");
+    const auto run = [&](const char* from, const char* to) {
+        return engines_->Execute(Bstr("frame"), Bstr(path(from)), Bstr(path(to)), Bstr("a=\"b c\""), nullptr);
+    };
+    replaceFile(path("a b.bai"), "text ");
+    ASSERT_EQ(run("a b.bai", "plain.bao"), S_OK);
+    EXPECT_EQ(readFile(path("plain.bao")), "TEXT a= b c ");
+    ASSERT_EQ(run("a b.bai", "packed.boz"), S_OK);
+    EXPECT_EQ(readFile(path("packed.boz")).substr(0, 2), "\x1F\x8B");
+    EXPECT_EQ(readFile(path("packed.brf")), "x");
+    renameFile(path("packed.boz"), path("in.biz"));
+    ASSERT_EQ(run("in.biz", "again.bao"), S_OK);
+    EXPECT_EQ(readFile(path("again.bao")), "TEXT A= B C a= b c ");
+    replaceFile(path("cut.biz"), readFile(path("in.biz")).substr(0, 20));
+    EXPECT_EQ(run("cut.biz", "again.bao"), E_FAIL);
+    EXPECT_EQ(readFile(path("again.bao")), "TEXT A= B C a= b c ");
+    for (const std::string& name : listing()) EXPECT_NE(name[0], '.') << "what isn't finished goes";
+
+    const auto listed = adjustmentEngines(
+        "<E><Other/><BlockAdjustmentEngine><Name>A</Name><Path>bin/a</Path></"
+        "BlockAdjustmentEngine><BlockAdjustmentEngine>"
+        "<Path>http://host/x</Path><Help>h</Help></BlockAdjustmentEngine></E>",
+        "/opt");
+    ASSERT_EQ(listed.size(), 2u);
+    EXPECT_EQ(listed[0].path, "/opt/bin/a");
+    EXPECT_TRUE(listed[1].isRemote());
+    EXPECT_TRUE(adjustmentEngines("<E>", "/opt").empty());
+}
+
+TEST(AdjustedModel, IsReadAsItWasWritten) {
+    const auto at = [](const Json& json, Coord from, vexaTransformDirection direction) {
+        WKSPoint point{from.x, from.y};
+        check(adjustedModel(json, nullptr)->Transform(direction, 1, &point));
+        return Coord{point.x, point.y};
+    };
+    EXPECT_EQ(at({{"type", "Polynomial"}, {"parameters", {5, 2, 0, 7, 0, 2}}}, {1, 1}, TransformForward),
+              (Coord{7, 9}));
+    EXPECT_EQ(at({{"type", "rpc"}, {"parameters", {1, 0, 0, 2, 0, 0}}}, {10, -20}, TransformReverse), (Coord{11, -22}));
+    const auto refused = [](const Json& json) {
+        try {
+            adjustedModel(json, nullptr);
+        } catch (const Failure& failure) {
+            return failure.code();
+        }
+        return S_OK;
+    };
+    EXPECT_EQ(refused({{"type", "Polynomial"}, {"parameters", {1, 2, 3}}}), E_INVALIDARG);
+    EXPECT_EQ(refused({{"type", "Polynomial"}, {"order", 1000000}, {"parameters", {1, 2, 3}}}), E_INVALIDARG);
+    EXPECT_EQ(refused({{"type", "RPC"}, {"parameters", {1, 2, 3}}}), E_FAIL);
+    EXPECT_EQ(refused({{"type", "Frame"}, {"exterior elements", {1, 2, 3}}}), E_INVALIDARG);
+
+    const auto camera = adjustedModel({{"type", "Frame"}, {"delta exterior elements", {0, 0, 0, 0, 0, 90}}}, nullptr)
+                            .query<IFrameXform5>();
+    double rates[6]{};
+    check(camera->QueryRollingShutterCorrection(rates));
+    EXPECT_NEAR(rates[5], std::numbers::pi / 2, 1e-12);
+}
+
+TEST(Rig, GroupsWhatExposesTogether) {
+    std::vector<RigImage> images;
+    for (int i = 0; i < 3; ++i) {
+        const Vector3 centre{100.0 * i, 0, 50}, beside{100.0 * i + 0.2, 0, 50};
+        images.push_back({"left", beside, rotationOf(0, 30, 10.0 * i, true)});
+        if (i < 2) images.push_back({"down", centre, rotationOf(0, 0, 10.0 * i, true)});
+    }
+    const Rig rig = Rig::of(images, false);
+    ASSERT_EQ(rig.exposures.size(), 3u);
+    EXPECT_EQ(rig.members[2].exposure, rig.members[3].exposure);
+    ASSERT_EQ(rig.boresights.size(), 2u);
+    EXPECT_NEAR(std::fabs(rig.boresights[0].phi), 30, 1);
+    EXPECT_EQ(rig.boresights[1].phi, 0);
+    // The last exposure has no picture straight down; its own place is known all the same.
+    EXPECT_LT(std::fabs(anglesOf(rig.exposures[2].rotation, true).phi), 6);
+    EXPECT_EQ(Rig::of(images, true).boresights.size(), images.size());
+}
+
+}  // namespace
+}  // namespace vexa

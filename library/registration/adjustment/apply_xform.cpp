@@ -1,0 +1,96 @@
+#include <vexa/function_raster.h>
+#include <vexa/mosaic.h>
+#include <vexa/xforms.h>
+
+#include "platform/core/containers.h"
+#include "platform/core/record.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "registration/adjustment/operations.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/base/compose_adjustment.h"
+#include "registration/base/sensor_view.h"
+#include "xform/control_points.h"
+
+namespace vexa {
+namespace {
+
+// How many pixels of the colours a pixel of the fine grey is; 0 where there are no two.
+double scaleOfColours(IUnknown* dataset) {
+    const auto sharpened = functionsOfClass(dataset, IPansharpeningFunctionArguments::iid);
+    if (sharpened.empty()) return 0;
+    const auto inputs = sharpened.front().arguments.query<IPansharpeningFunctionArguments>();
+    const auto columns = [](const Ref<IUnknown>& raster) { return SensorView(datasetBehind(raster).get()).columns(); };
+    Ref<IUnknown> colours, fine;
+    check(inputs->get_MultispectralRaster(colours.out()));
+    check(inputs->get_PanchromaticRaster(fine.out()));
+    const int32_t many = columns(fine);
+    return many > 0 ? static_cast<double>(columns(colours)) / many : 0;
+}
+
+// The same correction where pixels count in another size.
+Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale) {
+    const auto copy = copyOf(polynomial);
+    int32_t order = 1;
+    check(polynomial->get_Order(&order));
+    const auto way = [&](vexaTransformDirection direction) {
+        Variant table;
+        check(polynomial->GetCoefficients(direction, table.out()));
+        auto columns = columnsOf(table);
+        if (columns.size() != 2) return Variant();
+        for (auto& column : columns)
+            for (size_t term = 0, degree = 0, last = 0; term < column.size(); ++term) {
+                if (term > last) ++degree, last += degree + 1;
+                column[term] *= std::pow(scale, 1 - static_cast<double>(degree));
+            }
+        return tableOf({columns[0], columns[1]});
+    };
+    const Variant forward = way(TransformForward), reverse = way(TransformReverse);
+    check(copy->DefineFromCoefficients(&forward.get(), &reverse.get(), std::max(order, 1)));
+    return copy;
+}
+
+}  // namespace
+
+HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
+                             double zOffset) {
+    if (!dataset) fail(E_INVALIDARG, "There is no image to adjust.");
+    AdjustmentTerms terms{.xform = queryAs<IGeodataXform>(xform), .elevation = Ref(elevation), .zOffset = zOffset};
+    if (xform && !terms.xform) fail(E_INVALIDARG, "Images are adjusted by transforms.");
+    std::string name;
+    if (const auto named = queryAs<IGeodataXformInfo>(xform)) {
+        Bstr own;
+        check(named->get_Name(own.out()));
+        name = own.str();
+        if (name.empty()) check(named->put_Name(Bstr(adjustmentName)));
+    }
+    if (mode == Application::byTransform)
+        mode = xform && (name.empty() || isAdjustmentKind(name, "POLY")) ? AdjustmentTerms::atEnd
+                                                                         : AdjustmentTerms::beforeSensor;
+    if (mode < AdjustmentTerms::beforeSensor || mode > AdjustmentTerms::reset)
+        fail(E_INVALIDARG, "There is no such way to adjust images.");
+    terms.mode = static_cast<AdjustmentTerms::Mode>(mode);
+
+    bool changed = false;
+    const auto polynomial = terms.xform.query<IPolynomialXform>();
+    if (terms.mode == AdjustmentTerms::beforeSensor) {
+        double scale = property(job.parameters.get(), "PanToMSScalingFactor", 0.0);
+        if (!(scale > 0)) scale = scaleOfColours(dataset);
+        if (scale > 0 && (polynomial || !terms.xform)) {
+            AdjustmentTerms colours = terms;
+            if (polynomial) colours.xform = scaled(polynomial, std::min(scale, 1.0));
+            colours.inputs = AdjustmentTerms::multispectral;
+            changed = applyAdjustment(dataset, colours);
+        }
+        terms.inputs = AdjustmentTerms::panchromatic;
+    } else if (terms.mode == AdjustmentTerms::atEnd && polynomial) {
+        Ref<IEnvelope> extent;
+        if (const auto placed = queryAs<IGeoDataset>(dataset)) check(placed->get_Extent(extent.out()));
+        terms.xform = correctionFor(polynomial.get(), extent.get());
+    }
+    changed = applyAdjustment(dataset, terms) || changed;
+    if (!changed) return S_FALSE;
+    if (const auto item = queryAs<IMemberDatasets>(dataset)) check(item->Save());
+    return S_OK;
+}
+
+}  // namespace vexa

@@ -1,0 +1,709 @@
+#include "registration/adjustment/description.h"
+
+#include <vexa/elevation.h>
+#include <vexa/satellite.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/file.h"
+#include "platform/core/json_text.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/utm.h"
+#include "platform/tables/objects.h"
+#include "registration/adjustment/rig.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/base/orientation_table.h"
+#include "registration/base/point_table.h"
+#include "registration/base/stereo_angle.h"
+#include "xform/control_points.h"
+#include "xform/through.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <set>
+
+namespace vexa {
+namespace {
+
+class NewFile {
+public:
+    explicit NewFile(std::string path) : path_(std::move(path)), file_(std::fopen(path_.c_str(), "wbe")) {
+        if (!file_) failWithErrno(path_, "can't be written");
+    }
+    ~NewFile() {
+        if (file_) std::fclose(file_);
+    }
+    NewFile(const NewFile&) = delete;
+    void write(std::string_view bytes) {
+        if (std::fwrite(bytes.data(), 1, bytes.size(), file_) != bytes.size()) failWithErrno(path_, "can't be written");
+    }
+    void close() {
+        if (std::fclose(std::exchange(file_, nullptr)) != 0) failWithErrno(path_, "can't be written");
+    }
+
+private:
+    const std::string path_;
+    std::FILE* file_;
+};
+
+// A place on the ground that an image shows.
+struct Measurement {
+    int64_t row = 0;
+    int32_t image = 0, point = 0, type = tiePoint;
+    double score = NAN, x = NAN, y = NAN, z = 0;  // image coordinates; in blocks without sensors a place on the map
+
+    void fields(auto& a) {
+        a("ImageID", image);
+        a("PointID", point);
+        a("Type", type);
+        a("Score", score);
+        a("V1", x);
+        a("V2", y);
+    }
+};
+
+struct Member {
+    const CatalogImage* image = nullptr;
+    SensorView view;
+    const OrientationRow* known = nullptr;
+    std::optional<int32_t> strip;
+    std::optional<SensorView::Pose> pose;
+    Ref<IFrameXform5> camera;
+    int32_t columns = 0, rows = 0;
+};
+
+template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
+    T value{};
+    check((camera.*getter)(&value));
+    return value;
+}
+
+std::vector<double> ontoFilmOf(IFrameXform5& camera) {
+    Variant six;
+    if (!valueOf<VARIANT_BOOL>(camera, &IFrameXform5::get_Konrady)) return std::vector<double>(6);
+    if (valueOf<int32_t>(camera, &IFrameXform5::get_DistortionDirection) == 1)
+        check(camera.get_KonradyParameters(six.out()));
+    else check(camera.get_InverseKonradyParameters(six.out()));
+    std::vector<double> values = six.list<double>();
+    values.resize(6);
+    return values;
+}
+
+// From image coordinates to the film: x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5].
+std::vector<double> filmOf(IFrameXform5& camera) {
+    Ref<IGeodataXform> interior;
+    check(camera.get_InteriorOrientation(interior.out()));
+    if (!interior) return {};
+    if (const auto polynomial = interior.query<IPolynomialXform>()) {
+        Variant table;
+        if (polynomial->GetCoefficients(TransformForward, table.out()) == S_OK)
+            if (const auto columns = columnsOf(table); columns.size() == 2 && columns[0].size() == 3)
+                return {columns[0][0], columns[0][1], columns[0][2], columns[1][0], columns[1][1], columns[1][2]};
+    }
+    std::array<Coord, 3> at{{{0, 0}, {1, 0}, {0, 1}}};
+    moveThrough(*interior, TransformForward, at);
+    return {at[0].x, at[1].x - at[0].x, at[2].x - at[0].x, at[0].y, at[1].y - at[0].y, at[2].y - at[0].y};
+}
+
+const char* unitOf(const SpatialReference& map) {
+    if (map.isGeographic()) return "Degree";
+    const double metres = map.unitFactor();
+    return metres == 1                               ? "Meter"
+           : metres == 0.3048                        ? "Foot"
+           : std::fabs(metres - 0.3048006096) < 1e-9 ? "Foot_US"
+                                                     : nullptr;
+}
+
+class Writer {
+public:
+    Writer(const std::string& path, const BlockToAdjust& block, AdjustmentOptions options, ITrackCancel* cancel)
+        : block_(block),
+          options_(std::move(options)),
+          status_(cancel),
+          cancel_(cancel),
+          isFrame_(is("Frame")),
+          isRpc_(is("RPC")),
+          isFlat_(is("POLY")),
+          beside_(options_.is("bpf", "true")),
+          images_(block.catalog, block.filter, isFrame_ ? CatalogImages::byName : CatalogImages::byID),
+          points_(block.points, {"PointID", "ImageID", "Score"}),
+          orientations_(orientationsOf(block.orientation)),
+          path_(path),
+          file_(path),
+          out_([this](std::string_view text) { file_.write(text); }) {
+        if (block.pointFilter) pointClause_ = queryOf(block.pointFilter, points_.table().schema()).where;
+    }
+
+    DescribedBlock write() {
+        status_.FireStart(static_cast<int64_t>(images_.size()), "Creating block adjustment input ...");
+        addOptions();
+        out_.start('{');
+        out_.put("projectName", projectName());
+        out_.start('{', "options");
+        for (const auto& [name, value] : options_.forEngine()) out_.put(name, value);
+        out_.end('}');
+        out_.put("adjustmentType", block_.type);
+        const std::vector<Member> members = gather();
+        const bool isRig = isFrame_ && options_.number("rigCamera", 0) == 1;
+        if (isRig) makeRig(members);
+        out_.start('[', "images");
+        for (const Member& member : members) {
+            writeImage(member);
+            status_.FireSteps();
+        }
+        out_.end(']');
+        if (options_.number("rigCamera", 0) == 1) writeBoresights();
+        if (!cameras_.empty()) writeCameras();
+        writeControlPoints(members);
+        writeMap();
+        out_.end('}');
+        file_.close();
+        if (beside_) writeMeasurements();
+        made_.images = static_cast<int32_t>(members.size());
+        return std::move(made_);
+    }
+
+private:
+    using PointRows = Records<PointRow>;
+    bool is(const char* kind) const { return isAdjustmentKind(block_.type, kind); }
+
+    std::string where(std::string clause) const {
+        return pointClause_.empty() ? clause : "( " + pointClause_ + " ) AND " + clause;
+    }
+
+    // What the points themselves say of how the engine should go about it.
+    void addOptions() {
+        const Table& table = points_.table();
+        if (!points_.has("Type")) return;
+        const std::string ground = "IMAGEID = 0 AND TYPE = 2";
+        const int64_t all = table.count({.where = ground});
+        if (all > 0 && isRpc_ && hasStereoPair(images_, {}, cancel_)) options_.add("stereoAdjustment", "true");
+        if (options_.has("gcpBadConsistency") || !points_.has("V1") || !points_.has("V2")) return;
+        const int64_t inexact =
+            table.count({.where = ground + " AND (V1 IS NULL OR V1 < 0) AND (V2 IS NULL OR V2 < 0)"});
+        if (inexact > all / 4) options_.add("gcpBadConsistency", "true");
+    }
+
+    std::string projectName() const {
+        std::string name = images_.table().name();
+        if (name.starts_with("QMD_")) name.erase(0, 4);
+        if (name.ends_with("_CAT")) name.resize(name.size() - 4);
+        return name;
+    }
+
+    // ---- images
+
+    void leaveOut(const std::string& why, int32_t id) {
+        made_.leftOut.push_back(why + " at ImageID = " + numberText(id) + ".");
+        if (traces(1)) writeTrace("Raster.ImageRegistration.CreateBlockAdjustmentDescription", made_.leftOut.back());
+    }
+
+    std::vector<Member> gather() {
+        if (isFlat_) made_.map = commonReference();
+        std::vector<Member> members;
+        for (const CatalogImage& image : images_) {
+            status_.FireSteps(0);
+            Member member{.image = &image};
+            if (const auto known = orientations_.find(image.id); known != orientations_.end())
+                member.known = &known->second;
+            if (!findStrip(member)) continue;
+            const auto dataset = image.dataset();
+            if (!dataset) {
+                leaveOut("Invalid raster rataset (Null)", image.id);
+                continue;
+            }
+            if (isFlat_) {
+                member.view = SensorView(dataset.get());
+            } else if (const char* why = findSensor(member, dataset)) {
+                leaveOut(why, image.id);
+                continue;
+            }
+            member.columns = member.view.columns(), member.rows = member.view.rows();
+            if (member.columns == 0 && member.camera)
+                member.columns = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageWidth),
+                member.rows = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageHeight);
+            members.push_back(std::move(member));
+        }
+        return members;
+    }
+
+    // That of all images, or where they differ that of the points.
+    SpatialReference commonReference() const {
+        SpatialReference common;
+        for (const CatalogImage& image : images_) {
+            const auto dataset = image.dataset().query<IGeoDataset>();
+            if (!dataset) continue;
+            Ref<ISpatialReference> own;
+            check(dataset->get_SpatialReference(own.out()));
+            if (const SpatialReference next = systemOf(own.get()); !common.isKnown()) common = next;
+            else if (!(next == common)) return points_.table().schema().reference;
+        }
+        return common;
+    }
+
+    // Null, or why the image can't take part.
+    const char* findSensor(Member& member, const Ref<IRasterDataset>& dataset) {
+        Ref<IUnknown> source = dataset;
+        member.view = SensorView(source.get());
+        if (isFrame_ && !member.view.frame()) {  // what the photo itself tells
+            const auto camera = create<ICustomXform>(classes::FrameXform);
+            const std::string path = imagePathOf(dataset.get());
+            if (path.empty() || camera->Initialize(Bstr(path), nullptr) != S_OK) return "Missing sensor model";
+            member.view = SensorView((source = camera).get());
+        }
+        const Ref<IGeodataXform> model = member.view.model();
+        if (!model) return "Missing sensor model";
+        if (is("CSM") || (isRpc_ && !model.query<IRPCXform>())) return "Wrong sensor type";
+        member.camera = member.view.frame();
+        Ref<ISpatialReference> reference;
+        check(model->get_SpatialReference(reference.out()));
+        SpatialReference own = systemOf(reference.get());
+        if (!own.isKnown()) own = member.view.map();
+        if (!made_.map.isKnown()) made_.map = member.camera ? metricMap(own, *member.image) : own;
+        if (!member.camera && !own.sameAs(made_.map, SpatialReference::exceptHeights))
+            return "Mismatch spatial reference";
+        member.view = SensorView(source.get(), made_.map);  // cameras come into one map, whatever theirs is
+        member.pose = member.view.pose();
+        return member.camera && !member.pose ? "Missing sensor model" : nullptr;
+    }
+
+    // Cameras are adjusted along rectangular axes.
+    SpatialReference metricMap(const SpatialReference& own, const CatalogImage& image) const {
+        if (own.isProjected()) return own;
+        const SpatialReference& map = images_.reference();
+        if (map.isProjected()) return map;
+        return map.isGeographic() && !image.footprint.isEmpty() ? utmAt(extentOf(image.footprint).centre()) : own;
+    }
+
+    // False when the image belongs to none, as images taken in a turn.
+    bool findStrip(Member& member) {
+        if (!options_.is("estimateStrip", "false") && member.known) {
+            if (member.known->strip < 0) return false;
+            member.strip = numbered(member.known->strip);
+            return true;
+        }
+        for (const char* field : {"StripID", "StripName", "StripNum"}) {
+            if (images_.table().schema().find(field) < 0) continue;
+            const Value value = member.image->value(field);
+            if (isNull(value)) return true;
+            int64_t number = 0;
+            if (!isNumber(value) && !readInteger(textOf(value), number)) {
+                const auto at = std::ranges::find(stripNames_, textOf(value));
+                member.strip = static_cast<int32_t>(at - stripNames_.begin());
+                if (at == stripNames_.end()) stripNames_.push_back(textOf(value));
+                return true;
+            }
+            if (isNumber(value)) number = static_cast<int64_t>(numberOf(value));
+            if (number >= 0) member.strip = numbered(in32Bits(number, "strip"));
+            return number >= 0;
+        }
+        if (member.known && member.known->strip >= 0) member.strip = numbered(member.known->strip);
+        return true;
+    }
+    int32_t numbered(int32_t strip) {
+        if (strip < 1) return strip;
+        const auto at = std::ranges::find(strips_, strip);
+        const auto number = static_cast<int32_t>(at - strips_.begin()) + 1;
+        if (at == strips_.end()) strips_.push_back(strip);
+        return number;
+    }
+
+    void writeImage(const Member& member) {
+        addToExtent(*member.image);
+        out_.start('{');
+        out_.put("imageId", member.image->id);
+        if (images_.table().schema().find("Name") >= 0) out_.put("name", member.image->name);
+        const auto rational = isRpc_ ? member.view.model().query<IRPCXform>() : nullptr;
+        if (rational) {
+            double z = noHeight;
+            check(rational.query<ISensorXform>()->get_ConstantZ(&z));
+            number("meanZ", z);
+        }
+        if (member.strip) out_.put("stripId", *member.strip);
+        if (member.columns > 0) out_.put("columns", member.columns), out_.put("rows", member.rows);
+        if (!isFlat_) {
+            out_.start('{', "XF");
+            if (rational) {
+                double all[90];
+                check(rational->QueryCoefficients(all));
+                out_.put("type", "RPC");
+                numbers("parameters", all);
+            } else if (member.camera) {
+                writeCamera(member);
+            }
+            out_.end('}');
+        }
+        if (member.camera) writeFirstPlace(member);
+        const std::vector<Measurement> seen = measurementsOf(member);
+        if (beside_) {
+            measured_.insert(measured_.end(), seen.begin(), seen.end());
+        } else {
+            out_.start('[', "tiepoints");
+            for (const Measurement& one : seen) {
+                out_.start('{');
+                out_.put("id", one.row);
+                out_.put("pointId", one.point);
+                number("score", one.score);
+                out_.put("x", one.x);
+                out_.put("y", one.y);
+                out_.put("z", one.z);
+                out_.end('}');
+            }
+            out_.end(']');
+        }
+        out_.end('}');
+    }
+
+    // As the camera's own film has them: seen from the other side it turns about its x axis.
+    static OrientationAngles anglesFor(const Rotation& rotation, int32_t polarity) {
+        return anglesOf(polarity > 0 ? lookingForward(rotation) : rotation, true);
+    }
+
+    void writeCamera(const Member& member) {
+        IFrameXform5& camera = *member.camera;
+        const auto polarity = valueOf<int32_t>(camera, &IFrameXform5::get_Polarity);
+        Vector3 centre = member.pose->centre;
+        OrientationAngles angles = anglesFor(member.pose->rotation, polarity);
+        const OrientationRow* known = member.known;
+        const auto inRig = rigPlaces_.find(member.image->id);
+        if (known && !std::isnan(known->omega + known->phi + known->kappa + known->centre.x + known->centre.y +
+                                 known->centre.z)) {
+            centre = {known->centre.x, known->centre.y, known->centre.z};
+            angles = anglesFor(rotationOf(known->omega, known->phi, known->kappa, true), polarity);
+        } else if (inRig != rigPlaces_.end()) {
+            const Rig::Exposure& exposure = rig_.exposures[static_cast<size_t>(inRig->second.exposure - 1)];
+            centre = exposure.centre;
+            angles = anglesFor(exposure.rotation, polarity);
+        } else if (known && options_.number("estimateOPK", 0) != 0 && !options_.is("estimateKappa", "false") &&
+                   !std::isnan(known->kappa)) {
+            const OrientationAngles film = anglesOf(member.pose->rotation, true);
+            angles = anglesFor(rotationOf(film.omega, film.phi, known->kappa, true), polarity);
+        }
+        out_.put("type", "Frame");
+        numbers("perspectiveCenter", centre);
+        out_.put("averageZ", valueOf<double>(camera, &IFrameXform5::get_AverageZ));
+        number("omega", angles.omega), number("phi", angles.phi), number("kappa", angles.kappa);
+        constexpr std::pair<const char*, HRESULT (IFrameXform4::*)(double*)> accuracies[]{
+            {"APrioriAccuracyX", &IFrameXform4::get_APrioriAccuracyX},
+            {"APrioriAccuracyY", &IFrameXform4::get_APrioriAccuracyY},
+            {"APrioriAccuracyZ", &IFrameXform4::get_APrioriAccuracyZ},
+            {"APrioriAccuracyXY", &IFrameXform4::get_APrioriAccuracyXY},
+            {"APrioriAccuracyXYZ", &IFrameXform4::get_APrioriAccuracyXYZ},
+            {"APrioriAccuracyOmega", &IFrameXform4::get_APrioriAccuracyOmega},
+            {"APrioriAccuracyPhi", &IFrameXform4::get_APrioriAccuracyPhi},
+            {"APrioriAccuracyOmegaPhi", &IFrameXform4::get_APrioriAccuracyOmegaPhi},
+            {"APrioriAccuracyKappa", &IFrameXform4::get_APrioriAccuracyKappa}};
+        for (const auto& [name, getter] : accuracies)
+            if (const auto value = valueOf<double>(camera, getter); value != -1) number(name, value);
+        out_.put("rotation", 1);
+        out_.put("polarity", polarity);
+        numbers("affine", filmOf(camera));
+        out_.put("cameraId", numberText(cameraNumber(member.camera)));
+        if (options_.number("rollingshutter", 0) == 1) {
+            Variant rates;
+            check(camera.get_RollingShutterCorrection(rates.out()));
+            const std::vector<double> six = rates.empty() ? std::vector<double>(6) : rates.list<double>();
+            if (six.size() != 6) fail(E_INVALIDARG, "A rolling shutter has six parameters.");
+            out_.put("RollingShutter", 1);
+            numbers("RollingShutterParameters", six);
+        }
+        if (inRig != rigPlaces_.end()) {
+            out_.put("InstanceID", inRig->second.exposure);
+            out_.put("BoresightID", inRig->second.boresight);
+        }
+        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_GPSTime); time != 0) number("GPSTime", time);
+        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_IMUTime); time != 0) number("IMUTime", time);
+    }
+
+    // Where the image was before any adjustment: what the camera's own instruments told.
+    void writeFirstPlace(const Member& member) {
+        const auto first = innerXform<IFrameXform5>(xformBeforeAdjustment(member.image->dataset().get()).get());
+        const auto pose = first ? SensorView(first.get(), made_.map).pose() : std::nullopt;
+        if (!pose) return;
+        const OrientationAngles angles =
+            anglesFor(pose->rotation, valueOf<int32_t>(*first, &IFrameXform5::get_Polarity));
+        out_.start('{', "initialXF");
+        numbers("perspectiveCenter", pose->centre);
+        number("omega", angles.omega), number("phi", angles.phi), number("kappa", angles.kappa);
+        out_.end('}');
+    }
+
+    // ---- what they see
+
+    std::vector<Measurement> measurementsOf(const Member& member) const {
+        std::vector<Measurement> all;
+        std::vector<int64_t> unmeasured;
+        Measurement next;
+        auto rows = measured(points_.table())
+                        .search({.where = where("STATUS > 0 AND IMAGEID = " + numberText(member.image->id))});
+        while (rows.next(next)) {
+            next.row = rows.id();
+            if (isFlat_ || std::isnan(next.x + next.y)) unmeasured.push_back(next.row);
+            else if (next.point > 0) all.push_back(next);
+        }
+        if (unmeasured.empty()) return all;
+
+        // Those are known by their places on the ground alone.
+        std::vector<WKSPointZ> places;
+        std::vector<Measurement> later;
+        PointRow row;
+        for (auto found = points_.search({.ids = unmeasured}); found.next(row);) {
+            if (row.point <= 0 || std::isnan(row.place.x)) continue;
+            places.push_back(toMap(row.place));
+            later.push_back({found.id(), row.image, row.point, row.type, row.score});
+        }
+        if (!isFlat_) {
+            for (WKSPointZ& place : places)
+                if (!isHeight(place.z)) place.z = heightAt({&member, 1}, {place.x, place.y});
+            member.view.toPixels(places);
+        }
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (!std::isfinite(places[i].x + places[i].y)) continue;
+            const Coord at =
+                isFlat_ ? Coord{places[i].x, places[i].y} : member.view.imageCoords({places[i].x, places[i].y});
+            later[i].x = at.x, later[i].y = at.y;
+            if (isFlat_ && isHeight(places[i].z)) later[i].z = places[i].z;
+            all.push_back(later[i]);
+        }
+        return all;
+    }
+    static Records<Measurement> measured(const Table& table) { return Records<Measurement>(table); }
+
+    WKSPointZ toMap(WKSPointZ place) const {
+        const SpatialReference& own = points_.table().schema().reference;
+        if (!toMap_ && own.isKnown() && made_.map.isKnown()) toMap_.emplace(own, made_.map);
+        if (!toMap_ || toMap_->isIdentity()) return place;
+        double z = isHeight(place.z) ? place.z : 0;
+        Coord at{place.x, place.y};
+        toMap_->apply({&at, 1}, &z);
+        return {at.x, at.y, isHeight(place.z) ? z : place.z};
+    }
+
+    // Of the ground as the images know it, else as it came with the installation.
+    double heightAt(std::span<const Member> members, Coord place) const {
+        double z = noHeight;
+        for (const Member& member : members)
+            if (const auto model = member.view.model().query<IGeodataXform2>())
+                if (model->GetZ(place.x, place.y, &z) == S_OK && isHeight(z)) return z;
+        if (!elevations_) elevations_ = create<IElevationManager>(classes::ElevationManager);
+        const auto point = newPoint(place, newReference(made_.map).get());
+        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z : noHeight;
+    }
+
+    struct PointGroup {
+        int32_t point, count;
+    };
+    void writeMeasurements() {
+        std::ranges::sort(measured_, {}, [](const Measurement& m) { return std::tuple(m.point, m.image, m.row); });
+        NewFile file(withExtension(path_, ".bpf"));
+        std::string block;
+        const auto put = [&](const auto& value) { block.append(reinterpret_cast<const char*>(&value), sizeof value); };
+        int32_t points = 0;
+        for (size_t i = 0; i < measured_.size(); ++i) points += i == 0 || measured_[i].point != measured_[i - 1].point;
+        put(int32_t{6177}), put(points);
+        for (size_t i = 0; i < measured_.size();) {
+            size_t end = i;
+            while (end < measured_.size() && measured_[end].point == measured_[i].point) ++end;
+            put(measured_[i].point), put(static_cast<int32_t>(end - i));
+            for (; i < end; ++i)
+                put(measured_[i].image), put(measured_[i].x), put(measured_[i].y), put(measured_[i].type);
+            if (block.size() > 1 << 16) file.write(block), block.clear();
+        }
+        file.write(block);
+        file.close();
+    }
+
+    // ---- cameras
+
+    int32_t cameraNumber(const Ref<IFrameXform5>& camera) {
+        for (size_t i = 0; i < cameras_.size(); ++i) {
+            VARIANT_BOOL same = VARIANT_FALSE;
+            check(cameras_[i]->IsSameCamera(camera.get(), &same));
+            if (same) return static_cast<int32_t>(i + 1);
+        }
+        cameras_.push_back(camera);
+        if (cameras_.size() == 6) made_.leftOut.push_back("Too many unqie cameras (> 5)");
+        return static_cast<int32_t>(cameras_.size());
+    }
+
+    void writeCameras() {
+        std::map<std::string, const OrientationRow*> calibrated;  // the first row that names a camera counts
+        for (const CatalogImage& image : images_)
+            if (const auto known = orientations_.find(image.id); known != orientations_.end())
+                calibrated.emplace(known->second.camera, &known->second);
+        const bool all = options_.is("CameraCalibration", "1");
+        out_.start('[', "cameras");
+        for (size_t i = 0; i < cameras_.size(); ++i) {
+            IFrameXform5& camera = *cameras_[i];
+            Bstr id;
+            check(camera.get_CameraID(id.out()));
+            const std::string number = numberText(i + 1), name = id.str();
+            const auto found = calibrated.find(name.empty() ? number : name);
+            const auto takes = [&](const char* option) {
+                return found != calibrated.end() && (all || options_.is(option, "1")) ? found->second : nullptr;
+            };
+            const auto orElse = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
+
+            out_.start('{');
+            out_.put("cameraId", number);
+            out_.put("cameraName", name);
+            const auto focalLength = valueOf<double>(camera, &IFrameXform5::get_FocalLength);
+            const OrientationRow* row = takes("CalibrateF");
+            out_.put("focalLength", row ? orElse(row->focalLength, focalLength) : focalLength);
+            if (const std::vector<double> c = filmOf(camera); !c.empty()) {
+                const double sx = std::hypot(c[1], c[4]), sy = std::hypot(c[2], c[5]);
+                int32_t columns = valueOf<int32_t>(camera, &IFrameXform5::get_ImageWidth),
+                        rows = valueOf<int32_t>(camera, &IFrameXform5::get_ImageHeight);
+                if (columns <= 1) columns = static_cast<int32_t>(std::min(2 * std::fabs(c[0] / sx) + 0.5, 1e9)) + 1;
+                if (rows <= 1) rows = static_cast<int32_t>(std::min(2 * std::fabs(c[3] / sy) + 0.5, 1e9)) + 1;
+                out_.put("pixelsize", (sx + sy) / 2);
+                out_.put("w", columns), out_.put("h", rows);
+            }
+            Ref<IPoint> middle;
+            check(camera.get_PrincipalPoint(middle.out()));
+            Coord principal = planeOf(middle.get());
+            if ((row = takes("CalibratePP")))
+                principal = {orElse(row->principalX, principal.x), orElse(row->principalY, principal.y)};
+            numbers("principalPoint", std::array{principal.x, principal.y});
+            out_.put("konradyType", valueOf<int32_t>(camera, &IFrameXform5::get_KonradyType));
+            std::vector<double> lens = ontoFilmOf(camera);
+            if ((row = takes("CalibrateK"))) {
+                lens[0] = 0;
+                for (size_t k = 0; k < 5; ++k) lens[k + 1] = orElse(row->distortion[k], 0);
+            }
+            numbers("konradyParameters", lens);
+            out_.end('}');
+        }
+        out_.end(']');
+    }
+
+    void makeRig(const std::vector<Member>& members) {
+        std::vector<RigImage> images;
+        std::vector<int32_t> ids;
+        for (const Member& member : members) {
+            if (!member.camera) continue;
+            Bstr name;
+            check(member.camera->get_CameraID(name.out()));
+            images.push_back({name.str(), member.pose->centre, member.pose->rotation});
+            ids.push_back(member.image->id);
+        }
+        rig_ = Rig::of(images, options_.number("multiBoresights", 0) == 1);
+        for (size_t i = 0; i < ids.size(); ++i) rigPlaces_[ids[i]] = rig_.members[i];
+    }
+    void writeBoresights() {
+        out_.start('[', "boresights");
+        for (size_t i = 0; i < rig_.boresights.size(); ++i) {
+            const OrientationAngles& turn = rig_.boresights[i];
+            const std::array<double, 6> six{0, 0, 0, turn.omega, turn.phi, turn.kappa};
+            out_.start('{');
+            out_.put("BoresightID", i + 1);
+            out_.put("Calibration",
+                     std::ranges::any_of(six, [](double angle) { return std::fabs(angle) >= 1e-6; }) ? 1 : 0);
+            numbers("BoresightParameters", six);
+            out_.end('}');
+        }
+        out_.end(']');
+    }
+
+    // ---- the ground
+
+    // Each once: by its own row, else by the first image that shows it, which knows nothing of accuracies.
+    void writeControlPoints(const std::vector<Member>& members) {
+        out_.start('[', "GCPs");
+        std::set<int32_t> told;
+        PointRow row;
+        const std::string control =
+            points_.has("Type") ? "( TYPE = 2 OR TYPE = 3 ) AND STATUS > 0" : "STATUS > 0 AND IMAGEID = 0";
+        for (const char* which : {" AND IMAGEID <= 0", " AND IMAGEID > 0"})
+            for (auto rows = points_.search({.where = where(control + which)}); rows.next(row);) {
+                status_.FireSteps(0);
+                if (std::isnan(row.place.x) || told.contains(row.point)) continue;
+                WKSPointZ place = toMap(row.place);
+                if (!isHeight(place.z)) place.z = heightAt(members, {place.x, place.y});
+                if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
+                told.insert(row.point);
+                out_.start('{');
+                out_.put("pointId", row.point);
+                out_.put("type", points_.has("Type") ? row.type : controlPoint);
+                out_.put("x", place.x), out_.put("y", place.y), out_.put("z", place.z);
+                if (row.isGround()) number("ds", row.v1), number("dz", row.v2);
+                out_.end('}');
+            }
+        out_.end(']');
+    }
+
+    void addToExtent(const CatalogImage& image) {
+        if (image.footprint.isEmpty()) return;
+        if (!toExtent_) {
+            if (!images_.reference().isKnown() || !made_.map.isKnown()) return;
+            toExtent_.emplace(images_.reference(), made_.map);
+        }
+        const Box2 box = projected(extentOf(image.footprint), *toExtent_);
+        if (std::isfinite(box.xMin + box.yMin + box.xMax + box.yMax)) extent_.add(box);
+    }
+
+    void writeMap() {
+        if (const SpatialReference& map = made_.map; map.isKnown()) {
+            const int vertical = map.verticalCode();
+            out_.start('{', "srs");
+            out_.put("name", map.name());
+            out_.put("code", map.code());
+            out_.put("vcsCode", vertical);
+            if (const char* unit = unitOf(map)) out_.put("unit", unit);
+            out_.put("prj", map.prjText());
+            out_.end('}');
+        }
+        if (extent_.isEmpty()) return;
+        out_.put("minx", extent_.xMin), out_.put("miny", extent_.yMin);
+        out_.put("maxx", extent_.xMax), out_.put("maxy", extent_.yMax);
+    }
+
+    // What isn't known is left out: engines expect numbers.
+    void number(std::string_view name, double value) {
+        if (std::isfinite(value)) out_.put(name, value);
+    }
+    void numbers(std::string_view name, std::span<const double> values) {
+        out_.start('[', name);
+        for (const double value : values) out_.put(std::isfinite(value) ? value : 0.0);
+        out_.end(']');
+    }
+
+    const BlockToAdjust& block_;
+    AdjustmentOptions options_;
+    RasterStatusHelper status_;
+    ITrackCancel* const cancel_;
+    const bool isFrame_, isRpc_, isFlat_, beside_;
+    const CatalogImages images_;
+    const PointRows points_;
+    const std::map<int32_t, OrientationRow> orientations_;
+    std::string pointClause_;
+    const std::string path_;
+    NewFile file_;
+    JsonText out_;
+
+    DescribedBlock made_;
+    std::vector<int32_t> strips_;
+    std::vector<std::string> stripNames_;
+    std::vector<Ref<IFrameXform5>> cameras_;
+    std::vector<Measurement> measured_;
+    Rig rig_;
+    std::map<int32_t, Rig::Member> rigPlaces_;
+    mutable std::optional<Projection> toMap_;
+    std::optional<Projection> toExtent_;
+    mutable Ref<IElevationManager> elevations_;
+    Box2 extent_;
+};
+
+}  // namespace
+
+DescribedBlock writeDescription(const std::string& path, const BlockToAdjust& block, AdjustmentOptions options,
+                                ITrackCancel* cancel) {
+    const Trace trace(5, "Raster.ImageRegistration.CreateBlockAdjustmentDescription",
+                      [&] { return "Create block adjustment description to bai file: " + path + "."; });
+    return Writer(path, block, std::move(options), cancel).write();
+}
+
+}  // namespace vexa

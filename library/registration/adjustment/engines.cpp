@@ -1,0 +1,203 @@
+#include "registration/adjustment/engines.h"
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/draft.h"
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/core/process.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/core/xml.h"
+#include "registration/adjustment/remote_engine.h"
+#include "server/module.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <zlib.h>
+
+namespace vexa {
+namespace {
+
+constexpr auto packedDescription = ".biz", packedSolution = ".boz";
+
+class PackedFile {
+public:
+    PackedFile(std::string path, const char* mode) : path_(std::move(path)), file_(gzopen(path_.c_str(), mode)) {
+        if (!file_) failWithErrno(path_, "can't be opened");
+    }
+    ~PackedFile() {
+        if (file_) gzclose(file_);
+    }
+    PackedFile(const PackedFile&) = delete;
+    gzFile get() const { return file_; }
+    void close() {  // only now it's sure that it was written, or read, to its end
+        if (gzclose(std::exchange(file_, nullptr)) != Z_OK) fail(E_FAIL, path_ + " is damaged, or can't be written.");
+    }
+
+private:
+    const std::string path_;
+    gzFile file_;
+};
+
+void pack(const std::string& from, const std::string& to) {
+    std::ifstream plain(from, std::ios::binary);
+    if (!plain) failWithErrno(from, "can't be opened");
+    PackedFile packed(to, "wbe");
+    std::vector<char> block(1 << 16);
+    while (plain.read(block.data(), static_cast<std::streamsize>(block.size())), plain.gcount() > 0)
+        if (gzwrite(packed.get(), block.data(), static_cast<unsigned>(plain.gcount())) != plain.gcount()) break;
+    if (!plain.eof()) fail(E_FAIL, from + " can't be packed into " + to + ".");
+    packed.close();
+}
+
+void unpack(const std::string& from, const std::string& to) {
+    PackedFile packed(from, "rbe");
+    std::ofstream plain(to, std::ios::binary);
+    std::vector<char> block(1 << 16);
+    int count;
+    while ((count = gzread(packed.get(), block.data(), static_cast<unsigned>(block.size()))) > 0)
+        plain.write(block.data(), count);
+    if (count < 0) fail(E_FAIL, from + " is damaged.");
+    packed.close();
+    plain.close();
+    if (!plain) failWithErrno(to, "can't be written");
+}
+
+bool isWritten(const std::string& path) {
+    std::error_code none;
+    const auto size = std::filesystem::file_size(path, none);
+    return !none && size > 0;
+}
+
+// The solution stands at its place when it is whole, and not before: an older one there is never taken for it.
+void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
+         const std::optional<std::string>& options, ITrackCancel* cancel) {
+    RasterStatusHelper status(cancel);
+    status.FireStart(0, messageText(640));
+    const Draft folder = Draft::folderFor(solution);
+    const std::string own = folder.path() + "/" + stemOf(solution);
+    const bool isPacked = hasExtension(description, packedDescription),
+               wantsPacked = hasExtension(solution, packedSolution);
+    if (engine.isRemote()) {
+        std::string sent = description;
+        if (!isPacked) pack(description, sent = own + packedDescription);
+        runRemoteEngine(engine, sent, own + packedSolution, options, status);
+        unpack(own + packedSolution, own + ".bao");  // what can't be unpacked is no solution
+    } else {
+        std::string given = description;
+        if (isPacked) unpack(description, given = own + ".bai");
+        std::vector<std::string> arguments{given, own + ".bao"};
+        if (options) {
+            arguments.push_back(*options);
+            std::ranges::replace_if(
+                arguments.back(), [](char c) { return c == '"' || c == '\''; }, ' ');
+        }
+        int code = 0;
+        try {
+            code = runProgram(engine.path, arguments, &status);
+        } catch (const Failure& failure) {
+            if (failure.code() == E_CANCELLED) throw;
+            fail(E_FAIL, messageText(638, {engine.name, engine.path, engine.help}));
+        }
+        if (code >= 128 || !isWritten(own + ".bao")) fail(E_FAIL, messageText(639, {engine.name}));
+        if (wantsPacked) pack(own + ".bao", own + packedSolution);
+    }
+    if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(639, {engine.name}));
+    const std::string points = withExtension(solution, ".brf");  // beside every solution lie its own points, or none
+    if (fileExists(own + ".brf")) renameFile(own + ".brf", points);
+    else removeFile(points);
+    renameFile(own + (wantsPacked ? packedSolution : ".bao"), solution);
+}
+
+class BlockAdjustmentEngineManager final : public Object<BlockAdjustmentEngineManager, IBlockAdjustmentEngineManager> {
+public:
+    static constexpr Guid clsid = classes::BlockAdjustmentEngineManager;
+    static constexpr auto className = "BlockAdjustmentEngineManager";
+    static constexpr bool perThread = true;
+    static constexpr bool raisesErrors = true;
+
+    BlockAdjustmentEngineManager() {
+        std::string text;
+        if (readFileIfThere(libraryFolder() + "/BlockAdjustmentEngines.dat", text))
+            engines_ = adjustmentEngines(text, libraryFolder());
+    }
+    explicit BlockAdjustmentEngineManager(std::vector<AdjustmentEngine> engines) : engines_(std::move(engines)) {}
+
+    HRESULT get_EngineCount(int32_t* count) override { return give(count, engines_.size()); }
+    HRESULT get_EngineName(int32_t index, BSTR* name) override { return tell(index, name, &AdjustmentEngine::name); }
+    HRESULT get_EnginePath(int32_t index, BSTR* path) override { return tell(index, path, &AdjustmentEngine::path); }
+
+    HRESULT EngineExists(BSTR name, VARIANT_BOOL* exists) override {
+        if (!name) return E_INVALIDARG;
+        return guarded([&] {
+            const std::string wanted = bstrToUtf8(name);
+            const bool found = find(wanted);
+            if (exists) *exists = found ? VARIANT_TRUE : VARIANT_FALSE;
+            if (!found) setErrorText(E_FAIL, messageText(638, {wanted, "", ""}));
+            return found ? S_OK : S_FALSE;
+        });
+    }
+
+    HRESULT Execute(BSTR name, BSTR description, BSTR solution, BSTR options, ITrackCancel* cancel) override {
+        if (!name || !description || !solution) return E_INVALIDARG;
+        return guarded([&] {
+            const std::string wanted = bstrToUtf8(name), from = bstrToUtf8(description);
+            const Trace trace(5, "Raster.BlockAdjustmentEngineManager.Execute",
+                              [&] { return "Execute block adjustment with bai file: " + splitPath(from).name + "."; });
+            const AdjustmentEngine* engine = find(wanted);
+            if (!engine) fail(E_FAIL, messageText(638, {wanted, "", ""}));
+            try {
+                run(*engine, from, bstrToUtf8(solution), options ? std::optional(bstrToUtf8(options)) : std::nullopt,
+                    cancel);
+            } catch (const Failure& failure) {
+                if (failure.code() == E_CANCELLED) fail(E_ABORT, failure.text());
+                throw;
+            }
+        });
+    }
+
+private:
+    const AdjustmentEngine* find(const std::string& name) const {
+        const auto found =
+            std::ranges::find_if(engines_, [&](const auto& engine) { return equalNoCase(engine.name, name); });
+        return found == engines_.end() ? nullptr : &*found;
+    }
+    HRESULT tell(int32_t index, BSTR* text, std::string AdjustmentEngine::*which) {
+        if (!text) return E_POINTER;
+        if (index < 0 || static_cast<size_t>(index) >= engines_.size()) return E_INVALIDARG;
+        return give(text, engines_[static_cast<size_t>(index)].*which);
+    }
+
+    std::vector<AdjustmentEngine> engines_;
+};
+REGISTER_CLASS(BlockAdjustmentEngineManager);
+
+}  // namespace
+
+std::vector<AdjustmentEngine> adjustmentEngines(std::string_view xml, const std::string& folder) {
+    std::vector<AdjustmentEngine> engines;
+    try {
+        readDocument(xml, [&](const XmlElement& root) {
+            for (const XmlElement& child : root.children("BlockAdjustmentEngine")) {
+                AdjustmentEngine& engine = engines.emplace_back();
+                child.get("Name", engine.name);
+                child.get("Path", engine.path);
+                child.get("Help", engine.help);
+                if (!engine.path.empty() && !engine.isRemote()) engine.path = joinPath(folder, engine.path);
+            }
+        });
+    } catch (const Failure&) {
+        engines.clear();
+    }
+    return engines;
+}
+
+Ref<IBlockAdjustmentEngineManager> newEngineManager(std::vector<AdjustmentEngine> engines) {
+    return make<BlockAdjustmentEngineManager>(std::move(engines));
+}
+
+}  // namespace vexa

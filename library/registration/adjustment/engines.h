@@ -1,0 +1,26 @@
+// The programs that adjust blocks, as the file BlockAdjustmentEngines.dat beside the library lists them, and how one is run.
+#pragma once
+
+#include <vexa/block_adjustment.h>
+#include <vexa/ref.h>
+
+#include <string>
+#include <vector>
+
+namespace vexa {
+
+struct AdjustmentEngine {
+    std::string name;  // in any letter case
+    std::string path;  // of the program, or the address of a service
+    std::string help;  // where to get it
+
+    bool isRemote() const { return path.starts_with("http://") || path.starts_with("https://"); }
+};
+
+// In the order of the text; paths count from `folder`. Empty for a text that is no list.
+std::vector<AdjustmentEngine> adjustmentEngines(std::string_view xml, const std::string& folder);
+
+// What the class BlockAdjustmentEngineManager gives, with engines of one's own.
+Ref<IBlockAdjustmentEngineManager> newEngineManager(std::vector<AdjustmentEngine> engines);
+
+}  // namespace vexa

@@ -1,0 +1,536 @@
+// Reads what an engine found: a JSON document (".bao"), which is taken member by member, and, unless the block has no sensors, all
+// points with their observations as a file of numbers beside it (".brf").
+#include <vexa/camera.h>
+#include <vexa/json_stream.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+#include "platform/core/pack.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/projection.h"
+#include "registration/adjustment/adjusted_model.h"
+#include "registration/adjustment/members.h"
+#include "registration/adjustment/operations.h"
+#include "registration/base/point_cloud.h"
+#include "registration/base/point_table.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/solution_table.h"
+#include "sensor/camera/frame_camera.h"
+#include "xform/through.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+struct ResultRow : SolutionPointRow {
+    Vector3 deviations{NAN, NAN, NAN};
+    void fields(auto& a) {
+        SolutionPointRow::fields(a);
+        size_t i = 0;
+        for (const char* name : deviationFields) a(name, deviations[i++]);
+    }
+    static constexpr const char* deviationFields[]{"StdX", "StdY", "StdZ"};
+};
+using ResultTable = Records<ResultRow>;
+
+struct PairRow {
+    int32_t image = 0;
+    std::string other, id;
+    std::optional<int32_t> points, blunders;
+    double ratio = NAN, angle = NAN, gsd = NAN, meanError = NAN, error = NAN, distance = NAN;
+    void fields(auto& a) {
+        a("ImageID", image), a("ImageID2", other), a("ID", id), a("PointCount", points), a("BlunderCount", blunders);
+        a("BHR", ratio), a("ViewAngle", angle), a("MaximumGSD", gsd), a("MosaicMeanError", meanError);
+        a("MosaicRMSE", error), a("EpipolarDistanceRMSE", distance);
+    }
+};
+
+// Little-endian numbers in a row. Nothing is believed of counts that the file's length can't hold.
+class Numbers {
+public:
+    explicit Numbers(const std::string& path) : path_(path), file_(path, std::ios::binary) {
+        if (!file_) failWithErrno(path, "can't be opened");
+        left_ = static_cast<int64_t>(std::filesystem::file_size(path));
+    }
+    int64_t left() const { return left_; }
+    template<class T> T next() {
+        T value;
+        if (at_ + sizeof value > block_.size()) refill(sizeof value);
+        std::memcpy(&value, block_.data() + at_, sizeof value);
+        at_ += sizeof value, left_ -= sizeof value;
+        return value;
+    }
+    int32_t count(int64_t bytesEach) {
+        const auto number = next<int32_t>();
+        if (number < 0 || number > left_ / bytesEach) fail(E_FAIL, path_ + " is damaged: it ends too early.");
+        return number;
+    }
+
+private:
+    void refill(size_t needed) {
+        if (left_ < static_cast<int64_t>(needed)) fail(E_FAIL, path_ + " is damaged: it ends too early.");
+        const size_t kept = block_.size() - at_,
+                     more = static_cast<size_t>(std::min<int64_t>(left_ - static_cast<int64_t>(kept), 1 << 20));
+        block_.erase(0, at_);
+        at_ = 0;
+        block_.resize(kept + more);
+        if (!file_.read(block_.data() + kept, static_cast<std::streamsize>(more)))
+            failWithErrno(path_, "can't be read");
+    }
+    const std::string path_;
+    std::ifstream file_;
+    std::string block_;
+    size_t at_ = 0;
+    int64_t left_ = 0;
+};
+
+class Loader {
+public:
+    Loader(const std::string& type, const AdjustmentOptions& options, SpatialReference map, const SolutionTables& into,
+           ITrackCancel* cancel)
+        : type_(type),
+          isFrame_(isAdjustmentKind(type, "Frame")),
+          isFlat_(isAdjustmentKind(type, "POLYORD")),
+          into_(into),
+          map_(std::move(map)),
+          images_(into.images, {"ImageID", "Data"}),
+          status_(cancel) {
+        if (queryAs<IFeatureClass>(into.points))
+            points_.emplace(into.points, std::initializer_list{"ImageID", "PointID"});
+        if (into.pairs) pairs_.emplace(into.pairs, std::initializer_list{"ImageID", "ImageID2", "ID"});
+        const double most = 5 * options.number("maxResidual", 5);
+        if (most >= 3) residualLimit_ = most;
+        if (points_) {
+            const SpatialReference& own = points_->table().schema().reference;
+            if (!map_.isKnown()) map_ = own;
+            if (own.isKnown()) toPoints_.emplace(map_, own);
+            if (isFlat_ && own.isProjected() && own.unitFactor() > 1e-4) unitScale_ = 1 / own.unitFactor();
+        }
+        if (map_.isKnown()) mapObject_ = newReference(map_);
+    }
+
+    void load(const std::string& path) {
+        status_.FireStart(0, "Loading block adjustment output ...");
+        const auto file = create<IFileStream>(classes::FileStream);
+        check(file->Open(Bstr(path), IFileStream::Reading));
+        reader_ = create<IJSONReader>(classes::JSONReader);
+        check(reader_->SetStream(file.get()));
+        VARIANT_BOOL is = VARIANT_FALSE;
+        check(reader_->get_IsObjectStart(&is));
+        if (!is) fail(E_INVALIDARG, path + " is no solution of an adjustment.");
+
+        if (isFrame_) addFields(images_, into_.images, SolutionRow::cameraFields);
+        std::optional<Numbers> cloud;
+        if (points_ && !isFlat_) {
+            cloud.emplace(withExtension(path, ".brf"));
+            const auto tag = cloud->next<int32_t>();
+            hasDeviations_ = tag == 6179;
+            if (tag != 6178 && !hasDeviations_) fail(E_FAIL, "The points of " + path + " are of another kind.");
+            if (hasDeviations_) addFields(*points_, into_.points, ResultRow::deviationFields);
+        }
+        TableChange allImages(images_);
+        std::optional<TableChange> allPoints, allPairs;
+        if (points_) allPoints.emplace(*points_);
+        if (pairs_) allPairs.emplace(*pairs_);
+        check(reader_->Advance());
+        for (Bstr name; check(reader_->NextMember(name.out())) == S_OK;) readMember(name.str());
+        if (points_) {
+            for (const GroundPoint& point : ground_) insertGround(point);
+            if (cloud) readPoints(*cloud);
+        }
+        insertImages();
+        if (allPairs) allPairs->commit();
+        if (allPoints) allPoints->commit();
+        allImages.commit();
+        if (into_.messages)
+            for (const auto& [name, value] : told_) setProperty(into_.messages, name, value);
+    }
+
+private:
+    struct Support {
+        int32_t count = 0;
+        double largest = 0;
+        void add(double residual) { ++count, largest = std::max(largest, residual); }
+    };
+    struct GroundPoint {
+        int32_t id = -1, type = 0, status = 1;
+        WKSPointZ place{NAN, NAN, NAN};
+        double heightResidual = NAN;
+    };
+    struct Found {
+        SolutionRow row;
+        Ref<IGeodataXform> model;
+        double averageZ = NAN;
+    };
+
+    template<class Record> static void addFields(Records<Record>& records, ITable* table, const auto& names) {
+        for (const char* name : names)
+            if (!records.has(name)) addField(table, {.name = name, .type = FieldType::real});
+        records = Records<Record>(table);
+    }
+
+    // ---- the document
+
+    void readMember(const std::string& name) {
+        const auto is = [&](const char* wanted) { return equalNoCase(name, wanted); };
+        if (is("GCPs")) {
+            each([&](const Json& json) { readControlPoint(json); });
+        } else if (is("adjustments")) {
+            each([&](const Json& json) { readImage(json); });
+        } else if (is("gridCorrections")) {
+            each([&](const Json& json) { readFilmCorrection(json); });
+        } else if (is("gps") || is("gravityCenter")) {
+            each([&](const Json& json) { readGroundPoint(json, is("gravityCenter")); });
+        } else {
+            const Json value = next();
+            if (is("qualityDetails")) readPairs(value);
+            else if (is("quality")) readQuality(value);
+            else if (is("errors")) tell(value, "Error");
+            else if (is("warnings")) tell(value, "WARNING:");
+            else if (is("messages")) tell(value, "Info");
+        }
+    }
+
+    Json next() {
+        Variant value;
+        check(reader_->ReadValue(value.out()));
+        if (const auto object = value.object<IJSONObject>()) return std::move(jsonOf(object.get()));
+        if (const auto array = value.object<IJSONArray>()) return std::move(jsonOf(array.get()));
+        return nullptr;  // no member that counts is a plain value
+    }
+    void each(auto&& take) {
+        VARIANT_BOOL is = VARIANT_FALSE;
+        check(reader_->get_IsArrayStart(&is));
+        if (!is) fail(E_INVALIDARG, "The solution holds something else in place of a list.");
+        check(reader_->Advance());
+        while (check(reader_->get_IsArrayEnd(&is)), !is) {
+            status_.FireSteps(0);
+            if (const Json json = next(); json.is_object()) take(json);
+            else fail(E_INVALIDARG, "A list of the solution holds something else than objects.");
+        }
+        check(reader_->Advance());
+    }
+
+    void readControlPoint(const Json& json) {
+        std::string id = textIn(json, "pointId");
+        if (id.empty()) fail(E_INVALIDARG, "A control point of the solution has no id.");
+        const auto type = integerIn(json, "type");
+        if (!type) fail(E_FAIL, "A control point of the solution has no type.");
+        const auto at = [&](const char* name) { return numberIn(json, name).value_or(0); };
+        if (*type == controlPoint)
+            controlPoints_[static_cast<int32_t>(numberOf(Value(std::move(id))))] = {at("x"), at("y"), at("z")};
+    }
+
+    void readFilmCorrection(const Json& json) {
+        if (!isFrame_) return;
+        std::vector<WKSPoint> from, to;
+        for (const Json& one : listIn(json, "gridCorrection")) {
+            const auto at = [&](const char* name) { return one.is_object() ? numberIn(one, name) : std::nullopt; };
+            const auto dy = at("dy");
+            if (!dy) continue;
+            const double x = at("x").value_or(0), y = at("y").value_or(0);
+            from.push_back({1000 * x, 1000 * y});
+            to.push_back({1000 * (x - at("dx").value_or(0)), 1000 * (y - *dy)});
+        }
+        if (from.empty()) return;
+        const auto camera = create<IFrameXform3>(classes::FrameXform);
+        check(camera->DefineFilmCorrection(from.data(), to.data(), static_cast<int32_t>(from.size())));
+        check(camera->get_FilmCorrection(filmCorrections_[textIn(json, "cameraId")].out()));
+    }
+
+    void readImage(const Json& json) {
+        const auto id = integerIn(json, "imageId");
+        if (!id) fail(E_FAIL, "An image of the solution has no id.");
+        const Json& model = objectIn(json, "XF");
+        if (!model.is_object()) fail(E_INVALIDARG, "An image of the solution has no model.");
+        Found found{.model = adjustedModel(model, mapObject_.get())};
+        check(found.model.query<IGeodataXformInfo>()->put_Name(Bstr("ADJUSTMENT/" + type_)));
+        if (const auto camera = found.model.query<IFrameXform5>()) {
+            Bstr name;
+            check(camera->get_CameraID(name.out()));
+            const auto correction = filmCorrections_.find(name.str().empty() ? "1" : name.str());
+            if (correction != filmCorrections_.end()) check(camera->putref_FilmCorrection(correction->second.get()));
+        }
+        found.row.image = *id;
+        const double rms = numberIn(json, "RMS").value_or(NAN);
+        found.row.rms = rms * unitScale_;
+        const double given = numberIn(json, "PtAdj").value_or(0);
+        if (given > 0) {
+            found.row.quality = numberIn(json, "PtNum").value_or(1) / given;
+            found.row.points = static_cast<int32_t>(std::min(given, 2e9));
+        }
+        found.averageZ = numberIn(json, "averageZ").value_or(NAN);
+        const bool failed = rms >= SolutionRow::failed;
+        if (failed) failed_.insert(*id);
+        if (points_)
+            for (const Json& one : listIn(json, "residuals"))
+                if (one.is_object()) readResidual(one, *id, failed);
+        found_.push_back(std::move(found));
+    }
+
+    void readResidual(const Json& json, int32_t image, bool imageFailed) {
+        ResultRow row;
+        row.image = image;
+        row.point = integerIn(json, "pointId").value_or(-1);
+        row.status = integerIn(json, "status").value_or(1);
+        if (const auto dx = numberIn(json, "dx"), dy = numberIn(json, "dy"); dx && dy) {
+            const double residual = std::hypot(*dx, *dy);
+            row.residual = residual * unitScale_, row.xResidual = *dx * unitScale_, row.yResidual = *dy * unitScale_;
+            if (!imageFailed && row.status > 0 && residual < residualLimit_) supports_[row.point].add(row.residual);
+        }
+        points_->insert(row);
+    }
+
+    void readGroundPoint(const Json& json, bool isCentre) {
+        GroundPoint point{integerIn(json, "pointId").value_or(-1), integerIn(json, "type").value_or(0),
+                          integerIn(json, "status").value_or(1)};
+        const auto x = numberIn(json, "x"), y = numberIn(json, "y"), z = numberIn(json, "z");
+        if (x && y) point.place = {*x, *y, z.value_or(0)};
+        if (isCentre) {
+            point.heightResidual = numberIn(json, "rmsz").value_or(NAN);
+            if (isFrame_ && x && y && z) centreZ_ = *z;
+        }
+        if (points_) ground_.push_back(point);
+    }
+
+    void readPairs(const Json& json) {
+        if (!pairs_ || !json.is_object()) return;
+        for (const Json& one : listIn(json, "imagePairs")) {
+            if (!one.is_object()) continue;
+            PairRow row;
+            const auto value = [&](const char* name) { return numberIn(one, name).value_or(NAN); };
+            const auto length = [&](const char* name) {
+                const std::vector<double> two = numbersIn(one, name);
+                return two.size() < 2 ? NAN : std::hypot(two[0], two[1]);
+            };
+            if (const auto second = integerIn(one, "imageId2")) {
+                const int32_t first = integerIn(one, "imageId1").value_or(-1);
+                row.image = std::min(first, *second);
+                row.other = numberText(std::max(first, *second));
+                row.id = numberText(row.image) + "." + row.other;
+            }
+            row.ratio = value("BHR"), row.angle = value("viewAngle"), row.gsd = value("maxGSD");
+            row.meanError = length("mosaicMeanError"), row.error = length("mosaicRMSE");
+            row.distance = value("epipolarDistanceRMSE");
+            if (const auto kept = integerIn(one, "PtNum")) {
+                row.points = integerIn(one, "PtAdj").value_or(0);
+                row.blunders = *row.points - *kept;
+            }
+            pairs_->insert(row);
+        }
+    }
+
+    void readQuality(const Json& json) {
+        if (!json.is_object()) return;
+        for (const auto& [name, value] : json.items()) {
+            std::string text = value.is_string() ? value.get<std::string>() : value.dump();
+            if (text.empty() || name.empty()) continue;
+            if (isFlat_ && equalNoCase(name, "RMS")) text = shortNumber(numberOf(Value(text)));
+            if (isFlat_ && (equalNoCase(name, "controlRMS") || equalNoCase(name, "checkRMS"))) {
+                const size_t first = text.find_first_not_of("[ "), comma = text.find(',');
+                if (first != std::string::npos && comma != std::string::npos)
+                    text = "[" + shortNumber(numberOf(Value(text.substr(first)))) + "," +
+                           shortNumber(numberOf(Value(text.substr(comma + 1)))) + "]";
+            }
+            std::string property = name;
+            if (property[0] >= 'a' && property[0] <= 'z') property[0] = static_cast<char>(property[0] - 'a' + 'A');
+            told_.emplace_back(property, text);
+        }
+    }
+    std::string shortNumber(double metres) const {
+        std::array<char, 400> text;
+        return {text.data(),
+                std::to_chars(text.data(), text.data() + text.size(), metres * unitScale_, std::chars_format::fixed, 6)
+                    .ptr};
+    }
+
+    void tell(const Json& texts, const char* kind) {
+        if (!texts.is_array()) return;
+        for (const Json& text : texts)
+            if (text.is_string())
+                told_.emplace_back("Messages[" + numberText(++messages_) + "]",
+                                   "[" + std::string(kind) + "]" + text.get<std::string>());
+    }
+
+    // ---- points
+
+    WKSPointZ inTable(const WKSPointZ& place) const {
+        if (!toPoints_ || toPoints_->isIdentity()) return place;
+        Coord at{place.x, place.y};
+        double z = place.z;
+        toPoints_->apply({&at, 1}, &z);
+        return {at.x, at.y, z};
+    }
+
+    void insertGround(const GroundPoint& point) {
+        ResultRow row;
+        row.point = point.id, row.type = point.type;
+        const auto found = supports_.find(point.id);
+        const int32_t needed = point.type == controlPoint || point.type == checkPoint ? 1 : 2;
+        row.status = point.status > 0 && found != supports_.end() && found->second.count >= needed ? point.status : 0;
+        if (row.status > 0) row.residual = found->second.largest;
+        if (!std::isnan(point.heightResidual)) row.residual = point.heightResidual;
+        if (!std::isnan(point.place.x)) row.place = inTable(point.place);
+        points_->insert(row);
+    }
+
+    struct CloudPoint {
+        int32_t id = 0, type = 0;
+        WKSPointZ place{};
+        Vector3 deviations{NAN, NAN, NAN};
+        Support support;
+        static bool isHigh(double z) { return z > -20000 && z < 20000; }
+    };
+
+    void readPoints(Numbers& file) {
+        const int32_t count = file.count(hasDeviations_ ? 60 : 36);
+        if (count == 0) fail(E_INVALIDARG, "The solution holds no adjusted points.");
+
+        std::vector<CloudPoint> cloud(static_cast<size_t>(count));
+        WKSPointZ centre{};
+        int32_t counted = 0;
+        status_.FireStart(2 * int64_t{count}, "Loading block adjustment output ...");
+        for (CloudPoint& point : cloud) {
+            status_.FireSteps();
+            point.id = file.next<int32_t>();
+            for (double* value : {&point.place.x, &point.place.y, &point.place.z}) *value = file.next<double>();
+            if (hasDeviations_)
+                for (double& value : point.deviations) value = file.next<double>();
+            point.type = file.next<int32_t>();
+            if (point.type >= 2 && point.type <= 4) point.support.count = 1;
+            if (CloudPoint::isHigh(point.place.z) && std::isfinite(point.place.x + point.place.y))
+                centre.x += point.place.x, centre.y += point.place.y, centre.z += point.place.z, ++counted;
+            ResultRow row;
+            row.point = point.id;
+            for (int32_t left = file.count(24); left > 0; --left) {
+                row.image = file.next<int32_t>();
+                row.xResidual = file.next<double>();
+                row.yResidual = file.next<double>();
+                row.status = file.next<int32_t>();
+                row.residual = std::hypot(row.xResidual, row.yResidual);
+                if (row.status > 0 && row.residual < residualLimit_ && !failed_.contains(row.image))
+                    point.support.add(row.residual);
+                points_->insert(row);
+            }
+        }
+        if (counted < 2) fail(E_INVALIDARG, "The solution tells of no places on the ground.");
+        centre = inTable({centre.x / counted, centre.y / counted, centre.z / counted});
+
+        const std::vector<char> doubtful = doubtfulPoints(cloud);
+        for (size_t i = 0; i < cloud.size(); ++i) {
+            status_.FireSteps();
+            const CloudPoint& point = cloud[i];
+            ResultRow row;
+            row.point = point.id, row.type = point.type, row.deviations = point.deviations;
+            row.status = point.type >= 2 || (doubtful.empty() ? point.support.count > 1 : !doubtful[i]) ? 1 : 0;
+            row.place = inTable(point.place);
+            if (!(point.place.z >= -20000 && point.place.z <= 20000) ||
+                !std::isfinite(row.place.x + row.place.y + row.place.z))
+                row.place = centre, row.status = 0;
+            if (row.status > 0) row.residual = point.support.largest;
+            points_->insert(row);
+        }
+        for (const auto& [id, place] : controlPoints_) {
+            ResultRow row;
+            row.image = -1, row.point = id, row.type = controlPoint, row.place = inTable(place);
+            points_->insert(row);
+        }
+    }
+
+    // Those that lie off the cloud, and those with one ray; nothing where that would be most of them.
+    std::vector<char> doubtfulPoints(const std::vector<CloudPoint>& cloud) const {
+        if (!isFrame_) return {};
+        std::vector<char> marks(cloud.size());
+        for (int round = 0; round < 2; ++round) {
+            std::vector<WKSPointZ> places;
+            std::vector<size_t> numbers;
+            for (size_t i = 0; i < cloud.size(); ++i)
+                if (!marks[i]) places.push_back(cloud[i].place), numbers.push_back(i);
+            const std::vector<char> found = farOffPoints(places);
+            for (size_t i = 0; i < numbers.size(); ++i) marks[numbers[i]] = found[i];
+        }
+        for (size_t i = 0; i < cloud.size(); ++i)
+            if (cloud[i].support.count < 2) marks[i] = 1;
+        const auto many = static_cast<size_t>(std::ranges::count(marks, char{1}));
+        return many > cloud.size() / 2 ? std::vector<char>() : marks;
+    }
+
+    // ---- images
+
+    void insertImages() {
+        for (Found& found : found_) {
+            if (const auto camera = found.model.query<IFrameXform5>()) {
+                if (isHeight(centreZ_)) {  // heights around the block count from its middle
+                    const auto sensor = camera.query<ISensorXform>();
+                    check(sensor->put_ConstantZ(centreZ_));
+                    if (!std::isnan(found.averageZ)) check(sensor->put_ZOffset(found.averageZ - centreZ_));
+                }
+                describe(*camera, found.row);
+            }
+            found.row.data = PackObject(found.model.get()).list<uint8_t>();
+            images_.insert(found.row);
+        }
+    }
+
+    static void describe(IFrameXform5& camera, SolutionRow& row) {
+        Ref<IPoint> place;
+        check(camera.get_SensorPosition(place.out()));
+        if (place) check(place->QueryCoords(&row.centre[0], &row.centre[1])), check(place->get_Z(&row.centre[2]));
+        VARIANT_BOOL clockwise = VARIANT_TRUE, rolls = VARIANT_FALSE;
+        check(camera.QueryOrientationAngles(&row.angles[0], &row.angles[1], &row.angles[2], &clockwise));
+        auto& [x, y, z] = row.centreDeviations;
+        check(camera.QueryPosterioriAccuracyXYZ(&x, &y, &z));
+        check(camera.get_PosterioriAccuracyofOmega(&row.angleDeviations[0]));
+        check(camera.get_PosterioriAccuracyofPhi(&row.angleDeviations[1]));
+        check(camera.get_PosterioriAccuracyofKappa(&row.angleDeviations[2]));
+        check(camera.get_Tilt(&row.obliqueness));
+        check(camera.get_RollingShutter(&rolls));
+        row.rolling.fill(0);
+        if (rolls) check(camera.QueryRollingShutterCorrection(row.rolling.data()));
+    }
+
+    const std::string type_;
+    const bool isFrame_, isFlat_;
+    const SolutionTables& into_;
+    SpatialReference map_;
+    Ref<ISpatialReference> mapObject_;
+    SolutionTable images_;
+    std::optional<ResultTable> points_;
+    std::optional<Records<PairRow>> pairs_;
+    std::optional<Projection> toPoints_;
+    RasterStatusHelper status_;
+    Ref<IJSONReader> reader_;
+    bool hasDeviations_ = false;
+    double residualLimit_ = 999, unitScale_ = 1, centreZ_ = noHeight;
+
+    std::map<std::string, Ref<IGeodataXform>> filmCorrections_;  // by camera
+    std::vector<Found> found_;
+    std::set<int32_t> failed_;  // images
+    std::unordered_map<int32_t, Support> supports_;
+    std::vector<GroundPoint> ground_;
+    std::map<int32_t, WKSPointZ> controlPoints_;
+    std::vector<std::pair<std::string, std::string>> told_;
+    int32_t messages_ = 0;
+};
+
+}  // namespace
+
+void loadSolution(const std::string& path, const std::string& type, const AdjustmentOptions& options,
+                  SpatialReference map, const SolutionTables& into, ITrackCancel* cancel) {
+    const Trace trace(5, "Raster.ImageRegistration.LoadBlockAdjustmentSolution",
+                      [&] { return "Load block adjustment solution from bao file: " + path + "."; });
+    if (!into.images) fail(E_INVALIDARG, "A solution needs a table for its images.");
+    cancellable([&] { Loader(type, options, std::move(map), into, cancel).load(path); });
+}
+
+}  // namespace vexa

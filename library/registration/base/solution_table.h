@@ -1,0 +1,61 @@
+// The rows of solution tables: where an adjustment left each image. Loads append: of several rows of an image the last one counts.
+#pragma once
+
+#include "registration/base/records.h"
+
+#include <array>
+#include <map>
+
+namespace vexa {
+
+struct SolutionRow {
+    static constexpr double failed = 999;  // RMS from here on: the image wasn't adjusted
+
+    int32_t image = 0;
+    double rms = NAN, quality = NAN;  // of its points, how many were kept: 0 to 1
+    std::optional<int32_t> points;    // that it was adjusted by
+    Blob data;                        // the adjusted model, as PackObject packs it
+
+    // Of cameras alone: place, angles in degrees, how exact both are, the tilt, and how the camera moved during the picture.
+    std::array<double, 3> centre = none3(), angles = none3(), centreDeviations = none3(), angleDeviations = none3();
+    double obliqueness = NAN;
+    std::array<double, 6> rolling{NAN, NAN, NAN, NAN, NAN, NAN};
+
+    void fields(auto& a) {
+        a("ImageID", image);
+        a("RMS", rms);
+        a("QUALITY", quality);
+        a("TiePtNum", points);
+        a("Data", data);
+        size_t i = 0;
+        for (double* value : cameraValues()) a(cameraFields[i++], *value);
+    }
+    static constexpr const char* cameraFields[]{
+        "PerspectiveX",  "PerspectiveY",    "PerspectiveZ",     "Omega",           "Phi",
+        "Kappa",         "StdPerspectiveX", "StdPerspectiveY",  "StdPerspectiveZ", "StdOmega",
+        "StdPhi",        "StdKappa",        "ObliquenessAngle", "RSCorrection1",   "RSCorrection2",
+        "RSCorrection3", "RSCorrection4",   "RSCorrection5",    "RSCorrection6"};
+
+private:
+    static constexpr std::array<double, 3> none3() { return {NAN, NAN, NAN}; }
+    std::array<double*, std::size(cameraFields)> cameraValues() {
+        return {&centre[0],           &centre[1],          &centre[2],           &angles[0],
+                &angles[1],           &angles[2],          &centreDeviations[0], &centreDeviations[1],
+                &centreDeviations[2], &angleDeviations[0], &angleDeviations[1],  &angleDeviations[2],
+                &obliqueness,         &rolling[0],         &rolling[1],          &rolling[2],
+                &rolling[3],          &rolling[4],         &rolling[5]};
+    }
+};
+
+using SolutionTable = Records<SolutionRow>;
+
+inline std::map<int32_t, SolutionRow> solutionsOf(IUnknown* table) {
+    std::map<int32_t, SolutionRow> rows;
+    SolutionTable solution(table, {"ImageID", "Data", "RMS"});
+    SolutionRow row;
+    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.next(row);)
+        rows[row.image] = std::move(row);
+    return rows;
+}
+
+}  // namespace vexa

@@ -1,0 +1,74 @@
+#include "platform/raster_store/web_request.h"
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/core/draft.h"
+#include "platform/core/file.h"
+#include "platform/core/progress.h"
+
+#include <cpl_http.h>
+#include <cpl_string.h>
+
+#include <cstdio>
+#include <memory>
+
+namespace vexa {
+namespace {
+
+void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetchWriteFunc write, void* target) {
+    if (!request.url.starts_with("http://") && !request.url.starts_with("https://"))
+        fail(E_INVALIDARG, "Services are asked by http and https alone, not by " + request.url + ".");
+    CPLStringList options;
+    options.SetNameValue("CONNECTTIMEOUT", "30");
+    options.SetNameValue("LOW_SPEED_LIMIT", "1");  // bytes a second
+    options.SetNameValue("LOW_SPEED_TIME", "60");
+    if (!request.file.empty()) {
+        options.SetNameValue("FORM_FILE_PATH", request.file.c_str());
+        options.SetNameValue("FORM_FILE_NAME", "file");
+    }
+    for (size_t i = 0; i < request.form.size(); ++i) {
+        options.SetNameValue(("FORM_KEY_" + numberText(i)).c_str(), request.form[i].first.c_str());
+        options.SetNameValue(("FORM_VALUE_" + numberText(i)).c_str(), request.form[i].second.c_str());
+    }
+    if (!request.form.empty()) options.SetNameValue("FORM_ITEM_COUNT", numberText(request.form.size()).c_str());
+    const auto goesOn = [](double, const char*, void* asked) -> int {
+        return !static_cast<RasterStatusHelper*>(asked)->IsCancelled();
+    };
+    const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> answer(
+        CPLHTTPFetchEx(request.url.c_str(), options.List(), goesOn, &status, write, target), CPLHTTPDestroyResult);
+    if (status.IsCancelled()) fail(E_CANCELLED, "The request was stopped.");
+    if (!answer || answer->nStatus != 0 || answer->pszErrBuf)
+        fail(E_FAIL, request.url + " can't be read: " +
+                         (answer && answer->pszErrBuf ? answer->pszErrBuf : "there is no answer") + ".");
+}
+
+}  // namespace
+
+std::string fetch(const WebRequest& request, RasterStatusHelper& status) {
+    std::string answer;
+    fetchTo(
+        request, status,
+        [](void* data, size_t size, size_t count, void* to) {
+            static_cast<std::string*>(to)->append(static_cast<const char*>(data), size * count);
+            return size * count;
+        },
+        &answer);
+    return answer;
+}
+
+void fetchFile(const WebRequest& request, const std::string& path, RasterStatusHelper& status) {
+    const Draft draft = Draft::fileFor(path);
+    std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(draft.path().c_str(), "wbe"), std::fclose);
+    if (!file) failWithErrno(path, "can't be written");
+    fetchTo(
+        request, status,
+        [](void* data, size_t size, size_t count, void* to) {
+            return size * std::fwrite(data, size, count, static_cast<std::FILE*>(to));
+        },
+        file.get());
+    if (std::fclose(file.release()) != 0) failWithErrno(path, "can't be written");
+    renameFile(draft.path(), path);
+}
+
+}  // namespace vexa

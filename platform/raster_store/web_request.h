@@ -1,0 +1,23 @@
+// Requests to web services, as forms. Only `http` and `https` are spoken, also where a server sends the caller elsewhere; a server
+// that doesn't answer is given up after a while.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+
+class RasterStatusHelper;
+
+struct WebRequest {
+    std::string url;
+    std::vector<std::pair<std::string, std::string>> form;
+    std::string file = {};  // a path: it is sent along, under the name "file"
+};
+
+// What the server answers. Raises E_FAIL with the reason, E_CANCELLED as soon as the caller wants to stop.
+std::string fetch(const WebRequest& request, RasterStatusHelper& status);
+void fetchFile(const WebRequest& request, const std::string& path, RasterStatusHelper& status);
+
+}  // namespace vexa
